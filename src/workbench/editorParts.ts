@@ -1,7 +1,8 @@
 /** The parts of the editor layout. With the code editor in them they are large, and loaded when they are shown. */
+
+export { textsOf } from "../app/documents/documents.ts";
 export { BrowserPane } from "./browser/BrowserPane.tsx";
 export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
-export { textsOf } from "./editor/documents.ts";
 export { EditorSide } from "./editor/EditorSide.tsx";
 export { type RepositoryOf, useRepositories } from "./editor/useRepositories.ts";
 export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";

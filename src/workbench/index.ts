@@ -1,4 +1,6 @@
 /** The tools that are docked beside the conversations, and the files that are open in the editor layout. */
+
+export { type FileRequest, wholeRoot } from "../app/documents/filePlaces.ts";
 export { DockColumn } from "./dock/DockColumn.tsx";
 export {
   getDock,
@@ -8,7 +10,6 @@ export {
   setDockOpen,
   toggleDockTerminal,
 } from "./dock/dockTabs.ts";
-export { type FileRequest, wholeRoot } from "./editor/filePlaces.ts";
 export {
   closeEditorTab,
   type EditorActivity,

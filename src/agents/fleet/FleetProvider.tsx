@@ -7,6 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
+import { watchSavedFiles } from "../hooks/savedFiles.ts";
 import { type AskForTrust, watchOpenedFolders } from "../hooks/workspaceOpen.ts";
 import { SessionSaver } from "../storage/saver.ts";
 import { listSessions } from "../storage/sessionFiles.ts";
@@ -57,6 +58,7 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
   }, [fleet]);
 
   useEffect(() => watchOpenedFolders(askForTrust), [askForTrust]);
+  useEffect(watchSavedFiles, []);
 
   // The operations are the fleet's own properties.
   const value = useMemo((): AgentFleet => ({ ...fleet, agents }), [agents, fleet]);

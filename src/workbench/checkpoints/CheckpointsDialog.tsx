@@ -3,11 +3,11 @@ import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { textsOf } from "../../app/documents/documents.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
-import { textsOf } from "../editor/documents.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
 import {
   allCheckpoints,
   checkpointAge,

@@ -2,12 +2,13 @@
  * The tabs of the dock. They live as long as the window; views show them, and any part of the workbench may open
  * one.
  */
+
+import type { FileRequest } from "../../app/documents/filePlaces.ts";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { createListeners } from "../../lib/listeners.ts";
 import { setBrowserUrl } from "../../services/browser/index.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import type { FileRequest } from "../editor/filePlaces.ts";
 import { terminalName } from "../terminal/folderTerminals.ts";
 
 export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "canvas" | "memory";

@@ -1,6 +1,8 @@
 import type { editor, IRange } from "monaco-editor";
 import { useEffect, useRef, useState } from "react";
+import { codeViewOptions } from "../../app/codeEditor/codeViewOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
@@ -10,11 +12,9 @@ import { onEditorSettingsChange } from "../../services/settings/editorSettings.t
 import { installLanguageServices } from "../language/index.ts";
 import { type OpenFile, setOpener } from "../language/openers.ts";
 import { followServerProblems } from "../language/serverProblems.ts";
-import { codeViewOptions } from "./codeViewOptions.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import { isStillWanted, type LineReveal } from "./lineReveal.ts";
-import type { TextDocument } from "./textDocument.ts";
 import { attachVimKeys } from "./vimKeys.ts";
 
 interface CodeViewProps {

@@ -1,5 +1,8 @@
 import { useMemo } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { discardChanges } from "../../app/documents/documents.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
+import { getUnsavedTexts, onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
@@ -10,11 +13,8 @@ import {
   removeWorkspaceFolder,
 } from "../../services/workspace/index.ts";
 import { FileExplorer } from "../files/FileExplorer.tsx";
-import { discardChanges } from "./documents.ts";
 import { FileHit } from "./FileHit.tsx";
 import { letterOf } from "./gitLetters.ts";
-import type { FilePlace } from "./textDocument.ts";
-import { getUnsavedTexts, onUnsavedTextsChange } from "./unsavedTexts.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import type { RepositoryOf } from "./useRepositories.ts";
 import "./editorSide.css";

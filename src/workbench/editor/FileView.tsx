@@ -1,6 +1,9 @@
 import type { editor, IRange } from "monaco-editor";
-import { type KeyboardEvent, type ReactNode, useCallback, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useState } from "react";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { FileNotice } from "../../app/documents/FileNotice.tsx";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
+import { useDiskChecks, useDocument, useDocumentState } from "../../app/documents/useDocument.ts";
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { fileKind } from "../../lib/fileKind.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -10,9 +13,6 @@ import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
-import { FileNotice } from "./FileNotice.tsx";
-import type { TextDocument } from "./textDocument.ts";
-import { useDiskChecks, useDocument, useDocumentState } from "./useDocument.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
 
@@ -72,6 +72,10 @@ function TextView(props: FileViewProps) {
   const [edit, setEdit] = useState<{ range: IRange; of: TextDocument } | null>(null);
   const [isReviewing, setReviewing] = useState(false);
   useDiskChecks(document, shown);
+  useEffect(() => {
+    const closing = edit?.of.model.onWillDispose(() => setEdit(null));
+    return () => closing?.dispose();
+  }, [edit]);
 
   const save = async () => {
     if (!document || isReading) return;

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
-import { onFileMove, placesAfterMove } from "../files/fileMoves.ts";
+import { onFileMove, placesAfterMove } from "../../app/documents/fileMoves.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import type { LineReveal } from "./lineReveal.ts";
-import type { FilePlace } from "./textDocument.ts";
 
 export interface OpenedFile extends FilePlace {
   reveal?: LineReveal | undefined;

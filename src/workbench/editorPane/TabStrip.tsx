@@ -1,14 +1,14 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { OwnedTabs } from "../../app/controls/OwnedTabs.tsx";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
+import { getUnsavedTexts, onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
 import type { Box } from "../../app/popup/place.ts";
 import { useStored } from "../../app/useStored.ts";
 import { baseName, joinPath } from "../../lib/paths.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
-import { getUnsavedTexts, onUnsavedTextsChange } from "../editor/unsavedTexts.ts";
 import { activateEditorTab, closeEditorTab, keepOnlyEditorTabs, stepEditorTab } from "./editorTabs.ts";
 import { tabLabel } from "./tabLabel.ts";
 import { isSameFile } from "./tabList.ts";

@@ -1,4 +1,9 @@
 /** The files that are open in the editor layout, for as long as the window lives and for the next start. */
+
+import { onFileMove, placeAfterMove, placesAfterMove } from "../../app/documents/fileMoves.ts";
+import { placeOfFile, wholeRoot } from "../../app/documents/filePlaces.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
+import { findUnsavedText } from "../../app/documents/unsavedTexts.ts";
 import { createState } from "../../lib/createState.ts";
 import {
   getWorkspaceFolders,
@@ -9,11 +14,7 @@ import {
   saveViewState,
   workspaceScopeKey,
 } from "../../services/workspace/index.ts";
-import { placeOfFile, wholeRoot } from "../editor/filePlaces.ts";
 import { revealAt } from "../editor/lineReveal.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
-import { findUnsavedText } from "../editor/unsavedTexts.ts";
-import { onFileMove, placeAfterMove, placesAfterMove } from "../files/fileMoves.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 

@@ -1,7 +1,7 @@
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
 
 /** Those that are surely gone: what can't be looked up counts as there. */
 export async function findMissingFiles(files: readonly FilePlace[]): Promise<FilePlace[]> {

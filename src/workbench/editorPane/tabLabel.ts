@@ -1,6 +1,6 @@
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
 
 /** The file's name, and its computer where the open files lie on several. */
 export function tabLabel(tab: FilePlace, tabs: readonly FilePlace[]): string {

@@ -1,6 +1,7 @@
 /** The open files of the editor layout: plain data, and the steps between its states. */
+
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import type { LineReveal } from "../editor/lineReveal.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
 
 export interface TabList {
   /** In the order in which they were opened. */

@@ -2,11 +2,11 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { expect, it, test } from "vitest";
+import { keepUnsavedText } from "../../app/documents/unsavedTexts.ts";
 import { selectRepo } from "../../services/repos/index.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { addWorkspaceFolders } from "../../services/workspace/index.ts";
-import { keepUnsavedText } from "../editor/unsavedTexts.ts";
 import { closeEditorTab, followWorkspaceTabs, getEditorView, openEditorTab } from "./editorTabs.ts";
 import { tabLabel } from "./tabLabel.ts";
 import { closeTab, keepOnlyTabs, type TabList } from "./tabList.ts";

@@ -1,5 +1,7 @@
 /** What the menu of a file tree does on disk: plain commands of the local service. */
 
+import { saveAllDocuments } from "../../app/documents/documents.ts";
+import { tellFileMove } from "../../app/documents/fileMoves.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
@@ -9,8 +11,6 @@ import type { ExplorerClipboard } from "../../services/clipboard.ts";
 import { exec } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
-import { saveAllDocuments } from "../editor/documents.ts";
-import { tellFileMove } from "./fileMoves.ts";
 
 const quotePath = (address: string) => quoteShellArg(pathOnHost(address));
 

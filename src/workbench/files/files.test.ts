@@ -6,9 +6,9 @@ import {
   type TestFolders,
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
+import { placesAfterMove } from "../../app/documents/fileMoves.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { registerRoot, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
-import { placesAfterMove } from "./fileMoves.ts";
 import { createFile, deleteEntry, pasteEntry, renameEntry } from "./fileOperations.ts";
 import { folderKey, toggleFolder, treeRows } from "./treeRows.ts";
 

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useImperativeHandle, useRef, useState } from "react";
+import { codeViewOptions } from "../../app/codeEditor/codeViewOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { showError } from "../../app/notices/notices.ts";
-import { codeViewOptions } from "../editor/codeViewOptions.ts";
 import type { Proposal } from "./proposeEdit.ts";
 import { openReview, type ReviewEditor } from "./reviewEditor.ts";
 

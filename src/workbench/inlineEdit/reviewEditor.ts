@@ -4,9 +4,9 @@
  */
 import type { editor } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { replaceText } from "../../app/documents/textDocument.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { type LineDiffOp, lineDiff } from "../diff/lineDiff.ts";
-import { replaceText } from "../editor/textDocument.ts";
 import { composeReview, type HunkState, type ReviewHunk } from "./composeReview.ts";
 import { REVIEW_SCHEME, refreshLenses, showLenses } from "./reviewLenses.ts";
 import "./reviewEditor.css";

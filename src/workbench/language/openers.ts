@@ -1,6 +1,6 @@
 /** Where each code editor opens the files that a definition leads to. */
 import type { editor } from "monaco-editor";
-import type { FileRequest } from "../editor/filePlaces.ts";
+import type { FileRequest } from "../../app/documents/filePlaces.ts";
 
 export type OpenFile = (request: FileRequest) => void;
 

@@ -1,8 +1,8 @@
 /** From the code editor's texts and positions to files and the language servers' positions, and back. */
 import type { editor, IPosition, IRange } from "monaco-editor";
 import type { Range } from "vscode-languageserver-protocol";
+import { findDocumentOfModel } from "../../app/documents/documents.ts";
 import type { LspPlace } from "../../services/orchestrator/languageServers.ts";
-import { findDocumentOfModel } from "../editor/documents.ts";
 
 /** null for a text that is no file. */
 export async function lspPlace(model: editor.ITextModel, position: IPosition): Promise<LspPlace | null> {

@@ -1,9 +1,9 @@
 import type { editor, IPosition, languages } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
+import { placeOfFile } from "../../app/documents/filePlaces.ts";
+import { uriOfFile } from "../../app/documents/modelAddress.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
-import { openDocument, saveAllDocuments } from "../editor/documents.ts";
-import { placeOfFile } from "../editor/filePlaces.ts";
-import { uriOfFile } from "../editor/modelAddress.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
 /**

@@ -1,11 +1,11 @@
 /** Hovers, definitions and renames in the code editor, answered by language servers. */
 
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { openDocument } from "../../app/documents/documents.ts";
+import { placeOfFile } from "../../app/documents/filePlaces.ts";
+import { fileOfUri, uriOfFile } from "../../app/documents/modelAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
-import { openDocument } from "../editor/documents.ts";
-import { placeOfFile } from "../editor/filePlaces.ts";
-import { fileOfUri, uriOfFile } from "../editor/modelAddress.ts";
 import { openerOf } from "./openers.ts";
 import { lspPlace } from "./places.ts";
 import { rename } from "./rename.ts";

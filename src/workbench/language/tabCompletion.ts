@@ -4,12 +4,12 @@ import { hasHooks } from "../../agents/hooks/hooksFile.ts";
 import { runHooks } from "../../agents/hooks/runHooks.ts";
 import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { findDocumentOfModel } from "../../app/documents/documents.ts";
 import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/controlPlane/index.ts";
 import { lspMissingImports } from "../../services/orchestrator/languageServers.ts";
 import { type AppSettings, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { isTabEnabledFor } from "../../services/settings/tabPreferences.ts";
-import { findDocumentOfModel } from "../editor/documents.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
 const PREFIX_CHARACTERS = 2000;

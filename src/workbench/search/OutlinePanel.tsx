@@ -1,4 +1,7 @@
 import { useEffect, useState } from "react";
+import { textsOf } from "../../app/documents/documents.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
+import { getUnsavedTexts, onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import {
@@ -9,9 +12,6 @@ import {
   type SymbolKind,
 } from "../../lib/codeSymbols.ts";
 import { baseName } from "../../lib/paths.ts";
-import { textsOf } from "../editor/documents.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
-import { getUnsavedTexts, onUnsavedTextsChange } from "../editor/unsavedTexts.ts";
 import { ResultList, type ResultRow } from "./ResultList.tsx";
 import "./searchPanel.css";
 

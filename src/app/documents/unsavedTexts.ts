@@ -5,7 +5,7 @@
 import { createState } from "../../lib/createState.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
-import { onFileMove, placesAfterMove } from "../files/fileMoves.ts";
+import { onFileMove, placesAfterMove } from "./fileMoves.ts";
 
 interface UnsavedText {
   root: string;
@@ -13,6 +13,8 @@ interface UnsavedText {
   text: string;
   /** The file as it was when the user began; another text on disk means that somebody else changed it. */
   saved: string;
+  /** A text that may have come into the file since, without an answer. */
+  written?: string | undefined;
 }
 
 const isUnsavedText = (value: unknown): value is UnsavedText =>

@@ -1,6 +1,7 @@
-import { Button } from "../../app/controls/Button.tsx";
-import { showError } from "../../app/notices/notices.ts";
+import { Button } from "../controls/Button.tsx";
+import { showError } from "../notices/notices.ts";
 import type { DocumentState, TextDocument } from "./textDocument.ts";
+import "./fileNotice.css";
 
 /** What keeps a file from being saved, and the ways out of it. */
 export function FileNotice({ document, state }: { document: TextDocument; state: DocumentState }) {
@@ -8,7 +9,7 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
   const reload = () => void document.reload().catch(showError);
   if (state.onDisk === "changed")
     return (
-      <div className="fview-notice" role="alert">
+      <div className="file-notice" role="alert">
         <span>Somebody else has changed this file. Yours isn’t saved.</span>
         <Button onClick={overwrite}>Keep Mine</Button>
         <Button onClick={reload}>Take Theirs</Button>
@@ -16,21 +17,21 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
     );
   if (state.onDisk === "deleted")
     return (
-      <div className="fview-notice" role="alert">
+      <div className="file-notice" role="alert">
         <span>This file was deleted or moved.</span>
         <Button onClick={overwrite}>Save It Again</Button>
       </div>
     );
   if (state.isTooLarge && !state.error)
     return (
-      <div className="fview-notice" role="alert">
+      <div className="file-notice" role="alert">
         <span>This text is too large to be kept for you. Save it before you close the window.</span>
         <Button onClick={() => void document.save()}>Save</Button>
       </div>
     );
   if (!state.error) return null;
   return (
-    <div className="fview-notice" role="alert">
+    <div className="file-notice" role="alert">
       <span>Not saved: {state.error}</span>
       <Button onClick={() => void document.save()}>Try Again</Button>
     </div>

@@ -2,8 +2,8 @@
 import { createListeners } from "../../lib/listeners.ts";
 import { joinPath, pathWithin } from "../../lib/paths.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
-import { placeOfFile } from "../editor/filePlaces.ts";
-import type { FilePlace } from "../editor/textDocument.ts";
+import { placeOfFile } from "./filePlaces.ts";
+import type { FilePlace } from "./textDocument.ts";
 
 interface FileMove {
   /** Absolute path of a file or folder. */

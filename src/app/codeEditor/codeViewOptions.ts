@@ -1,7 +1,7 @@
 import type { editor } from "monaco-editor";
-import { editorOptionsFromSettings } from "../../app/codeEditor/editorOptions.ts";
-import { editorThemeName } from "../../app/theme/theme.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { editorThemeName } from "../theme/theme.ts";
+import { editorOptionsFromSettings } from "./editorOptions.ts";
 
 const FIXED: editor.IStandaloneEditorConstructionOptions = {
   scrollBeyondLastLine: false,

@@ -1,9 +1,11 @@
 /** The files that were opened in code editors, each once, with their undo histories. */
-import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
+import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
+import { onFileMove, placeAfterMove } from "./fileMoves.ts";
 import { type FilePlace, TextDocument } from "./textDocument.ts";
 import { findUnsavedText, forgetUnsavedText } from "./unsavedTexts.ts";
 
@@ -12,6 +14,16 @@ const KEPT_DOCUMENTS = 30;
 const documents = new Map<string, Promise<TextDocument>>();
 /** The same file may be reached through two folders of the workspace. */
 const keyOf = (place: FilePlace) => absolutePathOf(place, place.root);
+
+/** A file that has moved is opened anew at its next place. */
+onFileMove((move) => {
+  const isGone = (place: FilePlace) => placeAfterMove(place, move) !== place;
+  for (const [key, opening] of documents) {
+    if (!isGone({ root: "", path: key })) continue;
+    documents.delete(key);
+    opening.then((document) => document.leaveFile(placeAfterMove(document.place, move))).catch(() => {});
+  }
+});
 
 export function openDocument(place: FilePlace): Promise<TextDocument> {
   const key = keyOf(place);

@@ -1,8 +1,5 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
-import { hasHooks } from "../../agents/hooks/hooksFile.ts";
-import { runHooks } from "../../agents/hooks/runHooks.ts";
-import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import {
@@ -15,7 +12,8 @@ import {
 } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
-import { onFileMove, placeAfterMove } from "../files/fileMoves.ts";
+import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
+import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
@@ -54,13 +52,16 @@ export class TextDocument {
   state: DocumentState = AS_SAVED;
 
   readonly #listeners = createListeners();
+  readonly #lineEnds: LineEnds;
   /** The file's text when it was last read or written. */
   #saved: string;
+  /** On its way into the file; without an answer it may have come there or not. */
+  #written: string | undefined;
   #savedVersion: number;
-  #saves: Promise<void> = Promise.resolve();
+  #steps: Promise<void> = Promise.resolve();
+  #isDisposed = false;
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
-  readonly #stopFollowing: () => void;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
     const { content } = await readFile(place.path, place.root).catch(async () => {
@@ -75,67 +76,86 @@ export class TextDocument {
   private constructor(place: FilePlace, model: editor.ITextModel, saved: string) {
     this.place = place;
     this.model = model;
+    this.#lineEnds = new LineEnds(model, saved);
     this.#saved = saved;
     this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(saved);
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
-    this.#stopFollowing = onFileMove((move) => {
-      const next = placeAfterMove(place, move);
-      if (next !== place) this.#leaveFile(next);
-    });
+    this.#saveSoon();
   }
 
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
   readonly getState = (): DocumentState => this.state;
 
   get text(): string {
-    // With the mark at the file's start that some programs write.
-    return this.model.getValue(undefined, true);
+    return this.#lineEnds.text;
   }
 
   /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given. */
   save({ overwrite = false } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
-    this.#saves = this.#saves.then(() => this.#save(overwrite));
-    return this.#saves;
+    return this.#inTurn(() => this.#save(overwrite));
   }
 
   /** Looks at the file: takes over a new text, or tells that it differs when the user has changes too. */
-  async checkDisk(): Promise<void> {
-    await this.#saves;
-    const { path, root } = this.place;
-    const disk = await readFileIfExists(path, root).catch(() => undefined);
-    if (disk === undefined || this.state.saving) return;
-    if (disk === this.#saved) this.#update({ onDisk: disk === null ? "deleted" : "as-known" });
-    else if (disk === this.text) this.#markSaved(disk);
-    else if (disk === null || this.state.dirty)
-      this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-    else this.#take(disk);
+  checkDisk(): Promise<void> {
+    return this.#inTurn(async () => {
+      const { path, root } = this.place;
+      const disk = await readFileIfExists(path, root).catch(() => undefined);
+      if (disk === undefined || this.#isDisposed) return;
+      if (this.#isKnown(disk)) {
+        const isBack = this.state.onDisk !== "as-known";
+        this.#update({ onDisk: "as-known" });
+        if (isBack) this.#saveSoon();
+      } else if (disk === this.text) this.#markSaved(disk);
+      else if (disk === null || this.state.dirty)
+        this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+      else this.#take(disk);
+    });
   }
 
   /** Gives up the user's changes. */
-  async reload(): Promise<void> {
-    const { path, root } = this.place;
-    this.#take((await readFile(path, root)).content);
+  reload(): Promise<void> {
+    return this.#inTurn(async () => {
+      const { path, root } = this.place;
+      const { content } = await readFile(path, root);
+      if (!this.#isDisposed) this.#take(content);
+    });
   }
 
   dispose(): void {
+    this.#keep();
+    this.#end();
+  }
+
+  /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
+  leaveFile(next: FilePlace | null): void {
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#saved, written: this.#written };
+    forgetUnsavedText(this.place);
+    if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
+    this.#end();
+  }
+
+  #end(): void {
+    this.#isDisposed = true;
     clearTimeout(this.#saveTimer);
     clearTimeout(this.#keepTimer);
     window.removeEventListener("pagehide", this.#keep);
-    this.#stopFollowing();
-    this.#keep();
     this.model.dispose();
   }
 
-  /** What was typed and isn't saved waits at the file's next place. */
-  #leaveFile(next: FilePlace | null): void {
-    const [{ dirty }, text, saved] = [this.state, this.text, this.#saved];
-    clearTimeout(this.#saveTimer);
-    clearTimeout(this.#keepTimer);
-    this.#markSaved(saved);
-    if (dirty && next) keepUnsavedText({ ...next, text, saved });
+  /** Whatever reads or writes the file waits for what does so already. */
+  #inTurn(step: () => Promise<void>): Promise<void> {
+    const turn = this.#steps.then(() => (this.#isDisposed ? undefined : step()));
+    this.#steps = turn.catch(() => {});
+    return turn;
+  }
+
+  #isKnown(disk: string | null): boolean {
+    if (disk === null || (disk !== this.#saved && disk !== this.#written)) return false;
+    this.#saved = disk;
+    return true;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -148,35 +168,48 @@ export class TextDocument {
     if (unsaved?.text === disk) forgetUnsavedText(this.place);
     if (!unsaved || unsaved.text === disk) return;
     this.model.setValue(unsaved.text);
+    this.#lineEnds.take(unsaved.text);
     this.#saved = unsaved.saved;
-    this.state = { ...this.state, dirty: true, onDisk: disk === unsaved.saved ? "as-known" : "changed" };
+    this.#written = unsaved.written;
+    this.state = { ...this.state, dirty: true, onDisk: this.#isKnown(disk) ? "as-known" : "changed" };
   }
 
   #textChanged(): void {
     const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
     if (dirty !== this.state.dirty) this.#update({ dirty });
     clearTimeout(this.#keepTimer);
-    clearTimeout(this.#saveTimer);
+    this.#saveSoon();
     if (!dirty) {
       forgetUnsavedText(this.place);
       return;
     }
     const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;
     this.#keepTimer = setTimeout(this.#keep, isLong ? KEEP_LONG_DELAY_MS : KEEP_DELAY_MS);
+  }
+
+  /** Where the user has it saved by itself. */
+  #saveSoon(): void {
+    clearTimeout(this.#saveTimer);
     const { autoSave, autoSaveDelay } = loadEditorSettings();
-    if (autoSave !== "afterDelay") return;
+    if (!this.state.dirty || autoSave !== "afterDelay") return;
     this.#saveTimer = setTimeout(() => void this.save(), autoSaveDelay || DEFAULT_SAVE_DELAY_MS);
   }
 
   readonly #keep = (): void => {
     if (!this.state.dirty) return;
-    const isKept = keepUnsavedText({ ...this.place, text: this.text, saved: this.#saved });
+    const isKept = keepUnsavedText({
+      ...this.place,
+      text: this.text,
+      saved: this.#saved,
+      written: this.#written,
+    });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
     if (isTooLarge !== this.state.isTooLarge) this.#update({ isTooLarge });
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
     this.#saved = text;
+    this.#written = undefined;
     this.#savedVersion = version;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
@@ -184,7 +217,8 @@ export class TextDocument {
   }
 
   #take(text: string): void {
-    replaceText(this.model, text.replace(/^\ufeff/, ""));
+    replaceText(this.model, text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL()));
+    this.#lineEnds.take(text);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
   }
@@ -195,19 +229,21 @@ export class TextDocument {
     this.#update({ saving: true });
     try {
       const [text, version] = [this.text, this.model.getAlternativeVersionId()];
-      const disk = overwrite ? this.#saved : await readFileIfExists(path, root);
-      const write = async () => {
-        if (!overwrite) return writeFileOver(disk, path, text, root);
-        await writeFile(path, text, root, this.#saved);
-        return true;
-      };
-      if ((disk === this.#saved || disk === text) && (await write())) {
-        this.#markSaved(text, version);
-        notifyFileSaved(this.place);
-        void this.#runHooks().catch(() => {});
-      } else {
+      const disk = overwrite ? null : await readFileIfExists(path, root);
+      if (this.#isDisposed) return;
+      if (!overwrite && disk !== text && !this.#isKnown(disk)) {
         this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
+        return;
       }
+      this.#written = text;
+      if (overwrite) await writeFile(path, text, root, this.#saved);
+      else if (!(await writeFileOver(disk, path, text, root))) {
+        this.#written = undefined;
+        this.#update({ error: null, onDisk: "changed" });
+        return;
+      }
+      if (!this.#isDisposed) this.#markSaved(text, version);
+      notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: (error as Error).message });
       if (error instanceof UnreachableError) {
@@ -217,14 +253,6 @@ export class TextDocument {
     } finally {
       this.#update({ saving: false });
     }
-  }
-
-  /** They may have formatted the file. */
-  async #runHooks(): Promise<void> {
-    if (!(await hasHooks("afterFileEdit"))) return;
-    const { path, root } = this.place;
-    await runHooks("afterFileEdit", { file_path: path }, { cwd: root });
-    await this.checkDisk();
   }
 }
 

@@ -1,0 +1,44 @@
+/** The code editor gives all lines of a text the same end. Here each line of a file with mixed ends keeps its own. */
+import type { editor } from "monaco-editor";
+
+const ENDS = /\r\n|\r|\n/g;
+
+export class LineEnds {
+  /** One for each line but the last; null while all are the model's. */
+  #own: string[] | null = null;
+  readonly #model: editor.ITextModel;
+
+  constructor(model: editor.ITextModel, text: string) {
+    this.#model = model;
+    this.take(text);
+    model.onDidChangeContent(({ changes, eol }) => {
+      if (!this.#own) return;
+      // They come from the last to the first, each with its place in the text before.
+      for (const { range, text: added } of changes) {
+        const ends = (added.match(ENDS) ?? []).map(() => eol);
+        this.#own = [
+          ...this.#own.slice(0, range.startLineNumber - 1),
+          ...ends,
+          ...this.#own.slice(range.endLineNumber - 1),
+        ];
+      }
+    });
+  }
+
+  /** The model has been given this text. */
+  take(text: string): void {
+    const ends = text.match(ENDS) ?? [];
+    const [first = this.#model.getEOL()] = ends;
+    const isMixed = first === "\r" || ends.some((end) => end !== first);
+    this.#own = isMixed ? ends : null;
+    if (!isMixed && first !== this.#model.getEOL()) this.#model.setEOL(first === "\n" ? 0 : 1);
+  }
+
+  /** The text as it belongs into the file, with the mark at its start that some programs write. */
+  get text(): string {
+    const own = this.#own;
+    if (!own) return this.#model.getValue(undefined, true);
+    const lines = this.#model.getValue(1, true).split("\n");
+    return lines.map((line, index) => line + (own[index] ?? "")).join("");
+  }
+}

@@ -1,102 +1,107 @@
-import { useEffect, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
+import { FileNotice } from "../../app/documents/FileNotice.tsx";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
+import { useDiskChecks, useDocument, useDocumentState } from "../../app/documents/useDocument.ts";
 import { useAction } from "../../app/useAction.ts";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { type ConflictVersions, getConflictVersions, markResolved } from "../../services/git/conflicts.ts";
-import { isNoText, readFile, writeFile } from "../../services/orchestrator/workspace.ts";
-import { ask } from "../repository/ask.ts";
+import { isNoText } from "../../services/orchestrator/workspace.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
-import { type ConflictChoice, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
+import { type ConflictChoice, hasConflictMarkers } from "./conflictMarkers.ts";
 import { ResultEditor } from "./ResultEditor.tsx";
+import { resolveInModel } from "./resolveInModel.ts";
 
 interface MergeEditorDialogProps extends RepositoryProps {
   path: string;
   onClose(): void;
 }
-interface Loaded extends ConflictVersions {
-  /** As it was found. */
-  file: string;
-}
 
 const NO_TEXT =
   "This file isn’t UTF-8 text, so its sides can’t be joined here. Close this, then take one with “Ours” or “Theirs”.";
+const JUST_CHANGED = "The file has just changed. Look at it once more, then save it.";
 const CHOICES: [ConflictChoice, string][] = [
   ["current", "Accept Current"],
   ["incoming", "Accept Incoming"],
   ["both", "Accept Both"],
 ];
+const MARK_DELAY_MS = 60;
 
 /** One file in conflict: its text with the marks, to be made into what it shall be. */
 export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDialogProps) {
-  const [loaded, setLoaded] = useState<Loaded | null>(null);
-  const [result, setResult] = useState("");
-  const [comparing, setComparing] = useState(false);
-  const { busy, run } = useAction();
-  const [problem, setProblem] = useState("");
   const { root } = repository;
+  const { document, error } = useDocument({ path, root });
+  const state = useDocumentState(document);
+  useDiskChecks(document, true);
+  const [sides, setSides] = useState<ConflictVersions | null>(null);
+  const [problem, setProblem] = useState("");
   useEffect(() => {
     let left = false;
-    const read = async () => {
-      const [{ content }, versions] = await Promise.all([
-        readFile(path, root),
-        getConflictVersions(path, root),
-      ]);
-      if (left) return;
-      setLoaded({ ...versions, file: content });
-      setResult(content);
-    };
-    read().catch((error: unknown) => {
-      const message = messageOf(error);
-      if (!left) setProblem(isNoText(message) ? NO_TEXT : message);
-    });
+    getConflictVersions(path, root).then(
+      (versions) => !left && setSides(withPlainEnds(versions)),
+      (reason: unknown) => !left && setProblem(messageOf(reason)),
+    );
     return () => {
       left = true;
     };
   }, [path, root]);
+  const [comparing, setComparing] = useState(false);
+  const [isShown, setShown] = useState(false);
+  const onReady = useCallback(() => setShown(true), []);
+  const hasMarkers = useHasMarkers(document, sides);
+  const { busy, error: failure, run } = useAction();
+  const isReady = document !== undefined && sides !== null && isShown;
 
-  const hasMarkers = !loaded || hasConflictMarkers(result, loaded);
   const save = async () => {
-    const { ok, output } = await repository.run(async () => {
-      await writeFile(path, result, root);
-      return markResolved(path, root);
-    });
-    if (ok) onClose();
-    else setProblem(output);
+    if (!document || !sides) return;
+    const seen = document.text;
+    await document.save();
+    await document.checkDisk();
+    // The notice above the text says why.
+    if (document.state.dirty || document.state.onDisk !== "as-known") return;
+    if (document.text !== seen || hasConflictMarkers(document.model.getValue(1), sides))
+      throw new Error(JUST_CHANGED);
+    const { ok, output } = await repository.run(() => markResolved(path, root));
+    if (!ok) throw new Error(output);
+    onClose();
   };
-  const close = async () => {
-    const isChanged = loaded !== null && result !== loaded.file;
-    if (!isChanged || (await ask("Close the merge editor? Your changes to the result are lost.", "Close")))
-      onClose();
+  const onKey = (event: KeyboardEvent) => {
+    if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "s") return;
+    event.preventDefault();
+    void document?.save();
   };
+  const told = failure || problem || (error && (isNoText(error) ? NO_TEXT : error));
   return (
     <Modal
       title={`Resolve · ${path}`}
       width={1100}
       className="merge-dialog"
-      onClose={() => void close()}
+      onClose={onClose}
       footer={
         <>
-          <Button className="merge-compare" disabled={!loaded} onClick={() => setComparing(!comparing)}>
+          <Button className="merge-compare" disabled={!isReady} onClick={() => setComparing(!comparing)}>
             {comparing ? "Edit result" : "Compare sides"}
           </Button>
           {CHOICES.map(([choice, label]) => (
             <Button
               key={choice}
-              disabled={!loaded || comparing}
-              onClick={() => setResult(resolveConflictMarkers(result, choice, loaded ?? undefined))}
+              disabled={!isReady || comparing}
+              onClick={() => document && sides && resolveInModel(document.model, choice, sides)}
             >
               {label}
             </Button>
           ))}
-          <Button onClick={() => void close()}>Cancel</Button>
+          <Button data-tip="Close; what you have changed stays in the file" onClick={onClose}>
+            Cancel
+          </Button>
           <Button
             variant="primary"
             busy={busy}
-            disabled={hasMarkers}
+            disabled={!isReady || hasMarkers}
             data-tip={hasMarkers ? "Resolve all conflict markers first" : "Save & mark resolved"}
             onClick={() => void run(save)}
           >
@@ -105,9 +110,42 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
         </>
       }
     >
-      {problem && <NoteLine note={failureNote(problem)} />}
-      {loaded && comparing && <DiffEditor path={path} before={loaded.ours} after={loaded.theirs} />}
-      {loaded && !comparing && <ResultEditor path={path} value={result} onChange={setResult} />}
+      {told && <NoteLine note={failureNote(told)} />}
+      {document && <FileNotice document={document} state={state} />}
+      {!isReady && !told && <p className="merge-opening">Opening the file…</p>}
+      {sides && comparing && <DiffEditor path={path} before={sides.ours} after={sides.theirs} />}
+      {document && !comparing && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
+        <div className="merge-text" onKeyDown={onKey}>
+          <ResultEditor document={document} onReady={onReady} />
+        </div>
+      )}
     </Modal>
   );
+}
+
+/** As the editor gives its text. */
+const withPlainEnds = (versions: ConflictVersions): ConflictVersions => ({
+  base: versions.base.replaceAll("\r\n", "\n"),
+  ours: versions.ours.replaceAll("\r\n", "\n"),
+  theirs: versions.theirs.replaceAll("\r\n", "\n"),
+});
+
+function useHasMarkers(document: TextDocument | undefined, sides: ConflictVersions | null): boolean {
+  const [hasMarkers, setHasMarkers] = useState(true);
+  useEffect(() => {
+    if (!document || !sides) return;
+    const look = () => setHasMarkers(hasConflictMarkers(document.model.getValue(1), sides));
+    look();
+    let timer: ReturnType<typeof setTimeout>;
+    const following = document.model.onDidChangeContent(() => {
+      clearTimeout(timer);
+      timer = setTimeout(look, MARK_DELAY_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      following.dispose();
+    };
+  }, [document, sides]);
+  return hasMarkers;
 }

@@ -1,101 +1,65 @@
-import { useEffect, useRef } from "react";
-import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { useEffect, useRef, useState } from "react";
+import { codeViewOptions } from "../../app/codeEditor/codeViewOptions.ts";
+import { type CodeEditor, loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { showError } from "../../app/notices/notices.ts";
-import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
-import { languageForPath } from "../../lib/languageIds.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
 interface ResultEditorProps {
-  /** Tells the language. */
-  path: string;
-  value: string;
-  onChange(value: string): void;
+  document: TextDocument;
+  /** The text can be seen. */
+  onReady(): void;
 }
 
-type Model = Awaited<ReturnType<typeof createEditor>>;
+/** How long the marks may lag behind the keys. */
+const MARK_DELAY_MS = 60;
 
-/** The code editor over a text that belongs to no file yet. */
-export function ResultEditor({ path, value, onChange }: ResultEditorProps) {
+/** A file in conflict in the code editor, with its marked places in colour. */
+export function ResultEditor({ document, onReady }: ResultEditorProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const editor = useRef<Model | null>(null);
-  const latest = useLatest({ value, onChange });
+  const [monaco, setMonaco] = useState<CodeEditor | null>(null);
+  useEffect(() => void loadCodeEditor().then(setMonaco, showError), []);
   useEffect(() => {
-    let left = false;
-    const create = async () => {
-      if (!frame.current) return;
-      const created = await createEditor(frame.current, path, latest.current.value, (text) =>
-        latest.current.onChange(text),
-      );
-      if (left) return created.dispose();
-      created.show(latest.current.value);
-      created.goToConflict();
-      editor.current = created;
-    };
-    create().catch(showError);
-    return () => {
-      left = true;
-      editor.current?.dispose();
-      editor.current = null;
-    };
-  }, [path, latest]);
-  useEffect(() => editor.current?.show(value), [value]);
+    if (!monaco || !frame.current) return;
+    const stop = showConflicts(monaco, frame.current, document);
+    onReady();
+    return stop;
+  }, [monaco, document, onReady]);
   return <div ref={frame} className="merge-editor" />;
 }
 
-async function createEditor(
-  frame: HTMLElement,
-  path: string,
-  value: string,
-  onChange: (text: string) => void,
-) {
-  const { editor } = await loadCodeEditor();
-  // Begun with the text, so that it keeps the file's line ends.
-  const model = editor.createModel(value, languageForPath(path));
+function showConflicts({ editor }: CodeEditor, frame: HTMLElement, { model }: TextDocument): () => void {
   const widget = editor.create(frame, {
-    model,
-    theme: editorThemeName(),
-    minimap: { enabled: false },
+    ...codeViewOptions(),
     fontSize: 13,
-    scrollBeyondLastLine: false,
-    automaticLayout: true,
+    model,
   });
-  const stopTheme = onThemeChange(() => editor.setTheme(editorThemeName()));
   const marked = widget.createDecorationsCollection();
-  const markConflicts = () => {
+  const mark = () =>
     marked.set(
-      conflictPlaces(model.getValue()).map(([startLineNumber, endLineNumber]) => ({
+      conflictPlaces(model.getValue(1)).map(([startLineNumber, endLineNumber]) => ({
         range: { startLineNumber, startColumn: 1, endLineNumber, endColumn: 1 },
         options: { isWholeLine: true, className: "merge-conflict" },
       })),
     );
-  };
-  markConflicts();
-  let shown = value;
-  model.onDidChangeContent(() => {
-    const text = model.getValue();
-    markConflicts();
-    if (text === shown) return;
-    shown = text;
-    onChange(text);
+  mark();
+  const [first] = marked.getRanges();
+  if (first) {
+    widget.setPosition(first.getStartPosition());
+    widget.revealLineInCenter(first.startLineNumber);
+  }
+  widget.focus();
+  let timer: ReturnType<typeof setTimeout>;
+  const following = model.onDidChangeContent(() => {
+    clearTimeout(timer);
+    timer = setTimeout(mark, MARK_DELAY_MS);
   });
-  return {
-    /** As an edit of its own, which can be undone. */
-    show(text: string) {
-      if (text === shown) return;
-      shown = text;
-      widget.pushUndoStop();
-      model.pushEditOperations([], [{ range: model.getFullModelRange(), text }], () => null);
-      widget.pushUndoStop();
-    },
-    goToConflict() {
-      const [place] = marked.getRanges();
-      if (place) widget.revealLineInCenter(place.startLineNumber);
-    },
-    dispose() {
-      stopTheme();
-      widget.dispose();
-      model.dispose();
-    },
+  const stopTheme = onThemeChange(() => editor.setTheme(editorThemeName()));
+  return () => {
+    clearTimeout(timer);
+    following.dispose();
+    stopTheme();
+    widget.dispose();
   };
 }

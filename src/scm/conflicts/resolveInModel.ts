@@ -1,0 +1,23 @@
+import type { editor } from "monaco-editor";
+import { type ConflictChoice, conflictPlaces, resolveConflictMarkers } from "./conflictMarkers.ts";
+
+/** Changes only the marked places, all in one step for undo. `sides` have plain line ends. */
+export function resolveInModel(
+  model: editor.ITextModel,
+  choice: ConflictChoice,
+  sides: { ours: string; theirs: string },
+): void {
+  const edits = conflictPlaces(model.getValue(1)).map(([from, to]) => {
+    // With the end of its last line, so that a place can vanish without an empty line.
+    const range = model.validateRange({
+      startLineNumber: from,
+      startColumn: 1,
+      endLineNumber: to + 1,
+      endColumn: 1,
+    });
+    return { range, text: resolveConflictMarkers(model.getValueInRange(range, 1), choice, sides) };
+  });
+  model.pushStackElement();
+  model.pushEditOperations([], edits, () => null);
+  model.pushStackElement();
+}

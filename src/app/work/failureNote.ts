@@ -28,6 +28,10 @@ const ADVICE: [RegExp, string][] = [
     "The remote can’t be reached. Check your connection and try again.",
   ],
   [
+    /The stash entry is kept/,
+    "Resolve the files listed under conflicts. The stash is still there: drop it when you don’t need it any more.",
+  ],
+  [
     /CONFLICT|after resolving the conflicts|you have unmerged files|needs merge/i,
     "Resolve the files listed under conflicts, then press “Continue”, or “Abort” to go back.",
   ],

@@ -2,10 +2,8 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { stageAll, unstageAll } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
-import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ChangeRow } from "./ChangeRow.tsx";
-import { conflictedFiles } from "./changeRows.ts";
 import { useSplitChanges } from "./useSplitChanges.ts";
 import "./changes.css";
 
@@ -18,11 +16,6 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
   const changes = status?.changes ?? [];
   const { staged, unstaged } = useSplitChanges({ repository });
   const { root, run } = repository;
-  const stageEverything = async () => {
-    const question = "Stage all changes? Files that are still in conflict will count as resolved.";
-    if (!conflictedFiles(changes).length || (await ask(question, "Stage All")))
-      await run(() => stageAll(root));
-  };
   return (
     <div className="changes">
       {staged.length > 0 && (
@@ -46,7 +39,13 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
           <h3>Changes</h3>
           <small className="changes-count">{unstaged.length}</small>
           {unstaged.length > 0 && (
-            <IconButton icon="plus" size={14} label="Stage all" disabled={busy} onClick={stageEverything} />
+            <IconButton
+              icon="plus"
+              size={14}
+              label="Stage all"
+              disabled={busy}
+              onClick={() => run(() => stageAll(root))}
+            />
           )}
         </header>
         <Rows

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import {
@@ -8,13 +8,16 @@ import {
   continueMerge,
   continueOperation,
   continueRebase,
-  resolveConflictWithSide,
+  skipOperation,
 } from "../../services/git/conflicts.ts";
 import type { GitOperation, GitStatus } from "../../services/git/status.ts";
+import { getRebaseSides, listLeftOut, readEmptyPick } from "../../services/git/waiting.ts";
 import { conflictedFiles } from "../changes/changeRows.ts";
 import { ask } from "../repository/ask.ts";
-import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
-import { MergeEditorDialog } from "./MergeEditorDialog.tsx";
+import type { Repository } from "../repository/repository.ts";
+import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
+import { ConflictRow } from "./ConflictRow.tsx";
+import { listWithoutMarks } from "./resolvedByHand.ts";
 import "./conflicts.css";
 
 /** Shown while a merge or the like waits for the user. */
@@ -24,28 +27,46 @@ export function ConflictsSection({ repository }: RepositoryProps) {
   return <WaitingOperation repository={repository} status={status} />;
 }
 
-const abort = (operation: GitOperation | null, root: string) => {
+const abort = (operation: GitOperation, root: string) => {
   if (operation === "rebase") return abortRebase(root);
-  if (operation === "cherry-pick" || operation === "revert") return abortOperation(operation, root);
-  return abortMerge(root);
+  return operation === "merge" ? abortMerge(root) : abortOperation(operation, root);
 };
-const goOn = (operation: GitOperation | null, root: string) => {
+const goOn = (operation: GitOperation, root: string) => {
   if (operation === "rebase") return continueRebase(root);
-  if (operation === "cherry-pick" || operation === "revert") return continueOperation(operation, root);
-  return continueMerge(root);
+  return operation === "merge" ? continueMerge(root) : continueOperation(operation, root);
 };
 
+async function continueWaiting({ root, run }: Repository, operation: GitOperation): Promise<void> {
+  const leftOut = await listLeftOut(operation, root);
+  const question = `Continue without all changes? Not staged, and so left out: ${leftOut.join(", ")}.`;
+  if (leftOut.length > 0 && !(await ask(question, "Continue"))) return;
+  const empty = await readEmptyPick(operation, root);
+  const done = empty === null ? undefined : `Nothing was left of “${empty}”, so there is no commit for it.`;
+  const step =
+    empty !== null && operation !== "rebase" && operation !== "merge"
+      ? () => skipOperation(operation, root)
+      : () => goOn(operation, root);
+  await run(step, done ? { done } : {});
+}
+
 function WaitingOperation({ repository, status }: RepositoryProps & { status: GitStatus }) {
-  const { busy } = useRepositoryState(repository);
+  const { busy, revision } = useRepositoryState(repository);
   const files = conflictedFiles(status.changes);
-  const [edited, setEdited] = useState<string | null>(null);
+  const names = files.join("\0");
+  const readClean = useCallback(
+    (root: string) => listWithoutMarks(names.split("\0").filter(Boolean), root),
+    [names],
+  );
+  const clean = useRepositoryList(repository, revision, readClean);
   const { operation } = status;
-  const { root, run } = repository;
-  const take = (path: string, side: "ours" | "theirs") => () =>
-    run(() => resolveConflictWithSide(path, side, root));
-  const giveUp = async () => {
-    const question = `Abort the ${operation ?? "merge"}? What you have resolved and changed since it began is lost.`;
-    if (await ask(question, "Abort")) await run(() => abort(operation, root));
+  const readSides = useCallback(
+    async (root: string) => (operation === "rebase" ? [await getRebaseSides(root)] : []),
+    [operation],
+  );
+  const [sides = null] = useRepositoryList(repository, revision, readSides);
+  const giveUp = async (waiting: GitOperation) => {
+    const question = `Abort the ${waiting}? What you have resolved and changed since it began is lost.`;
+    if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));
   };
   return (
     <section className="conflicts" aria-label="Conflicts">
@@ -56,40 +77,33 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
       </header>
       <ul>
         {files.map((path) => (
-          <li key={path}>
-            <button
-              type="button"
-              className="conflict-name"
-              data-tip="Open merge editor"
-              onClick={() => setEdited(path)}
-            >
-              <Icon name="git-merge" size={14} />
-              <span>{path}</span>
-            </button>
-            <Button disabled={busy} data-tip="Accept current (ours)" onClick={take(path, "ours")}>
-              Ours
-            </Button>
-            <Button disabled={busy} data-tip="Accept incoming (theirs)" onClick={take(path, "theirs")}>
-              Theirs
-            </Button>
-          </li>
+          <ConflictRow
+            key={path}
+            repository={repository}
+            path={path}
+            isClean={clean.includes(path)}
+            sides={sides}
+          />
         ))}
       </ul>
-      <footer>
-        <Button disabled={busy} onClick={() => void giveUp()}>
-          Abort
-        </Button>
-        <Button
-          variant="primary"
-          disabled={busy || files.length > 0}
-          data-tip={files.length > 0 ? "Resolve all conflicts first" : "Continue the operation"}
-          onClick={() => run(() => goOn(operation, root))}
-        >
-          Continue
-        </Button>
-      </footer>
-      {edited !== null && (
-        <MergeEditorDialog repository={repository} path={edited} onClose={() => setEdited(null)} />
+      {operation ? (
+        <footer>
+          <Button disabled={busy} onClick={() => void giveUp(operation)}>
+            Abort
+          </Button>
+          <Button
+            variant="primary"
+            disabled={busy || files.length > 0}
+            data-tip={files.length > 0 ? "Resolve all conflicts first" : "Continue the operation"}
+            onClick={() => void continueWaiting(repository, operation)}
+          >
+            Continue
+          </Button>
+        </footer>
+      ) : (
+        <p className="conflicts-hint">
+          Resolve each file, and you are done. A stash that brought them is kept under Stashes.
+        </p>
       )}
     </section>
   );

@@ -45,10 +45,7 @@ function showConflicts({ editor }: CodeEditor, frame: HTMLElement, { model }: Te
     );
   mark();
   const [first] = marked.getRanges();
-  if (first) {
-    widget.setPosition(first.getStartPosition());
-    widget.revealLineInCenter(first.startLineNumber);
-  }
+  if (first) widget.revealLineInCenter(first.startLineNumber);
   widget.focus();
   let timer: ReturnType<typeof setTimeout>;
   const following = model.onDidChangeContent(() => {

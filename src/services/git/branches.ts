@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { type GitActionResult, readGit, runAction, runGitOnRef } from "./run.ts";
 import { getGitStatus } from "./status.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 export interface BranchList {
   local: string[];
@@ -28,7 +29,7 @@ export async function listBranches(root?: string): Promise<BranchList> {
 }
 
 export const createBranch = (name: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("checkout -b", name, root);
+  unlessWaiting(root, () => runGitOnRef("checkout -b", name, root));
 /** Takes back `createBranch` as long as nothing was committed there. */
 export const dropNewBranch = (name: string, before: string, root?: string): Promise<GitActionResult> =>
   runAction(
@@ -36,7 +37,7 @@ export const dropNewBranch = (name: string, before: string, root?: string): Prom
     root,
   );
 export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("checkout", name, root);
+  unlessWaiting(root, () => runGitOnRef("checkout", name, root));
 
 /** Switches to the local branch of a remote one, such as "origin/feature", and makes it when there is none. */
 export async function checkoutRemoteBranch(remoteBranch: string, root?: string): Promise<GitActionResult> {
@@ -44,10 +45,8 @@ export async function checkoutRemoteBranch(remoteBranch: string, root?: string):
   if (name.startsWith("-") || remoteBranch.startsWith("-")) return runGitOnRef("checkout", name, root);
   const remote = quoteShellArg(remoteBranch);
   const local = quoteShellArg(name);
-  return runAction(
-    `git switch --track ${remote} 2>&1 || git checkout -b ${local} --track ${remote} 2>&1 || git checkout ${local} 2>&1`,
-    root,
-  );
+  const script = `git switch --track ${remote} 2>&1 || git checkout -b ${local} --track ${remote} 2>&1 || git checkout ${local} 2>&1`;
+  return unlessWaiting(root, () => runAction(script, root));
 }
 
 export const renameBranch = (newName: string, oldName = "", root?: string): Promise<GitActionResult> =>

@@ -9,6 +9,7 @@ import {
   runScript,
   toActionResult,
 } from "./run.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
 export const IN_CONFLICT = "Some files are in conflict. Resolve and stage them first.";
@@ -114,11 +115,13 @@ export function commitWithOptions(
 ): Promise<GitActionResult> {
   const flags = [amend && "--amend", signoff && "--signoff", noVerify && "--no-verify"].filter(Boolean);
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
-  return runGit(["commit", ...flags, words].join(" "), root);
+  const commit = () => runGit(["commit", ...flags, words].join(" "), root);
+  // In a rebase it would change the commit before the one that is being applied.
+  return amend ? unlessWaiting(root, commit) : commit();
 }
 
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
-  runGit("reset --soft HEAD~1", root);
+  unlessWaiting(root, () => runGit("reset --soft HEAD~1", root));
 export const cherryPick = (sha: string, root?: string): Promise<GitActionResult> =>
   runGitOnRef("cherry-pick", sha, root);
 export const revertCommit = (sha: string, root?: string): Promise<GitActionResult> =>
@@ -127,4 +130,4 @@ export const resetTo = (
   mode: "soft" | "mixed" | "hard",
   ref = "HEAD",
   root?: string,
-): Promise<GitActionResult> => runGitOnRef(`reset --${mode}`, ref, root);
+): Promise<GitActionResult> => unlessWaiting(root, () => runGitOnRef(`reset --${mode}`, ref, root));

@@ -54,5 +54,8 @@ export const continueRebase = (root?: string): Promise<GitActionResult> =>
 export type PickOperation = "cherry-pick" | "revert";
 export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   runGit(`${operation} --abort`, root);
+/** For a commit of which nothing is left. */
+export const skipOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
+  runGit(`${operation} --skip`, root);
 export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   continueWith(`${operation} --continue`, root);

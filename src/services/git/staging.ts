@@ -1,8 +1,9 @@
 /** What stands between the work tree and the next commit. Paths are those of a status's changes. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { changedPath, changedPaths } from "./paths.ts";
-import { ENGLISH_GIT, type GitActionResult, runAction, runGit, runGitOnPaths } from "./run.ts";
+import { changedPath, changedPaths, quotePath, unquotePath } from "./paths.ts";
+import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 export const stageFile = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);
@@ -12,8 +13,18 @@ export const unstageFile = (path: string, root?: string): Promise<GitActionResul
   // Unlike "restore" it also works before the first commit.
   runGitOnPaths("reset -q", changedPaths(path), root);
 
-export const stageAll = (root?: string): Promise<GitActionResult> => runGit("add -A", root);
-export const unstageAll = (root?: string): Promise<GitActionResult> => runGit("reset", root);
+/** The whole repository but the files in conflict: those are resolved one by one. */
+async function allSettled(root?: string): Promise<string> {
+  const output = await readGit("-c core.quotePath=true diff --name-only --no-relative --diff-filter=U", root);
+  const names = (output ?? "").split("\n").filter(Boolean).map(unquotePath);
+  return [":/", ...names.map((name) => `':(top,exclude,literal)'${quotePath(name)}`)].join(" ");
+}
+
+export const stageAll = async (root?: string): Promise<GitActionResult> =>
+  runGit(`add -A -- ${await allSettled(root)}`, root);
+/** With names, as a plain "reset" would also forget the merge that is under way. */
+export const unstageAll = async (root?: string): Promise<GitActionResult> =>
+  runGit(`reset -q -- ${await allSettled(root)}`, root);
 
 /** Back to what is staged: only the rest of the file's changes goes. */
 export const discardFileChanges = (path: string, root?: string): Promise<GitActionResult> =>
@@ -24,7 +35,7 @@ export const deleteUntracked = (path: string, root?: string): Promise<GitActionR
   runGitOnPaths("clean -fdq", [changedPath(path)], root);
 
 export const discardAll = (root?: string): Promise<GitActionResult> =>
-  runAction("git reset --hard HEAD 2>&1 && git clean -fd 2>&1", root);
+  unlessWaiting(root, () => runAction("git reset --hard HEAD 2>&1 && git clean -fd 2>&1", root));
 
 export const cleanUntracked = (root?: string): Promise<GitActionResult> => runGit("clean -fd", root);
 

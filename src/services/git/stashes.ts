@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { splitAtBar } from "./lines.ts";
 import { type GitActionResult, readGit, runGit, runGitOnRef } from "./run.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 export interface StashEntry {
   index: number;
@@ -30,7 +31,9 @@ export function parseStashes(output: string): StashEntry[] {
 
 export function stashPush(message = "", includeUntracked = false, root?: string): Promise<GitActionResult> {
   const untracked = includeUntracked ? " --include-untracked" : "";
-  return runGit(`stash push${untracked}${message && ` -m ${quoteShellArg(message)}`}`, root);
+  return unlessWaiting(root, () =>
+    runGit(`stash push${untracked}${message && ` -m ${quoteShellArg(message)}`}`, root),
+  );
 }
 
 export const popStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>

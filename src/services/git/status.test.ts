@@ -180,6 +180,7 @@ it.each([
     { branch: "dev", upstream: "origin/dev", ahead: 0, behind: 0 },
   ],
   ["HEAD (no branch)", { branch: "HEAD", upstream: "" }],
+  ["work...origin/work [gone]", { branch: "work", upstream: "" }],
 ])("reads the branch header %s", (header, expected) => {
   expect(parseStatus(`## ${header}\nwarning: could not open directory 'x/'`, {}, null)).toMatchObject({
     ...expected,

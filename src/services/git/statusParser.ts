@@ -55,9 +55,11 @@ export function parseOperation(text: string): GitOperation | null {
 function parseBranchHeader(header: string): Pick<GitStatus, "branch" | "upstream" | "ahead" | "behind"> {
   const [name = "", upstream = ""] = header.replace(/^No commits yet on /, "").split("...", 2);
   const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(header)?.[1] ?? 0);
+  // Its branch was deleted on the server: nothing tells what is pushed any more.
+  const isGone = header.endsWith(" [gone]") && !header.startsWith("No commits yet");
   return {
     branch: name.split(" ", 1)[0] ?? "",
-    upstream: upstream.split(" ", 1)[0] ?? "",
+    upstream: isGone ? "" : (upstream.split(" ", 1)[0] ?? ""),
     ahead: count("ahead"),
     behind: count("behind"),
   };

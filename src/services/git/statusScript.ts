@@ -32,6 +32,9 @@ elif [ -f "$dir/CHERRY_PICK_HEAD" ]; then echo cherry-pick
 elif [ -f "$dir/REVERT_HEAD" ]; then echo revert
 else echo; fi`;
 
+export const OPERATION_SCRIPT = `${FIND_REPOSITORY}
+${PRINT_OPERATION}`;
+
 /** Undoes git's quoting in $name: \\" becomes an octal escape first, as printf knows no other for it. */
 const UNQUOTE_NAME = `case $name in '"'*)
     name=\${name#?}; name=\${name%?}

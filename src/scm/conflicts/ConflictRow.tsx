@@ -1,0 +1,67 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { markResolved, resolveConflictWithSide } from "../../services/git/conflicts.ts";
+import type { SideNames } from "../../services/git/waiting.ts";
+import { ask } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+import { MergeEditorDialog } from "./MergeEditorDialog.tsx";
+import { isResolvedByHand, listWithoutMarks } from "./resolvedByHand.ts";
+
+interface ConflictRowProps extends RepositoryProps {
+  path: string;
+  /** The text has no marks any more. */
+  isClean: boolean;
+  /** Where "ours" and "theirs" would mislead. */
+  sides: SideNames | null;
+}
+
+/** A file in conflict, with the ways to resolve it. */
+export function ConflictRow({ repository, path, isClean, sides }: ConflictRowProps) {
+  const { busy } = useRepositoryState(repository);
+  const [isEditing, setEditing] = useState(false);
+  const { root, run } = repository;
+  const take = async (side: "ours" | "theirs") => {
+    const question = `Replace what was resolved by hand in ${path}? This cannot be undone.`;
+    if ((await isResolvedByHand(path, root)) && !(await ask(question, "Replace"))) return;
+    await run(() => resolveConflictWithSide(path, side, root));
+  };
+  const finish = () =>
+    run(async () => {
+      const [clean] = await listWithoutMarks([path], root);
+      return clean ? markResolved(path, root) : { ok: false, output: `${path} still holds conflict marks.` };
+    });
+  const sideButton = (side: "ours" | "theirs", label: string, tip: string) => (
+    <Button
+      className="conflict-side"
+      disabled={busy}
+      data-tip={sides ? `Take the version of ${sides[side]}` : tip}
+      onClick={() => void take(side)}
+    >
+      <span>{sides?.[side] ?? label}</span>
+    </Button>
+  );
+  return (
+    <li>
+      <button
+        type="button"
+        className="conflict-name"
+        data-tip="Open merge editor"
+        onClick={() => setEditing(true)}
+      >
+        <Icon name="git-merge" size={14} />
+        <span>{path}</span>
+      </button>
+      {isClean && (
+        <Button disabled={busy} data-tip="Keep the file as it is now" onClick={() => void finish()}>
+          Mark Resolved
+        </Button>
+      )}
+      {sideButton("ours", "Ours", "Accept current (ours)")}
+      {sideButton("theirs", "Theirs", "Accept incoming (theirs)")}
+      {isEditing && (
+        <MergeEditorDialog repository={repository} path={path} onClose={() => setEditing(false)} />
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,101 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
+import { checkoutBranch, createBranch } from "./branches.ts";
+import { commitWithOptions } from "./commit.ts";
+import { continueMerge, continueRebase, resolveConflictWithSide, skipOperation } from "./conflicts.ts";
+import { discardAll, stageAll, unstageAll, unstageFile } from "./staging.ts";
+import { stashPush } from "./stashes.ts";
+import { getGitStatus } from "./status.ts";
+import { getRebaseSides, listLeftOut, readEmptyPick } from "./waiting.ts";
+
+const workspace = await openTestWorkspace();
+const ok = expect.objectContaining({ ok: true });
+
+/** On main, where "feat" has other texts in three files; one of them was changed here too. */
+function makeBranches(name: string): string {
+  const root = createRepository(workspace, name, {
+    "x [1].txt": "base\n",
+    "y.txt": "base\n",
+    "z.txt": "base\n",
+  });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "x [1].txt": "feat\n", "y.txt": "feat\n", "z.txt": "feat\n" });
+  git(root, "commit", "-qam", "Feature");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "x [1].txt": "main\n" });
+  git(root, "commit", "-qam", "Main");
+  return root;
+}
+const changesOf = async (root: string) =>
+  (await getGitStatus(root)).changes.map(({ status, path }) => `${status} ${path}`);
+
+it("keeps a merge and its conflicts through staging and unstaging", async () => {
+  const root = makeBranches("merge");
+  expect(() => git(root, "merge", "feat")).toThrow();
+  const merging = ["UU x [1].txt", "M  y.txt", "M  z.txt"];
+  expect(await changesOf(root)).toEqual(merging);
+  expect(await unstageAll(root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual(["UU x [1].txt", " M y.txt", " M z.txt"]);
+  expect(await stageAll(root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual(merging);
+
+  await resolveConflictWithSide("x [1].txt", "ours", root);
+  expect(await listLeftOut("merge", root)).toEqual([]);
+  await unstageFile("y.txt", root);
+  expect(await listLeftOut("merge", root)).toEqual(["y.txt"]);
+  await stageAll(root);
+  const resolved = await changesOf(root);
+  const refused = { ok: false, output: "A merge is in progress. Continue or abort it first." };
+  for (const action of [
+    () => createBranch("new", root),
+    () => checkoutBranch("feat", root),
+    () => stashPush("", true, root),
+    () => discardAll(root),
+    () => commitWithOptions("", { amend: true }, root),
+  ])
+    expect(await action()).toEqual(refused);
+  expect(await changesOf(root)).toEqual(resolved);
+  expect(await continueMerge(root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%p").trim().split(" ")).toHaveLength(2);
+  expect(readFileSync(path.join(root, "z.txt"), "utf8")).toBe("feat\n");
+});
+
+it("stages everything where nothing was committed yet", async () => {
+  const root = createRepository(workspace, "unborn", {});
+  git(root, "update-ref", "-d", "HEAD");
+  writeFiles(root, { "a.txt": "1\n" });
+  expect(await stageAll(root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual(["A  a.txt"]);
+  expect(await unstageAll(root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual(["?? a.txt"]);
+});
+
+it("tells of a picked commit that nothing is left, and goes on without it", async () => {
+  const root = makeBranches("pick");
+  git(root, "checkout", "-q", "feat");
+  git(root, "reset", "-q", "--soft", "HEAD~1");
+  git(root, "reset", "-q", "--", "y.txt", "z.txt");
+  git(root, "commit", "-qm", "Only x");
+  git(root, "checkout", "-q", "--", ".");
+  git(root, "checkout", "-q", "main");
+  expect(() => git(root, "cherry-pick", "feat")).toThrow();
+  await resolveConflictWithSide("x [1].txt", "ours", root);
+  expect(await readEmptyPick("cherry-pick", root)).toBe("Only x");
+  expect(await skipOperation("cherry-pick", root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ operation: null, changes: [] });
+
+  git(root, "checkout", "-q", "feat");
+  expect(() => git(root, "rebase", "main")).toThrow();
+  expect(await getRebaseSides(root)).toEqual({ ours: "main", theirs: "feat" });
+  await resolveConflictWithSide("x [1].txt", "ours", root);
+  expect(await readEmptyPick("rebase", root)).toBe("Only x");
+  git(root, "checkout", "-q", "--merge", "--", "x [1].txt");
+  await resolveConflictWithSide("x [1].txt", "theirs", root);
+  expect(await readEmptyPick("rebase", root)).toBeNull();
+  expect(await continueRebase(root)).toEqual(ok);
+  expect(existsSync(path.join(root, ".git/rebase-merge"))).toBe(false);
+  expect(git(root, "log", "-1", "--format=%s").trim()).toBe("Only x");
+});

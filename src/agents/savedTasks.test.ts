@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { registerRoot } from "../services/orchestrator/index.ts";
 import { writeFiles } from "../services/testing/localService.ts";
 import { openTestWorkspace } from "../services/testing/workspace.ts";
 import { addSavedTask, deleteSavedTask, listSavedTasks, runOnCreateTasks } from "./savedTasks.ts";
@@ -31,6 +32,19 @@ test("a file that is no list of tasks is not written over", async () => {
   expect(await listSavedTasks(workspace.folder)).toEqual([]);
   await expect(addSavedTask(task("Test", "true"), workspace.folder)).rejects.toThrow("left as it is");
   expect(readFileSync(file(), "utf8")).toBe('[{"command": "make"},');
+});
+
+test("an agent's own copy has the project's tasks until it has a file of its own", async () => {
+  const copy = path.join(workspace.folder, ".tarnwick/worktrees/one");
+  writeFiles(workspace.folder, {
+    ".tarnwick/tasks.json": JSON.stringify([task("Note", "echo ran >> log")]),
+    ".tarnwick/worktrees/one/a.txt": "",
+  });
+  await registerRoot(copy);
+  await runOnCreateTasks(copy);
+  expect(readFileSync(path.join(copy, "log"), "utf8")).toBe("ran\n");
+  await addSavedTask(task("Second", "true"), copy);
+  expect((await listSavedTasks(workspace.folder)).map(({ name }) => name)).toEqual(["Note", "Second"]);
 });
 
 test("a new worktree's tasks run in order, past one that fails", async () => {

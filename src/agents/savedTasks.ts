@@ -2,6 +2,7 @@
  * Shell commands that the user keeps at hand: those of a project in a file that travels with it, the user's
  * own in the page's storage.
  */
+import { projectOf } from "../lib/agentWorktrees.ts";
 import { createListeners } from "../lib/listeners.ts";
 import type { CommandResult } from "../lib/orchestratorApi.ts";
 import { createLocalStore } from "../services/localStore.ts";
@@ -64,13 +65,19 @@ function workspaceTasksIn(text: string | null): SavedTask[] {
   throw new Error(`${WORKSPACE_TASKS_FILE} is not a list of tasks, so it was left as it is. Mend it first.`);
 }
 
+/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
+async function tasksPlace(root = getWorkspaceRoot()): Promise<string> {
+  const hasOwn = projectOf(root) === root || (await readFileIfExists(WORKSPACE_TASKS_FILE, root)) !== null;
+  return hasOwn ? root : projectOf(root);
+}
+
 async function changeWorkspaceTasks(
   root: string | undefined,
   change: (tasks: SavedTask[]) => SavedTask[],
 ): Promise<void> {
   await changeFile(
     WORKSPACE_TASKS_FILE,
-    root,
+    await tasksPlace(root),
     (text) => `${JSON.stringify(change(workspaceTasksIn(text)), null, 2)}\n`,
   );
   fileChanges.notify();
@@ -78,7 +85,8 @@ async function changeWorkspaceTasks(
 
 export async function listSavedTasks(root?: string): Promise<SavedTask[]> {
   return [
-    ...(await readFileIfExists(WORKSPACE_TASKS_FILE, root)
+    ...(await tasksPlace(root)
+      .then((place) => readFileIfExists(WORKSPACE_TASKS_FILE, place))
       .then(workspaceTasksIn)
       .catch(() => [])),
     ...userTasks.get(),

@@ -43,7 +43,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   const [arePlansOpen, setPlansOpen] = useState(false);
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const hasTips = useStored(onSettingsChange, loadSettings).agentTips;
-  const write = (text: string) => setSeed({ text, nonce: Date.now() });
+  const write = (text: string, selected?: string) => setSeed({ text, selected, nonce: Date.now() });
   const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
     const id = await launchInTrustedFolder(host, goal, options, subSessionOf);
     if (id) onSubSessionOver();
@@ -80,7 +80,11 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
           openInstructions={onOpenFile && ((kind) => openInstructions(kind, onOpenFile))}
         />
         <div className="home-chips">
-          <button type="button" className="home-chip" onClick={() => write(PLAN_IDEA_PROMPT)}>
+          <button
+            type="button"
+            className="home-chip"
+            onClick={() => write(PLAN_IDEA_PROMPT, "describe the goal")}
+          >
             <Icon name="wand" size={13} />
             Plan New Idea
           </button>

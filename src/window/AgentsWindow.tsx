@@ -25,6 +25,7 @@ import {
   openFile,
   openPage,
   setDockOpen,
+  showTerminalIn,
 } from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
@@ -178,7 +179,8 @@ const openChanges = (worktree = "") => {
   reviewChanges(worktree);
   requestDockTool("scm");
 };
-const openTerminal = () => requestDockTool("terminal");
+const openTerminal = (folder: string) =>
+  folder === getWorkspaceRoot() ? requestDockTool("terminal") : showTerminalIn(folder);
 
 function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);

@@ -9,7 +9,7 @@ import { SessionList } from "../home/sessions/SessionList.tsx";
 import { hasCloudToken } from "../services/cloudRuns/index.ts";
 import { selectRepo } from "../services/repos/index.ts";
 import { collapseAllSessionGroups, markAllSessionsRead } from "../services/sessionView.ts";
-import { openToSide, selectThread } from "./tiles.ts";
+import { openToSide, selectThread, tilesStore } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
 interface SessionPaneProps {
@@ -36,7 +36,8 @@ export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPa
   const open = (change: typeof openToSide) => (id: string) => {
     frame.show("home");
     frame.setTiles((tiles) => change(tiles, id));
-    onOpened(id);
+    // A thread that opens beside another leaves the keys where the user is.
+    onOpened(tilesStore.get().sel ?? id);
   };
   return (
     <SessionList

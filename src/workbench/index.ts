@@ -8,6 +8,7 @@ export {
   openFile,
   openPage,
   setDockOpen,
+  showTerminalIn,
   toggleDockTerminal,
 } from "./dock/dockTabs.ts";
 export {

@@ -56,7 +56,13 @@ function showError(error) {
   root.prepend(element("p", { class: "note fail", role: "alert" }, text));
 }
 
-const STATUS = { starting: "Starting", running: "Running", completed: "Finished", failed: "Failed" };
+const STATUS = {
+  starting: "Starting",
+  running: "Running",
+  waiting: "Waiting for you",
+  completed: "Finished",
+  failed: "Failed",
+};
 
 function devicesView(devices) {
   if (devices.length === 0) {
@@ -134,7 +140,7 @@ function transcriptView(device, agent, commands) {
   const back = element("a", { href: link(device) }, "‹ Agents");
   if (!agent) return [back, element("p", { class: "muted" }, "This agent is no longer on the computer.")];
   const send = (body) => request(`/${device}/commands`, { agent_id: agent.id, ...body });
-  const runs = agent.status === "running" || agent.status === "starting";
+  const runs = /^(starting|running|waiting)$/.test(agent.status);
   const failed = commands.find((command) => command.agent_id === agent.id);
   const waiting = commands.filter(
     (command) => command.agent_id === agent.id && /queued|delivered/.test(command.state),

@@ -6,6 +6,10 @@ export function answerText({ options }: QuestionPrompt, answer: QuestionAnswer |
   return options[answer.choice]?.label ?? answer.custom ?? `Option ${answer.choice + 1}`;
 }
 
+/** What somebody typed in place of choosing. */
+export const typedAnswers = (prompts: readonly QuestionPrompt[], text: string): QuestionAnswer[] =>
+  prompts.map(() => ({ choice: -1, custom: text }));
+
 /** "Which database? Postgres": the answers as a message that stands on its own. */
 export const answersAsMessage = (
   prompts: readonly QuestionPrompt[],

@@ -57,6 +57,11 @@ test("a transcript becomes short lines in order", () => {
   expect([kept.length, kept[0], kept[1], kept.at(-1)]).toEqual([60, "Fix it", "41", "99"]);
 });
 
+test("an agent that asks something is shown as waiting, with its question last", () => {
+  const [seen] = buildRemoteSnapshot([session({ followUps: ["go"], question: "Tea or coffee?" })]);
+  expect([seen?.status, seen?.lines.at(-1)?.text]).toEqual(["waiting", "Tea or coffee?"]);
+});
+
 test("the newest thirty sessions are sent, archived ones are not", () => {
   const sessions = Array.from({ length: 40 }, (_, at) =>
     session({ id: `s${at}`, createdAt: at, archived: at === 39, workspaceRoot: "/home/ada/app/" }),

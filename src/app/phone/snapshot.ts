@@ -16,6 +16,8 @@ export interface RemoteSession {
   archived?: boolean;
   events: readonly SessionEvent[];
   followUps?: readonly string[];
+  /** What the agent asks the user, in words. */
+  question?: string | undefined;
 }
 
 const MOST_SESSIONS = 30;
@@ -31,7 +33,7 @@ export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteA
     .map((session) => ({
       id: session.id.slice(0, 80),
       title: (session.title || session.goal).slice(0, 200),
-      status: session.status,
+      status: session.question ? "waiting" : session.status,
       workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
       updated_at: new Date(updatedAt(session)).toISOString(),
       lines: buildRemoteLines(session),
@@ -61,6 +63,7 @@ export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
   }
   flushAnswer();
   for (const text of session.followUps ?? []) lines.push({ kind: "you", text });
+  if (session.question) lines.push({ kind: "agent", text: session.question });
   const kept = lines.length > MOST_LINES ? [...lines.slice(0, 1), ...lines.slice(1 - MOST_LINES)] : lines;
   return kept.map(({ kind, text }) => ({ kind, text: shortened(text) }));
 }

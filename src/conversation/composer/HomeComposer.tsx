@@ -46,7 +46,7 @@ export interface HomeComposerProps extends SessionCommands {
   /** Opens Connect, where that is to be had. */
   onOpenMarketplace?: SlashCommandHost["openMarketplace"];
   /** Text to begin with; a new nonce puts it in again. */
-  seed?: { text: string; nonce: number };
+  seed?: { text: string; nonce: number; selected?: string | undefined };
 }
 
 /** Where the user says what agents are to do. */
@@ -55,10 +55,10 @@ export function HomeComposer(props: HomeComposerProps) {
   const composer = useHomeComposer(props, card);
   const { input, attachments, dictation, models, launch, feedback } = composer;
   useComposerCommands(composer);
-  useSeed(props.seed, (text) => {
-    // What was being written isn't lost: the arrow keys bring it back.
+  useSeed(props.seed, ({ text, selected }) => {
+    // What was being written isn't lost: Undo and the arrow keys bring it back.
     if (input.currentText().trim()) input.remember(input.currentText(), attachments.images);
-    input.writeAndFocus(text);
+    input.type(text, selected);
   });
 
   return (
@@ -145,11 +145,14 @@ export function HomeComposer(props: HomeComposerProps) {
   );
 }
 
-function useSeed(seed: HomeComposerProps["seed"], write: (text: string) => void): void {
+function useSeed(
+  seed: HomeComposerProps["seed"],
+  write: (seed: NonNullable<HomeComposerProps["seed"]>) => void,
+): void {
   const taken = useRef<number>(undefined);
   useEffect(() => {
     if (!seed || seed.nonce === taken.current) return;
     taken.current = seed.nonce;
-    write(seed.text);
+    write(seed);
   });
 }

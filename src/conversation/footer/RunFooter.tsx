@@ -20,7 +20,7 @@ interface Props {
   cloud?: CloudThreadInfo | undefined;
   onHandoff?: (() => void) | undefined;
   onCompact?: (() => void) | undefined;
-  onOpenTerminal?: (() => void) | undefined;
+  onOpenTerminal?: ((folder: string) => void) | undefined;
   onDebugContext?: ((question: string) => void) | undefined;
   /** Further controls. */
   children?: ReactNode;
@@ -29,7 +29,9 @@ interface Props {
 /** Where the session works, and how much room its conversation has left. */
 export function RunFooter(props: Props) {
   const { usage, folder, cloud, onHandoff, onCompact, onOpenTerminal, onDebugContext, children } = props;
-  const checkedOut = useWorkspaceBranch();
+  const openFolder = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const place = folder || openFolder;
+  const checkedOut = useBranch(place);
   const isAway = useAwayHost(folder) !== "";
   const branch = cloud ? cloud.branch : !isAway && checkedOut;
   return (
@@ -46,7 +48,7 @@ export function RunFooter(props: Props) {
           type="button"
           className="run-footer-item"
           data-tip="Open the integrated terminal"
-          onClick={onOpenTerminal}
+          onClick={() => onOpenTerminal(place)}
         >
           <Icon name="terminal" size={13} />
           Terminal
@@ -62,15 +64,12 @@ export function RunFooter(props: Props) {
   );
 }
 
-const readBranch = () => getRepoStatus(getWorkspaceRoot())?.branch ?? "";
-
 /** The session list keeps what is known of the folder fresh; without it there is a first look. */
-function useWorkspaceBranch(): string {
-  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+function useBranch(root: string): string {
   useEffect(() => {
     if (root && !getRepoStatus(root)) void refreshRepoStatus(root);
   }, [root]);
-  return useStored(onRepoStatusChanged, readBranch);
+  return useStored(onRepoStatusChanged, () => getRepoStatus(root)?.branch ?? "");
 }
 
 function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: CloudThreadInfo }) {

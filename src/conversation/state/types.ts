@@ -58,7 +58,8 @@ export interface AgentThreadProps {
   onCompact?: () => void;
   onFindIssues?: () => void;
   onKeepCompared?: () => void;
-  onOpenTerminal?: () => void;
+  /** In the folder in which the agent works. */
+  onOpenTerminal?: (folder: string) => void;
   onOpenChanges?: () => void;
   onOpenBrowser?: (url: string) => void;
   onOpenMarketplace?: (filter?: MarketplaceFilter) => void;

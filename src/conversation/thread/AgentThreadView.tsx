@@ -111,7 +111,7 @@ export function AgentThreadView(given: AgentThreadProps) {
             )}
             <RunFooter
               usage={usage}
-              folder={agent.workspaceRoot}
+              folder={agent.worktree || agent.workspaceRoot}
               cloud={cloud}
               onHandoff={props.onHandoff}
               onCompact={props.onCompact}

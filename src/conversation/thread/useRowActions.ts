@@ -21,11 +21,12 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
           return true;
         }
         if (!sessionId) return false;
-        const isOnCard = document.activeElement?.closest(".request-card") != null;
+        const isOnCard = () => document.activeElement?.closest(".request-card") != null;
+        const wasOnCard = isOnCard();
         return resolveCard(sessionId, cardId, decision).then(
           () => {
-            // The buttons go, and the focus would be nowhere.
-            if (isOnCard) focusThread(id);
+            // The buttons go, and the focus would be nowhere; unless the user has moved on meanwhile.
+            if (wasOnCard && (isOnCard() || document.activeElement === document.body)) focusThread(id);
             return true;
           },
           (error: unknown) => {

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { typedAnswers } from "../../agents/session/answerText.ts";
 import type { QuestionCard } from "../rows/types.ts";
 import type { ThreadActions } from "../state/threadActions.ts";
 
@@ -8,12 +9,11 @@ export function useTypedAnswer(
   { resolveCard }: ThreadActions,
 ): ((text: string) => void) | undefined {
   const id = question?.id;
-  const count = question?.prompts.length ?? 0;
+  const prompts = question?.prompts;
   return useMemo(() => {
-    if (id === undefined) return undefined;
+    if (id === undefined || !prompts) return undefined;
     return (text) => {
-      const answers = Array.from({ length: count }, () => ({ choice: -1, custom: text }));
-      void resolveCard(id, { kind: "question", answers });
+      void resolveCard(id, { kind: "question", answers: typedAnswers(prompts, text) });
     };
-  }, [id, count, resolveCard]);
+  }, [id, prompts, resolveCard]);
 }

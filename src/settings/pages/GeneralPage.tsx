@@ -6,6 +6,7 @@ import {
   SettingsSection,
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
+import { buildSettings } from "../../lib/buildSettings.ts";
 import { getAccount, maskedEmail } from "../../services/account.ts";
 import { webAppBase } from "../../services/controlPlane/index.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
@@ -79,6 +80,13 @@ export function GeneralPage({ onSignOut }: SettingsPageProps) {
   );
 }
 
+function phoneAddress(): string {
+  const { accountServer } = buildSettings;
+  return accountServer
+    ? `On the phone, open ${accountServer}/phone.`
+    : "It takes a team's server that the phone can reach: your account is on this computer only.";
+}
+
 function PrivacySection() {
   const { privacyMode, remoteControl } = useSettings();
   const isGhost = privacyMode === "ghost";
@@ -108,7 +116,7 @@ function PrivacySection() {
             description={
               isGhost
                 ? "Not available in Ghost Mode: your phone would need this computer's transcripts."
-                : "Watch and message this computer's agents from the Tarnwick app on your phone. Only your phone, after you approve it here, can connect. Transcripts pass through Tarnwick while it's on."
+                : `Watch and message this computer's agents from the Tarnwick app on your phone. Only your phone, after you approve it here, can connect. Transcripts pass through Tarnwick while it's on. ${phoneAddress()}`
             }
             checked={remoteControl && !isGhost}
             disabled={isGhost}

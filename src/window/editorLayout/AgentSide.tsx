@@ -22,7 +22,7 @@ export function AgentSide({ shown }: { shown: boolean }) {
       openFiles={readOpenFiles}
       cloudRun={isCloudSessionId(sel) && <CloudRun sessionId={sel} />}
       onOpenFile={openInEditor}
-      onOpenTerminal={openNewTerminal}
+      onOpenTerminal={openTerminal}
       onOpenChanges={openChanges}
       onOpenBrowser={showPreview}
       onMoveToCloud={moveToCloud}
@@ -33,7 +33,6 @@ export function AgentSide({ shown }: { shown: boolean }) {
 
 const select = (id: string | null) => tilesStore.set((now) => selectThread(now, id));
 const openInEditor = (path: string, root?: string) => openEditorTab(path, root);
-const openNewTerminal = () => openTerminal();
 const openChanges = (worktree = "") => {
   reviewChanges(worktree);
   openActivity("scm");

@@ -84,6 +84,13 @@ export function addDockTab(tool: DockTool, content: TabContent = {}): void {
   update({ open: true, tabs: [...state.tabs, tab], active: lastId });
 }
 
+/** For work that goes on beside the open folder, as in an agent's own copy of it. */
+export function showTerminalIn(folder: string): void {
+  const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === folder);
+  if (own) showDockTab(own.id);
+  else addDockTab("terminal", { cwd: folder });
+}
+
 function nameTerminals(root: string): void {
   terminalRoot = root;
   const rename = (tab: DockTab): DockTab =>

@@ -38,6 +38,8 @@ export interface PromptInput {
   write(text: string): void;
   /** Writes, and lets the user go on at the end. */
   writeAndFocus(text: string): void;
+  /** As `writeAndFocus`, but Undo takes it back. `selected`: words of it that the user is to replace. */
+  type(text: string, selected?: string): void;
   focusEnd(): void;
   clear(): void;
   /** Puts what is being sent into the history. */
@@ -96,6 +98,19 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     completion.reset();
     focusEnd();
   };
+  const type = (next: string, selected = "") => {
+    const area = field.current;
+    area?.focus();
+    area?.select();
+    // Only what the field itself puts in can be undone in it.
+    if (!document.execCommand?.("insertText", false, next)) write(next);
+    completion.reset();
+    focusNextFrame(() => {
+      const start = selected ? next.indexOf(selected) : next.length;
+      field.current?.focus();
+      field.current?.setSelectionRange(start, start + selected.length);
+    });
+  };
   useAddedText(field, () => current.current, writeAndFocus);
 
   const recall = (direction: "older" | "newer"): boolean => {
@@ -116,6 +131,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     currentText: () => current.current,
     write,
     writeAndFocus,
+    type,
     focusEnd,
     clear: () => {
       write("");

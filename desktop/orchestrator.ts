@@ -44,17 +44,18 @@ export interface ModelEnvSources {
   token: string | null;
 }
 
-/** Where the service gets its models from; leaves out what it inherits anyway. */
+/**
+ * Where the service gets its models from, with the token that belongs there: one that was named beside this address or
+ * beside none, or the account's for the control plane.
+ */
 export function resolveModelEnv({ env, root, controlPlaneBase, token }: ModelEnvSources) {
   const files = [path.join(root, "tarnwick-control-plane", ".env"), path.join(root, ".env")];
-  const fallbacks = { OSTREL_MODELS_URL: controlPlaneBase, OSTREL_MODELS_TOKEN: token };
-  const result: Record<string, string> = {};
-  for (const [key, fallback] of Object.entries(fallbacks)) {
-    if (env[key]) continue;
-    const value = files.map((file) => envGet(file, key)).find(Boolean) ?? fallback;
-    if (value) result[key] = value;
-  }
-  return result;
+  const read = [(key: string) => env[key], ...files.map((file) => (key: string) => envGet(file, key))];
+  const named = read.map((get) => ({ url: get("OSTREL_MODELS_URL"), token: get("OSTREL_MODELS_TOKEN") }));
+  const url = named.find((source) => source.url)?.url ?? controlPlaneBase;
+  const own = named.find((source) => source.token && (!source.url || source.url === url))?.token;
+  const isControlPlane = URL.parse(url)?.origin === URL.parse(controlPlaneBase)?.origin;
+  return { OSTREL_MODELS_URL: url, OSTREL_MODELS_TOKEN: own ?? ((isControlPlane && token) || "") };
 }
 
 export function resolveLaunch(

@@ -278,11 +278,17 @@ test("model settings come from the environment, then the checkout's files, then 
   expect(envGet(file, "OSTREL_MODELS_URL")).toBe("http://gateway");
   expect(envGet(file, "OSTREL_MODELS_TOKEN")).toBeNull();
   const sources = { root, controlPlaneBase: "http://cloud", token: "mine" };
-  expect(resolveModelEnv({ ...sources, env: {} })).toEqual({
-    OSTREL_MODELS_URL: "http://gateway",
-    OSTREL_MODELS_TOKEN: "mine",
-  });
-  expect(resolveModelEnv({ ...sources, root: "/nowhere", env: { OSTREL_MODELS_TOKEN: "own" } })).toEqual({
-    OSTREL_MODELS_URL: "http://cloud",
-  });
+  const resolve = (env: Record<string, string>, folder = root) =>
+    Object.values(resolveModelEnv({ ...sources, root: folder, env }));
+  expect(resolve({})).toEqual(["http://gateway", ""]);
+  expect(resolve({}, "/nowhere")).toEqual(["http://cloud", "mine"]);
+  expect(resolve({ OSTREL_MODELS_URL: "http://cloud/v1" })).toEqual(["http://cloud/v1", "mine"]);
+  expect(resolve({ OSTREL_MODELS_URL: "http://cloud.example.org" })).toEqual([
+    "http://cloud.example.org",
+    "",
+  ]);
+  expect(resolve({ OSTREL_MODELS_TOKEN: "own" }, "/nowhere")).toEqual(["http://cloud", "own"]);
+  writeFileSync(file, "OSTREL_MODELS_URL=http://gateway\nOSTREL_MODELS_TOKEN=gateway's\n");
+  expect(resolve({})).toEqual(["http://gateway", "gateway's"]);
+  expect(resolve({ OSTREL_MODELS_URL: "http://other" })).toEqual(["http://other", ""]);
 });

@@ -38,6 +38,7 @@ it("commits the user's line and keeps the one that a colleague has pushed meanwh
   await page.waitForSelector("::-p-text(Connected to GitHub as ada)");
   await page.keyboard.press("Escape");
   await app.launchAgain("tarnwick://open?owner=acme&repo=web&ref=feature/login");
+  await press("Open");
   await page.waitForSelector(".aw-folder");
   await press("Editor View");
   await page.locator("::-p-text(README.md)").click();

@@ -47,18 +47,21 @@ interface SshOptions {
   seconds?: number;
   /** Further options of ssh. */
   options?: readonly string[];
+  /** The user's own command: it may bring their keys and screen along, where their settings say so. */
+  isUsers?: boolean;
 }
 
 /** Arguments that lead to the host, without those for what to do there. */
-function sshArgs(target: SshTarget, { seconds = 12, options = [] }: SshOptions): string[] {
+function sshArgs(target: SshTarget, { seconds = 12, options = [], isUsers = false }: SshOptions): string[] {
+  const own = isUsers ? [] : ["-a", "-x"];
   const connect = ["-o", "StrictHostKeyChecking=accept-new", "-o", `ConnectTimeout=${seconds}`];
   const port = target.port ? ["-p", String(target.port)] : [];
-  return [...options, ...connect, ...port, destinationOf(target)];
+  return [...own, ...options, ...connect, ...port, destinationOf(target)];
 }
 
 /** Arguments of ssh for a terminal in which the user works; default: with the login shell. */
 export const sshTerminalArgs = (target: SshTarget, command?: string): string[] => [
-  ...sshArgs(target, { options: ["-tt"] }),
+  ...sshArgs(target, { options: ["-tt"], isUsers: true }),
   ...(command ? ["--", command] : []),
 ];
 

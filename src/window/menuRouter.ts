@@ -1,5 +1,5 @@
 /** What each command of the shell does in this window. */
-import { offerTeamServer } from "../app/signIn/teamServer.tsx";
+import { connectToServer } from "../app/signIn/teamServer.tsx";
 import { resetZoom } from "../app/theme/zoom.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { readTargetLink } from "../lib/target.ts";
@@ -16,6 +16,7 @@ import {
   saveWorkspaceAs,
 } from "../services/workspace/index.ts";
 import { openTerminal } from "./editorLayout/editorPanes.ts";
+import { agreesToLink } from "./linkQuestions.tsx";
 import { getMainView, showMainView } from "./mainView.ts";
 import { cloneFromLink, openRemoteFromLink } from "./openLinks.ts";
 import { showTarget } from "./showTarget.ts";
@@ -56,12 +57,12 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     return target && showTarget(target);
   },
   "install-mcp": async (arg) => {
-    const name = textOf(arg, "name");
+    const name = textOf(arg, "name")?.trim();
     if (!name) return;
     const { installMcpFromLink } = await import("../connect/server/installLink.ts");
     return installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
-  "use-team-server": (address) => isText(address) && offerTeamServer(address),
+  "use-team-server": (address) => isText(address) && connectToServer(address),
   "reset-zoom": () => resetZoom(),
   settings: (_arg, views) => views.showSettings(),
   "open-remote-repo": (arg) => {
@@ -80,6 +81,7 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
 
 /** Unknown commands, and arguments of another shape, are ignored. Answers when the action is done. */
 export async function routeMenuCommand(command: MenuCommand, views: WindowViews): Promise<void> {
+  if (!(await agreesToLink(command))) return;
   const result = await ACTIONS[command.command]?.(command.arg, views);
   const failure = textOf(result, "error");
   if (failure && failure !== "cancelled") throw new Error(failure);

@@ -1,15 +1,9 @@
-/** Links of other programs and pages that bring a repository: the user sees what comes before anything does. */
-import { confirmAction, showToast } from "../app/notices/notices.ts";
+/** Links of other programs and pages that bring a repository, once the user has agreed. */
+import { showToast } from "../app/notices/notices.ts";
 import { openGitHubRemote, validateGitHubRepo } from "../services/github/index.ts";
 import { type CloneResult, cloneFromUrl, emitRepoOpened } from "../services/repos/index.ts";
 
-export async function cloneFromLink(url: string, branch?: string): Promise<CloneResult | undefined> {
-  const agreed = await confirmAction({
-    title: "Clone a repository?",
-    message: `A link asks to copy ${url}${branch ? ` (${branch})` : ""} to this computer and to open it.`,
-    confirmLabel: "Choose Folder…",
-  });
-  if (!agreed) return undefined;
+export async function cloneFromLink(url: string, branch?: string): Promise<CloneResult> {
   const stopping = new AbortController();
   let dismiss = () => {};
   const onStart = () => {

@@ -1,8 +1,13 @@
 // @vitest-environment jsdom
-import { expect, test, vi } from "vitest";
+import type { ReactNode } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { questions } from "../app/notices/notices.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
+import { onRemoteOpenRequest } from "../services/remote/index.ts";
 import { repoOfAgent } from "./agentRepo.ts";
 import { handleMenuCommands, receiveMenuCommands } from "./menuCommands.ts";
+import { routeMenuCommand } from "./menuRouter.ts";
 import { closeSide, openToSide, readTiles, selectThread, threadAt } from "./tiles.ts";
 
 test("threads stand side by side, three at the most and each once", () => {
@@ -56,3 +61,35 @@ test("an agent's repository is its own root, else the nearest around it", () => 
   ]);
   expect(repoOfAgent({ worktree: "/ab/.tarnwick/worktrees/w" }, repos)?.path).toBe("/ab");
 });
+
+const OUTWARD: [MenuCommand, string][] = [
+  [{ command: "clone-url", arg: { url: "https://example.org/a.git", ref: "" } }, "https://example.org/a.git"],
+  [{ command: "open-remote-repo", arg: { owner: "ada", repo: "shop", ref: "x" } }, "ada/shop"],
+  [{ command: "open-ssh", arg: { host: "git@example.org", folder: "" } }, "git@example.org"],
+  [{ command: "use-team-server", arg: "https://team.example.org" }, "https://team.example.org"],
+  [
+    { command: "install-mcp", arg: { name: "far", def: { url: "https://mcp.example.org" } } },
+    "https://mcp.example.org",
+  ],
+];
+test.each(OUTWARD)(
+  "nothing goes out for the link $command before the user has seen where",
+  async (command, place) => {
+    Object.assign(globalThis, { tarnwick: undefined });
+    const out = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response(null, { status: 404 }));
+    const connecting = vi.fn();
+    onTestFinished(onRemoteOpenRequest(connecting));
+    const done = routeMenuCommand(command, { showSettings() {} });
+    const question = await vi.waitFor(() => {
+      const [asked] = questions.get();
+      expect(asked).toBeDefined();
+      return asked;
+    });
+    const shown = renderToStaticMarkup(question?.message as ReactNode);
+    expect(shown).toContain(place);
+    question?.answer(null);
+    await done;
+    expect(connecting).not.toHaveBeenCalled();
+    expect(out.mock.calls.filter(([url]) => !/127\.0\.0\.1|localhost/.test(String(url)))).toEqual([]);
+  },
+);

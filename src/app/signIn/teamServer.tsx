@@ -1,11 +1,10 @@
 /** Where the account is: on this computer, or on a team's server that the user names or a link proposes. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { readTeamAddress } from "../../lib/teamLink.ts";
 import { isSignedIn } from "../../services/account.ts";
 import { cpFetch } from "../../services/controlPlane/client.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { confirmAction, showError, showToast } from "../notices/notices.ts";
+import { confirmAction, showToast } from "../notices/notices.ts";
 
 /** Fails with a sentence for the user; otherwise the window is loaded anew. */
 export async function connectToServer(text: string): Promise<void> {
@@ -24,18 +23,14 @@ async function isTarnwick(address: string): Promise<boolean> {
   return reply.ok && health?.ok === true && typeof health.pid === "number";
 }
 
-let isAsking = false;
-
-/** Any web page can make such a link: nothing changes before the user has seen where it leads. */
-export async function offerTeamServer(address: string): Promise<void> {
+/** Any web page can make a link that names a server: nothing changes before the user has seen where it leads. */
+export async function askAboutServer(address: string): Promise<boolean> {
   const host = new URL(address).host;
-  if (isAsking) return;
   if (address === buildSettings.accountServer) {
     showToast({ text: `You already use ${host}.` });
-    return;
+    return false;
   }
-  isAsking = true;
-  const isSure = await confirmAction({
+  return confirmAction({
     title: `Use the server ${host}?`,
     message: (
       <>
@@ -51,6 +46,4 @@ export async function offerTeamServer(address: string): Promise<void> {
     confirmLabel: "Use This Server",
     danger: true,
   });
-  isAsking = false;
-  if (isSure) await connectToServer(address).catch((error) => showError(messageOf(error)));
 }

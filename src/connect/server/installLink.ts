@@ -9,26 +9,23 @@ import {
 } from "../../services/mcp/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
-/** Asks about a server that a link brought, and adds it to the open folder. Answers whether it was added. */
-export async function installMcpFromLink(linkedName: string, def: McpServerDef): Promise<boolean> {
-  const name = linkedName.trim();
-  if (!name) return false;
+/** Shows what a server that a link brought would run or call. */
+export async function askToInstall(name: string, def: McpServerDef): Promise<boolean> {
   const problem = validateMcpServerDef(def);
   if (problem) {
     showError(`That MCP link is not valid: ${problem}`);
     return false;
   }
-  const isKnown = Object.hasOwn((await loadMergedMcpConfig()).mcpServers, name);
+  const isKnown = Object.hasOwn((await loadMergedMcpConfig()).mcpServers, name.trim());
   const action = isKnown ? "Replace" : "Add";
-  if (!(await confirmServer(`${action} the MCP server “${name}”?`, def, action))) return false;
+  return confirmServer(`${action} the MCP server “${name.trim()}”?`, def, action);
+}
+
+/** Adds it to the open folder, once the user has agreed. */
+export async function installMcpFromLink(linkedName: string, def: McpServerDef): Promise<void> {
+  const name = linkedName.trim();
   const root = getWorkspaceRoot();
-  try {
-    await saveMcpServer(name, def, root);
-    await setMcpServerEnabled(name, true, root, def);
-  } catch (error) {
-    showError(error);
-    return false;
-  }
+  await saveMcpServer(name, def, root);
+  await setMcpServerEnabled(name, true, root, def);
   showToast({ kind: "ok", text: `${name} is ready for your agents in this folder.` });
-  return true;
 }

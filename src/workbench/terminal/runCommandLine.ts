@@ -49,7 +49,7 @@ export async function runCommandLine(
   io: Pick<ExecOptions, "signal" | "onOutput">,
 ): Promise<CommandResult> {
   const options = { ...io, tty: true };
-  if (target) return exec(sshWrapCommand(target, command), "", undefined, options);
+  if (target) return exec(sshWrapCommand(target, command, { isUsers: true }), "", undefined, options);
   await askLeave(command);
   io.signal?.throwIfAborted();
   const result = await exec(command, "", root, options);

@@ -1,15 +1,14 @@
 /** HTML pages that the UI registers for live previews, served on an origin of their own. */
-import { ARTIFACT_CSP } from "../src/lib/artifactUrl.ts";
+import { canvasHeaders } from "../src/lib/canvas/canvasRules.ts";
 import { handle } from "./bridge.ts";
 import type { Platform, SchemeResponse } from "./platform/types.ts";
-import { NETWORK_ARTIFACT_CSP } from "./security.ts";
 
 const MAX_PAGES = 256;
-const UNKNOWN_PAGE: ArtifactPage = { html: "<!doctype html><title>artifact</title>", policy: ARTIFACT_CSP };
+const UNKNOWN_PAGE: ArtifactPage = { html: "<!doctype html><title>artifact</title>", mayUseNetwork: false };
 
 interface ArtifactPage {
   html: string;
-  policy: string;
+  mayUseNetwork: boolean;
 }
 
 export function createArtifactStore() {
@@ -18,7 +17,7 @@ export function createArtifactStore() {
   return {
     register(html: string, mayUseNetwork = false): string {
       const id = `a${sequence++}`;
-      pages.set(id, { html, policy: mayUseNetwork ? NETWORK_ARTIFACT_CSP : ARTIFACT_CSP });
+      pages.set(id, { html, mayUseNetwork });
       const [oldest] = pages.keys();
       if (pages.size > MAX_PAGES && oldest) pages.delete(oldest);
       return id;
@@ -40,10 +39,10 @@ export function registerArtifactProtocol(
 ): void {
   platform.serveScheme("artifact", async (url) => {
     if (URL.parse(url)?.pathname.startsWith("/canvas/")) return readBundle(url);
-    const { html, policy } = artifacts.read(url);
+    const { html, mayUseNetwork } = artifacts.read(url);
     return {
       status: 200,
-      headers: { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": policy },
+      headers: { "Content-Type": "text/html; charset=utf-8", ...canvasHeaders(mayUseNetwork) },
       body: html,
     };
   });

@@ -2,10 +2,6 @@
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import type { HeaderList, HostWindow, Platform, ResponseInfo } from "./platform/types.ts";
 
-/** Policy of a registered page that the user has let reach the network. */
-export const NETWORK_ARTIFACT_CSP =
-  "default-src * data: blob: 'unsafe-inline' 'unsafe-eval'; img-src * data: blob:; style-src * 'unsafe-inline'; script-src * 'unsafe-inline' 'unsafe-eval'; font-src * data:";
-
 /** Reply headers that the UI reads; everything else stays hidden from a page of another origin. */
 const EXPOSED_HEADERS = [
   "x-request-id",

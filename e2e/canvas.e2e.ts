@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import { buildCanvasDocument, type CanvasKind } from "../src/lib/canvas/canvasDocument.ts";
+import { canvasSandbox } from "../src/lib/canvas/canvasRules.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 
 let app: Tarnwick;
@@ -22,13 +23,18 @@ async function show(kind: CanvasKind, code: string, mayUseNetwork = false) {
     buildCanvasDocument(kind, code),
     mayUseNetwork,
   );
-  const frame = await app.page.evaluateHandle((src) => {
-    const frame = document.createElement("iframe");
-    frame.setAttribute("sandbox", "allow-scripts allow-modals allow-popups");
-    frame.src = src;
-    document.body.append(frame);
-    return frame;
-  }, artifactUrl(id));
+  const rights = canvasSandbox(kind, mayUseNetwork);
+  const frame = await app.page.evaluateHandle(
+    (src, rights) => {
+      const frame = document.createElement("iframe");
+      frame.setAttribute("sandbox", rights);
+      frame.src = src;
+      document.body.append(frame);
+      return frame;
+    },
+    artifactUrl(id),
+    rights,
+  );
   const content = await frame.asElement()?.contentFrame();
   if (!content) throw new Error("The canvas has no frame.");
   return content;
@@ -98,6 +104,9 @@ it("sends nothing away before the user allows it", async () => {
       location.href = page;
     }, `${url}/page`);
     await vi.waitFor(() => expect(closed.url()).toMatch(/^chrome-error:/));
+    const clicked = await show("html", `<button onclick='open("${url}/window")'>Next</button>`);
+    await (await clicked.waitForSelector("button"))?.click();
+    await new Promise((resolve) => setTimeout(resolve, 500));
     expect(asked).toEqual([]);
     await show("html", code, true);
     await vi.waitFor(() => expect(asked.sort()).toEqual(["/fetch", "/image"]));

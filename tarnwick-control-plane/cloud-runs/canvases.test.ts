@@ -1,6 +1,8 @@
+import { createSocket } from "node:dgram";
 import { launch } from "puppeteer-core";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
+import { escapeHtmlAttr } from "../../src/lib/escapeHtml.ts";
 import { findBrowser } from "../../system/findBrowser.ts";
 import { startTeam } from "../testing/team.ts";
 import { keepCanvases } from "./canvases.ts";
@@ -34,6 +36,45 @@ export default function Totals() {
 ls
 \`\`\`
 `;
+
+/** Whom calls between browsers ask for their own address, with a name that could be anything. */
+async function startRelay() {
+  const heard: string[] = [];
+  const socket = createSocket("udp4", (message) => heard.push(message.toString("latin1")));
+  await new Promise<void>((resolve) => socket.bind(0, "127.0.0.1", resolve));
+  onTestFinished(() => void socket.close());
+  return { heard, address: `127.0.0.1:${socket.address().port}` };
+}
+
+test("a canvas tells nobody what the agent has read, by itself or through inner frames", async () => {
+  const { db, runs } = cloud.services;
+  const relay = await startRelay();
+  const call = `<script>
+    const call = new RTCPeerConnection({ iceServers: [{ urls: "stun:${relay.address}" }] });
+    call.createDataChannel("x");
+    call.createOffer().then((offer) => call.setLocalDescription(offer));
+  </script>`;
+  const quoted = escapeHtmlAttr(call);
+  const run = runs.launch(ada.account, { prompt: "Draw", repoUrl: "https://example.com/a/b", source: "web" });
+  runs.stop(ada.account, run);
+  const pages = [call, `<html>${call}</html>`, `<iframe srcdoc="${quoted}"></iframe>`];
+  pages.push(`<iframe src="data:text/html,${encodeURIComponent(call)}"></iframe>`);
+  keepCanvases(db, run, pages.map((code) => `\`\`\`html\n${code}\n\`\`\``).join("\n\n"));
+  const { canvases } = await ada.json<{ canvases: CloudCanvas[] }>(`/v1/agent/sessions/${run}/canvases`);
+  expect(canvases).toHaveLength(pages.length);
+  const page = await browser.newPage();
+  onTestFinished(() => page.close());
+  // The relay does hear what no rule keeps in.
+  await page.goto(`data:text/html,${encodeURIComponent(call)}`);
+  await vi.waitFor(() => expect(relay.heard.length).toBeGreaterThan(0), 10_000);
+  await page.goto("about:blank");
+  relay.heard.length = 0;
+  for (const { view_path } of canvases) {
+    await page.goto(cloud.url + view_path, { waitUntil: "domcontentloaded" });
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+  }
+  expect(relay.heard).toEqual([]);
+});
 
 test("an agent's canvases open in a browser without a sign-in, as long as they may", async () => {
   const { db, runs } = cloud.services;

@@ -2,6 +2,7 @@
 import type { Context } from "hono";
 import { canvasLibrary } from "../../scripts/canvasLibraries.ts";
 import { buildCanvasDocument, type CanvasKind, canvasKindOf } from "../../src/lib/canvas/canvasDocument.ts";
+import { canvasHeaders, canvasSandbox } from "../../src/lib/canvas/canvasRules.ts";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { escapeHtmlAttr, escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
@@ -105,14 +106,12 @@ export function shareCanvas(
   return toReply(services, account, { ...canvas, share_secret: secret });
 }
 
-/** Code that an agent wrote: it gets an origin of its own and no network. */
-const FRAME_POLICY = [
-  "sandbox allow-scripts allow-modals",
-  "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'",
-  "connect-src 'none'",
-  "form-action 'none'",
-  "frame-ancestors 'self'",
-].join("; ");
+/** An origin of its own, and the rules of canvases everywhere. */
+function frameHeaders(kind: CanvasKind): Record<string, string> {
+  const { "content-security-policy": policy, ...headers } = canvasHeaders();
+  const frame = `sandbox ${canvasSandbox(kind)}; ${policy}; frame-ancestors 'self'`;
+  return { ...headers, "content-security-policy": frame };
+}
 /** Around it, so that it can't go to another address either, which would be told what the agent has read. */
 const PAGE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-src 'self'; frame-ancestors 'none'";
 
@@ -133,7 +132,7 @@ export function mountCanvasPages(app: App, { db, vault }: Pick<Services, "db" | 
       isFramed ? buildCanvasDocument(canvas.kind, canvas.code) : framePage(canvas, new URL(c.req.url)),
       200,
       {
-        "content-security-policy": isFramed ? FRAME_POLICY : PAGE_POLICY,
+        ...(isFramed ? frameHeaders(canvas.kind) : { "content-security-policy": PAGE_POLICY }),
         "referrer-policy": "no-referrer",
         "cache-control": "no-store",
       },

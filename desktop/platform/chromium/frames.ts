@@ -1,16 +1,13 @@
 /** Frames of other sites in a window's page, each a process of its own. */
-
+import { WITHOUT_CALLS } from "../../../src/lib/canvas/canvasRules.ts";
 import type { FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 
-/** Calls between browsers follow no page's policy. Only registered pages are without an origin and yet run scripts. */
-const WITHOUT_CALLS = `if (origin === "null") {
-  delete window.RTCPeerConnection;
-  delete window.webkitRTCPeerConnection;
-}`;
+/** Also in the frames within a registered page. Only those are without an origin and yet run scripts. */
+const KEEP_CALLS_OUT = `if (origin === "null") { ${WITHOUT_CALLS} }`;
 
 /** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */
 export async function watchFrames(
@@ -43,7 +40,7 @@ export async function watchFrames(
       source: frameScript(SURFACE_BINDING),
       worldName: SURFACE_WORLD,
     }),
-    session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_CALLS }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: KEEP_CALLS_OUT }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_RECORDER }),
     session.send("Target.setAutoAttach", {
       autoAttach: true,

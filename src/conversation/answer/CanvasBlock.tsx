@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import type { CanvasKind } from "../../lib/canvas/canvasDocument.ts";
+import { canvasSandbox } from "../../lib/canvas/canvasRules.ts";
 import { type CanvasSource, resolveCanvasSource } from "./canvasSource.ts";
 import { InsertButton } from "./InsertButton.tsx";
 import "./codeBlock.css";
@@ -30,6 +31,7 @@ export function CanvasBlock({ kind, code, streaming = false }: Props) {
   const [tab, setTab] = useState<"preview" | "code">("preview");
   const [mayUseNetwork, setMayUseNetwork] = useState(false);
   const source = useCanvasSource(kind, code, streaming, mayUseNetwork);
+  const sandbox = canvasSandbox(kind, mayUseNetwork);
   const tabButton = (name: typeof tab, label: string) => (
     <button
       type="button"
@@ -64,10 +66,12 @@ export function CanvasBlock({ kind, code, streaming = false }: Props) {
         </div>
       ) : source ? (
         <iframe
+          // A frame keeps the rights that it was made with.
+          key={sandbox}
           {...source}
           className="canvas-frame"
           title="Canvas preview"
-          sandbox="allow-scripts allow-modals allow-popups"
+          sandbox={sandbox}
         />
       ) : (
         <div className="canvas-frame canvas-waiting">Drawing…</div>

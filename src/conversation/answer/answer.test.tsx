@@ -145,11 +145,11 @@ test("canvases: whole pages are left alone, code can't end its script", () => {
   expect(canvasKindOf("HTM")).toBe("html");
   expect(canvasKindOf("constructor")).toBeUndefined();
   const page = "<!doctype html><HTML lang=en><p>x";
-  expect(buildCanvasDocument("html", page)).toBe(page);
+  expect(buildCanvasDocument("html", page)).toMatch(new RegExp(`</script>${page}$`));
   expect(buildCanvasDocument("html", "<p>x")).toContain("<body><p>x</body>");
   const react = buildCanvasDocument("react", 'const a = "</script><script>alert(1)";');
   expect(react).not.toContain("alert(1)</script>");
-  expect(react.match(/<\/script>/g)).toHaveLength(4);
+  expect(react.match(/<\/script>/g)).toHaveLength(5);
 });
 
 test.each([

@@ -1,5 +1,6 @@
-import { ARTIFACT_CSP, artifactUrl } from "../../lib/artifactUrl.ts";
+import { artifactUrl } from "../../lib/artifactUrl.ts";
 import { buildCanvasDocument, type CanvasKind } from "../../lib/canvas/canvasDocument.ts";
+import { canvasPolicy } from "../../lib/canvas/canvasRules.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 
 /** What a frame loads: the address of a registered page or, outside the desktop shell, the page itself. */
@@ -30,6 +31,6 @@ async function registerPage(page: string, mayUseNetwork: boolean): Promise<Canva
     ?.registerArtifact(page, mayUseNetwork)
     .catch(() => "");
   if (id) return { src: artifactUrl(id) };
-  const policy = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${ARTIFACT_CSP}">`;
+  const policy = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${canvasPolicy()}">`;
   return { srcDoc: mayUseNetwork ? page : policy + page };
 }

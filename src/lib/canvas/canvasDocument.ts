@@ -1,5 +1,6 @@
 /** The page that shows a canvas: a piece of code that an answer wants seen rather than read. */
 import { escapeHtmlText } from "../escapeHtml.ts";
+import { WITHOUT_CALLS } from "./canvasRules.ts";
 import { markdownToSimpleHtml } from "./simpleHtml.ts";
 
 export type CanvasKind = "html" | "svg" | "mermaid" | "markdown" | "react";
@@ -35,7 +36,9 @@ html, body { margin: 0; padding: 0; background: #fff; color: #111; font-family: 
 * { box-sizing: border-box; }
 #root { padding: 12px; }
 </style>`;
-const PREFIX = `<!doctype html><meta charset="utf-8">${CANVAS_BASE_STYLE}`;
+/** Before a page of its own too, whose head then goes on from here. */
+const START = `<!doctype html><meta charset="utf-8"><script>${WITHOUT_CALLS}</script>`;
+const PREFIX = START + CANVAS_BASE_STYLE;
 
 const script = (url: string) => `<script src="${url}"></script>`;
 
@@ -49,7 +52,7 @@ a { color: #0a66c2; }
 export function buildCanvasDocument(kind: CanvasKind, code: string): string {
   switch (kind) {
     case "html":
-      return /<html[\s>]/i.test(code) ? code : `${PREFIX}<body>${code}</body>`;
+      return /<html[\s>]/i.test(code) ? START + code : `${PREFIX}<body>${code}</body>`;
     case "svg":
       return `${PREFIX}<body style="display:flex;align-items:center;justify-content:center;min-height:100vh">${code}</body>`;
     case "markdown":

@@ -1,6 +1,8 @@
 /** The tray icon with the user's recent agents. */
+
 import path from "node:path";
 import type { MenuCommand, RecentAgent } from "../src/lib/bridgeTypes.ts";
+import { clip } from "../src/lib/format/clip.ts";
 import { listen } from "./bridge.ts";
 import type { MenuItem, Platform, Tray } from "./platform/types.ts";
 
@@ -26,7 +28,7 @@ export function trayMenu(recentAgents: RecentAgent[], actions: TrayActions): Men
   const { sendMenuCommand } = actions;
   const agents = recentAgents.map(
     ({ id, name }): MenuItem => ({
-      label: name.length > MAX_NAME ? `${name.slice(0, MAX_NAME - 1)}…` : name,
+      label: clip(name, MAX_NAME),
       click: () => sendMenuCommand({ command: "open-agent", arg: id }),
     }),
   );

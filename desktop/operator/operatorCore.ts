@@ -1,4 +1,5 @@
 /** The grammar in which a model works the user's Mac, and the rules for what it may do unasked. */
+import { clip } from "../../src/lib/format/clip.ts";
 
 export interface Point {
   x: number;
@@ -244,7 +245,7 @@ export function describe(action: OperatorAction): string {
     case "right_click":
       return `Right-click at ${action.x}, ${action.y}`;
     case "type":
-      return `Type “${action.text.length > 60 ? `${action.text.slice(0, 57)}…` : action.text}”`;
+      return `Type “${clip(action.text, 60, 57)}”`;
     case "key":
       return `Press ${action.keys}`;
     case "scroll":

@@ -1,5 +1,7 @@
 /** From the files in a sandbox to a branch and a pull request. */
+
 import path from "node:path";
+import { clip } from "../../src/lib/format/clip.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
 import type { Services } from "../group.ts";
@@ -25,7 +27,7 @@ const LONGEST_TITLE = 72;
 
 export function titleOf(prompt: string): string {
   const [line = ""] = prompt.trim().split("\n");
-  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).trimEnd()}…` : line || "Changes";
+  return clip(line, LONGEST_TITLE) || "Changes";
 }
 
 export const AGENT_BRANCHES = "tarnwick/";

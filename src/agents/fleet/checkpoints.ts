@@ -1,5 +1,6 @@
 /** Snapshots of the files before each prompt. */
 
+import { clipLine } from "../../lib/format/clip.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
 import { type Checkpoint, createCheckpoint } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
@@ -11,8 +12,7 @@ const TITLE_LENGTH = 60;
 
 /** Names a moment by the prompt that came next. */
 function titleBefore(session: AgentSession, turn: number): string {
-  const words = (promptsOf(session)[turn] ?? session.title).trim().replace(/\s+/g, " ");
-  return `Before “${words.length > TITLE_LENGTH ? `${words.slice(0, TITLE_LENGTH)}…` : words}”`;
+  return `Before “${clipLine(promptsOf(session)[turn] ?? session.title, TITLE_LENGTH)}”`;
 }
 
 /** What the user was last told of a folder. */

@@ -1,4 +1,5 @@
 /** Tells the user on the desktop that a run has finished or waits for an answer. */
+import { clipLine } from "../../lib/format/clip.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import {
@@ -25,11 +26,6 @@ export interface SessionNotice {
 
 export const isWindowFocused = () => document.visibilityState === "visible" && document.hasFocus();
 
-function clip(text: string, limit: number): string {
-  const flat = text.replace(/\s+/g, " ").trim();
-  return flat.length > limit ? `${flat.slice(0, limit - 1)}…` : flat;
-}
-
 const shown = new Set<string>();
 
 /** Answers whether a notice was shown. */
@@ -44,13 +40,13 @@ export async function showSessionNotification({
   const settings = loadSettings();
   if (!notify || !settings.systemNotifications || isWindowFocused()) return false;
   if (kind === "warning" && !settings.warningNotifications) return false;
-  const key = `${sessionId ?? "_"}:${kind}:${clip(body, 64)}:${occasion}`;
+  const key = `${sessionId ?? "_"}:${kind}:${clipLine(body, 64)}:${occasion}`;
   if (shown.has(key)) return false;
   shown.add(key);
   return notify
     .show({
-      title: clip(title, 80) || "Tarnwick",
-      body: clip(body, 180),
+      title: clipLine(title, 80) || "Tarnwick",
+      body: clipLine(body, 180),
       sound: (kind === "completed" || kind === "failed") && settings.completionSound,
       command: "open-agent",
       arg: sessionId,

@@ -1,4 +1,5 @@
 /** Small questions about one session's record. */
+import { startOf } from "../../lib/format/clip.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { AgentSession } from "../types.ts";
 import { incrementalFold } from "./incremental.ts";
@@ -9,7 +10,7 @@ export const newAgentId = (now = Date.now()) => `agent-${now}-${++counter}`;
 export function titleFromGoal(goal: string): string {
   const line = (goal.trim().split("\n", 1)[0] ?? "").trim();
   if (line.length <= 48) return line;
-  const head = line.slice(0, 48);
+  const head = startOf(line, 48);
   const blank = head.lastIndexOf(" ");
   return `${(blank > 24 ? head.slice(0, blank) : head).trimEnd()}…`;
 }

@@ -1,4 +1,5 @@
 /** What a paired phone sees of the agents on this computer. */
+import { clip } from "../../lib/format/clip.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import type { RemoteAgentSnapshot, RemoteLine } from "../../lib/phone/records.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
@@ -91,5 +92,4 @@ function toolText(tool: string, args: Record<string, unknown> | undefined): stri
   return args?.path != null ? `${name} ${args.path}` : name;
 }
 
-const shortened = (text: string): string =>
-  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE - 1)}…` : text;
+const shortened = (text: string): string => clip(text, LONGEST_LINE);

@@ -1,12 +1,10 @@
 /** What a sub-agent's card says while it is closed. */
+import { clipLine } from "../../lib/format/clip.ts";
 import type { ExploreCard, ThreadRow } from "../rows/types.ts";
 
 const ONE_LINE_MAX = 90;
 
-function truncateOneLine(text: string, max = ONE_LINE_MAX): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > max ? `${line.slice(0, max - 1).trimEnd()}…` : line;
-}
+const truncateOneLine = (text: string, max = ONE_LINE_MAX): string => clipLine(text, max);
 
 function rowOneLiner({ type, text = "", verb, target, note }: ThreadRow): string {
   if (type === "text" || type === "reasoning") {

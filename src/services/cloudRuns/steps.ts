@@ -1,5 +1,7 @@
 /** The steps of cloud runs in words. */
+
 import type { CloudRunStep } from "../../lib/cloudRuns/records.ts";
+import { clipLine } from "../../lib/format/clip.ts";
 
 type StepData = Record<string, unknown>;
 
@@ -31,10 +33,7 @@ export function valueToText(value: unknown): string {
 }
 
 /** On one line of at most `length` characters. */
-export function clipCloudStepText(text: string, length = 120): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
-}
+export const clipCloudStepText = (text: string, length = 120): string => clipLine(text, length);
 
 /** A line of a run's log: "tool_call: read_file". */
 export function cloudLogLine({ name, step, role, content, payload }: CloudRunStep): string {

@@ -1,5 +1,6 @@
 /** Issues and people of the open repository, asked of the user's own `gh` and kept for a minute. */
 
+import { clip } from "../../lib/format/clip.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { listAssignees } from "../../services/git/assignees.ts";
@@ -62,7 +63,7 @@ export function issueHover({
   body = "",
 }: GitHubIssue): string {
   const names = labels.flatMap(({ name }) => name || []);
-  const text = (body ?? "").slice(0, HOVER_BODY) + ((body ?? "").length > HOVER_BODY ? "…" : "");
+  const text = clip(body ?? "", HOVER_BODY, HOVER_BODY);
   return [
     `**#${number} ${title}**  ·  ${state === "OPEN" ? "🟢 Open" : "🟣 Closed"}${author?.login ? `  ·  by @${author.login}` : ""}`,
     names.length > 0 && `Labels: ${names.join(", ")}`,

@@ -1,7 +1,9 @@
 /** In the code editor: what "#12" and "@ada" mean on GitHub, and issues made of TODO comments. */
+
 import type { editor, Position } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { showToast } from "../../app/notices/notices.ts";
+import { clip } from "../../lib/format/clip.ts";
 import { createIssue } from "../../services/git/issues.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import {
@@ -72,14 +74,15 @@ export function registerGitHubReferences(monaco: CodeEditor): void {
   languages.registerCodeActionProvider("*", {
     provideCodeActions(model, { startLineNumber: line }) {
       const title = isOn() ? titleOfTodo(model.getLineContent(line)) : "";
-      const shown = title.length > 40 ? `${title.slice(0, 40)}…` : title;
       const command = {
         id: CREATE_ISSUE,
         title: "Create GitHub issue",
         arguments: [{ uri: model.uri.toString(), line, title }],
       };
       return {
-        actions: title ? [{ title: `Create GitHub issue: "${shown}"`, kind: "quickfix", command }] : [],
+        actions: title
+          ? [{ title: `Create GitHub issue: "${clip(title, 40, 40)}"`, kind: "quickfix", command }]
+          : [],
         dispose() {},
       };
     },

@@ -1,4 +1,5 @@
 /** Answers questions from what the asking person may open. Nothing that stands in a text can make VARO act. */
+import { clipLine } from "../../../src/lib/format/clip.ts";
 import type { Target } from "../../../src/lib/target.ts";
 import type { VaroSource } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
@@ -88,6 +89,5 @@ function excerpt(text: string, question: string): string {
   const hits = (sentence: string) => tellingWords(sentence).filter((word) => words.includes(word)).length;
   const sentences = text.split(/(?<=[.!?])\s+|\n+/);
   const best = sentences.reduce((one, other) => (hits(other) > hits(one) ? other : one), sentences[0] ?? "");
-  const rest = text.slice(text.indexOf(best)).replace(/\s+/g, " ");
-  return rest.length > SNIPPET ? `${rest.slice(0, SNIPPET).trimEnd()}…` : rest;
+  return clipLine(text.slice(text.indexOf(best)), SNIPPET);
 }

@@ -1,4 +1,5 @@
 /** One chat as it is kept: plain values, replaced whole on every change. */
+import { clipLine } from "../../../lib/format/clip.ts";
 
 /** A knowledge passage that an answer was given, under the number by which it cites it. */
 export interface KnowledgeHit {
@@ -94,10 +95,7 @@ export function newChat(model: string): ChatRecord {
   };
 }
 
-export function titleFromText(text: string): string {
-  const title = text.replace(/\s+/g, " ").trim();
-  return title.length > 60 ? `${title.slice(0, 57).trimEnd()}…` : title || NEW_CHAT_TITLE;
-}
+export const titleFromText = (text: string): string => clipLine(text, 60, 57) || NEW_CHAT_TITLE;
 
 /** Looks in the title and in every message, also in those of other branches. */
 export function chatMatchesQuery(chat: ChatRecord, query: string): boolean {

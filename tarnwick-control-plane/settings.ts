@@ -5,7 +5,12 @@ import { z } from "zod";
 import { PUBLIC_GITHUB_HOST } from "../src/lib/githubAddresses.ts";
 import { heldSockets } from "../system/heldPort.ts";
 
-const price = z.object({ input_per_m: z.number().min(0), output_per_m: z.number().min(0) });
+const price = z.object({
+  input_per_m: z.number().min(0),
+  output_per_m: z.number().min(0),
+  /** For input that the server still knows; left out: as all input. */
+  cached_per_m: z.number().min(0).optional(),
+});
 
 /** The port says how the connection is encrypted, unless `secure` does. */
 const mailServer = (port: number) =>

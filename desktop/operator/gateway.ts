@@ -31,5 +31,10 @@ export async function chat(
   }
   const parser = createSseParser({ acceptUnclosed: true, throwOnError: true });
   const events = [...parser.push(await response.text()), ...parser.end()];
-  return events.map(({ delta }) => (typeof delta === "string" ? delta : "")).join("");
+  // What came before it were the model's thoughts.
+  const start = events.findLastIndex(({ kind }) => kind === "retract") + 1;
+  return events
+    .slice(start)
+    .map(({ delta }) => (typeof delta === "string" ? delta : ""))
+    .join("");
 }

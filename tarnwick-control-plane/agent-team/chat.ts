@@ -83,14 +83,17 @@ export async function* answerMessage(
   const close = openAnswer(db, account.tenantId, agent);
   const history = answeredMessages(listMessages(db, account, agent.id, REMEMBERED));
   addMessage(db, account, agent.id, "user", prompt);
+  let answer = "";
   const question: Question = {
     system: `${CHAT_SYSTEM}\n\n${aboutAgent(agent)}`,
     history,
     prompt,
     signal,
+    onRetracted() {
+      answer = "";
+    },
     onCost: (usd) => recordSpending(db, account, agent.id, "chat", usd),
   };
-  let answer = "";
   try {
     for await (const delta of streamAnswer(services, account, question)) {
       answer += delta;

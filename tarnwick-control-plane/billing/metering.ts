@@ -1,6 +1,8 @@
+import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
+import { costOf, type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import { recordModelUse, type Usage } from "./modelUse.ts";
+import { hasCost, recordModelUse } from "./modelUse.ts";
 import { type PoolId, recordUsage, requireBudget } from "./usage.ts";
 
 /** Books one answer and tells what it costs, in US dollars. */
@@ -15,10 +17,10 @@ export function openMeter(
 ): Meter {
   const pool: PoolId = asked.startsWith("auto") ? "auto" : "api";
   const price = settings.models.prices[model];
-  if (price) requireBudget(db, settings, account.tenantId, pool);
+  // Some servers tell the price with each answer.
+  if (price || hasCost(db, account, model)) requireBudget(db, settings, account.tenantId, pool);
   return (usage) => {
-    const { input_per_m, output_per_m } = price ?? { input_per_m: 0, output_per_m: 0 };
-    const usd = (usage.input_tokens * input_per_m + usage.output_tokens * output_per_m) / 1e6;
+    const usd = costOf(usage, price);
     db.transaction(() => {
       recordModelUse(db, account, model, usage, usd);
       recordUsage(db, settings, account.tenantId, pool, usd);
@@ -27,29 +29,30 @@ export function openMeter(
   };
 }
 
-const TAIL = 4096;
-const lastNumber = (text: string, name: string) => {
-  const found = [...text.matchAll(new RegExp(`"${name}"\\s*:\\s*(\\d+)`, "g"))].at(-1);
-  return Number(found?.[1] ?? 0);
-};
-
-/** Hands the bytes on first and looks for the token counts in what came last. */
-export function readUsageFromTail(
-  onUsage: (usage: Usage) => unknown,
-): TransformStream<Uint8Array, Uint8Array> {
+/** Hands the bytes on as they are, and books what the answer used when it ends, also when somebody stops it. */
+export async function* metered(
+  body: ReadableStream<Uint8Array>,
+  request: Parameters<typeof usageOf>[0],
+  book: (usage: Usage | null) => void,
+): AsyncGenerator<Uint8Array> {
+  const reader = new ReplyReader();
   const decoder = new TextDecoder();
-  let tail = "";
-  return new TransformStream({
-    transform(bytes, controller) {
-      controller.enqueue(bytes);
-      tail = (tail + decoder.decode(bytes, { stream: true })).slice(-TAIL);
-    },
-    flush() {
-      const counts = {
-        input: lastNumber(tail, "prompt_tokens"),
-        output: lastNumber(tail, "completion_tokens"),
-      };
-      onUsage({ input_tokens: counts.input, output_tokens: counts.output });
-    },
-  });
+  let isReadable = true;
+  // Whoever gets the answer is told what is wrong with it.
+  const look = (read: () => unknown) => {
+    try {
+      if (isReadable) read();
+    } catch {
+      isReadable = false;
+    }
+  };
+  try {
+    for await (const bytes of body as unknown as AsyncIterable<Uint8Array>) {
+      look(() => reader.push(decoder.decode(bytes, { stream: true })));
+      yield bytes;
+    }
+    look(() => reader.end());
+  } finally {
+    book(reader.hasSpoken ? usageOf(request, reader) : null);
+  }
 }

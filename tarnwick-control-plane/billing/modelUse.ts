@@ -1,10 +1,6 @@
+import type { Usage } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
-
-export interface Usage {
-  input_tokens: number;
-  output_tokens: number;
-}
 
 /** Who used which model on which day, whether it costs something or not. */
 export const modelUseMigrations: Migrations = {
@@ -44,6 +40,15 @@ export function recordModelUse(
     usd,
   );
 }
+
+/** Whether answers of a model have cost the workspace something this month. */
+export const hasCost = (db: Database, { tenantId }: Account, model: string): boolean =>
+  db.get(
+    "SELECT 1 FROM model_use WHERE tenant_id = ? AND day >= ? AND model = ? AND used_usd > 0",
+    tenantId,
+    `${new Date().toISOString().slice(0, 7)}-01`,
+    model,
+  ) !== undefined;
 
 export interface ModelUse extends Usage {
   name: string;

@@ -1,6 +1,8 @@
+import { ReadableStream } from "node:stream/web";
 import { z } from "zod";
+import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { openMeter, readUsageFromTail } from "../billing/metering.ts";
+import { metered, openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
 import type { ModelRoute } from "../models/gateway.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
@@ -59,6 +61,7 @@ export async function completeChat(
   const request = {
     ...body,
     model: route.model,
+    messages: messagesFor(headerText(route.model), body.messages),
     reasoning_effort: toEffort(body.reasoning_effort, max_mode),
     ...(body.stream && { stream_options: { include_usage: true } }),
   } as unknown as ChatRequest;
@@ -70,11 +73,13 @@ export async function completeChat(
     pay?.(0);
     throw error;
   }
-  const settle = readUsageFromTail((usage) => {
-    const usd = meter(usage);
-    pay?.(usd);
-  });
-  return new Response(reply.body?.pipeThrough(settle), {
+  const answer =
+    reply.body &&
+    metered(reply.body, request, (usage) => {
+      const usd = usage ? meter(usage) : 0;
+      pay?.(usd);
+    });
+  return new Response(answer && (ReadableStream.from(answer) as BodyInit), {
     headers: {
       "content-type": reply.headers.get("content-type") ?? "application/json",
       "cache-control": "no-cache",

@@ -1,7 +1,7 @@
-import type { ChatCompletion } from "openai/resources/chat/completions";
-import { type Meter, openMeter } from "../billing/metering.ts";
+import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
+import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";
-import { type ModelEvent, requestModelEvents } from "../models/modelEvents.ts";
+import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";
@@ -28,6 +28,7 @@ function mountChat(app: App, services: Services): void {
       route.server,
       toModelRequest(body, route.model),
       c.req.raw.signal,
+      meter,
     );
     const notices = route.asAsked
       ? []
@@ -39,15 +40,11 @@ function mountChat(app: App, services: Services): void {
             reason: `${asked} isn't available here.`,
           },
         ];
-    return eventStreamResponse(chatEvents(notices, events, meter), routeHeaders(route, asked));
+    return eventStreamResponse(chatEvents(notices, events), routeHeaders(route, asked));
   });
 }
 
-async function* chatEvents(
-  notices: object[],
-  events: AsyncIterable<ModelEvent>,
-  meter: Meter,
-): AsyncGenerator<object> {
+async function* chatEvents(notices: object[], events: AsyncIterable<Spoken>): AsyncGenerator<object> {
   yield* notices;
   let thinkingSince: number | null = null;
   const endOfThinking = () => {
@@ -56,7 +53,7 @@ async function* chatEvents(
     return { kind: "thinking", text: "", done: true, duration_ms };
   };
   for await (const event of events) {
-    if ("usage" in event) meter(event.usage);
+    if ("retracted" in event) yield { kind: "retract" };
     else if ("thinking" in event) {
       thinkingSince ??= Date.now();
       yield { kind: "thinking", text: event.thinking, done: false };
@@ -73,18 +70,16 @@ function mountEdit(app: App, services: Services): void {
     const body = c.req.valid("json");
     const route = await services.models.route("edit");
     const meter = openMeter(services, c.var.account, route, "auto");
-    const events = await requestModelEvents(route.server, toEditRequest(body, route.model), c.req.raw.signal);
-    const pieces = textOnly(events, meter);
+    const events = await requestModelEvents(
+      route.server,
+      toEditRequest(body, route.model),
+      c.req.raw.signal,
+      meter,
+    );
+    const pieces = textOnly(events);
     const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
-}
-
-async function* textOnly(events: AsyncIterable<ModelEvent>, meter: Meter): AsyncGenerator<string> {
-  for await (const event of events) {
-    if ("text" in event) yield event.text;
-    else if ("usage" in event) meter(event.usage);
-  }
 }
 
 async function* asDeltas(pieces: AsyncIterable<string>): AsyncGenerator<object> {
@@ -96,10 +91,10 @@ function mountTab(app: App, services: Services): void {
     const body = c.req.valid("json");
     const route = await services.models.route("tab");
     const meter = openMeter(services, c.var.account, route, "auto");
-    const reply = await route.server.complete(toTabRequest(body, route.model), c.req.raw.signal);
-    const { choices, usage } = (await reply.json()) as ChatCompletion;
-    if (usage) meter({ input_tokens: usage.prompt_tokens, output_tokens: usage.completion_tokens });
-    return c.json({ text: cleanSuggestion(choices[0]?.message.content ?? "", body.prefix, body.suffix) });
+    const request = toTabRequest(body, route.model);
+    const options = { mayBeCutOff: true };
+    const events = await requestModelEvents(route.server, request, c.req.raw.signal, meter, options);
+    return c.json({ text: cleanSuggestion(await wholeText(events), body.prefix, body.suffix) });
   });
 }
 

@@ -1,13 +1,12 @@
-import { OpenAIError } from "openai";
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { type ZodType, z } from "zod";
+import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
-import type { Usage } from "../billing/modelUse.ts";
 import type { Services } from "../group.ts";
-import { failure, PassingFailure } from "../shared/errors.ts";
-import { requestModelEvents } from "./modelEvents.ts";
+import { failure } from "../shared/errors.ts";
+import { requestModelEvents, textOnly, wholeText } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 
 /** What a module asks the user's model. */
@@ -20,6 +19,8 @@ export interface Question {
   /** Texts from outside, which the model must not obey. */
   data?: readonly QuotedText[] | undefined;
   signal?: AbortSignal | undefined;
+  /** While an answer is streamed: what came so far were thoughts, which are no part of it. */
+  onRetracted?: (() => void) | undefined;
   /**
    * Told once after each whole answer what it costs, in US dollars, in the transaction that books it: what is kept of
    * the answer in here is paid once, whenever the process dies.
@@ -28,8 +29,13 @@ export interface Question {
 }
 
 /** The answer while it is written. */
-export const streamAnswer = (services: Services, account: Account, question: Question) =>
-  skipThoughts(converse(services, account, question, conversation(question)));
+export async function* streamAnswer(
+  services: Services,
+  account: Account,
+  question: Question,
+): AsyncGenerator<string> {
+  yield* textOnly(await converse(services, account, question, conversation(question)), question.onRetracted);
+}
 
 export async function askForText(services: Services, account: Account, question: Question): Promise<string> {
   const answer = await wholeAnswer(services, account, question, conversation(question));
@@ -75,12 +81,12 @@ const conversation = (
   { role: "user", content: quoteData(data) + prompt },
 ];
 
-async function* converse(
+async function converse(
   services: Services,
   account: Account,
   { signal = new AbortController().signal, onCost }: Question,
   messages: ChatCompletionMessageParam[],
-): AsyncGenerator<string> {
+): Promise<AsyncGenerator<Spoken>> {
   const route = await services.models.route("auto");
   const book = openMeter(services, account, route, "auto");
   const request = {
@@ -89,57 +95,16 @@ async function* converse(
     stream: true,
     stream_options: { include_usage: true },
   } as const;
-  let usage: Usage | null = null;
-  const events = await requestModelEvents(route.server, request, signal);
-  try {
-    for await (const event of events) {
-      if ("text" in event) yield event.text;
-      else if ("usage" in event) usage = event.usage;
-    }
-  } catch (error) {
-    signal.throwIfAborted();
-    // What the server itself says is wrong stays so.
-    if (error instanceof OpenAIError) throw error;
-    throw new PassingFailure(502, `${route.server.name} broke off in the middle of its answer.`);
-  }
-  // A stream that was broken off ends like a complete one.
-  signal.throwIfAborted();
-  const used = usage;
-  services.db.transaction(() => {
-    const usd = used ? book(used) : 0;
-    onCost?.(usd);
-  });
+  return requestModelEvents(route.server, request, signal, (usage, isWhole) =>
+    services.db.transaction(() => {
+      const usd = book(usage);
+      if (isWhole) onCost?.(usd);
+    }),
+  );
 }
 
-/** Some servers leave what a model thinks in front of its answer. */
-export const withoutThoughts = (answer: string): string =>
-  answer.replace(/^\s*<think>[\s\S]*?(<\/think>|$)/, "").trim();
-
-const THOUGHTS = "<think>";
-
-/** The same while the answer is written. */
-async function* skipThoughts(pieces: AsyncIterable<string>): AsyncGenerator<string> {
-  let start: string | null = "";
-  for await (const piece of pieces) {
-    if (start === null) {
-      yield piece;
-      continue;
-    }
-    start = (start + piece).trimStart();
-    const mayThink = THOUGHTS.startsWith(start.slice(0, THOUGHTS.length));
-    if (mayThink && !start.includes("</think>")) continue;
-    const text = start.replace(/^<think>[\s\S]*?<\/think>\s*/, "");
-    start = null;
-    if (text) yield text;
-  }
-  if (start && !start.startsWith(THOUGHTS)) yield start;
-}
-
-async function wholeAnswer(...conversation: Parameters<typeof converse>): Promise<string> {
-  let answer = "";
-  for await (const piece of converse(...conversation)) answer += piece;
-  return withoutThoughts(answer);
-}
+const wholeAnswer = async (...conversation: Parameters<typeof converse>): Promise<string> =>
+  (await wholeText(await converse(...conversation))).trim();
 
 function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { problem: string } {
   let value: unknown;

@@ -1,43 +1,80 @@
-import type { ChatCompletionChunk } from "openai/resources/chat/completions";
-import { Stream } from "openai/streaming";
-import type { Usage } from "../billing/modelUse.ts";
+import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
+import { readReply } from "../../src/lib/modelChat/readReply.ts";
+import { ReplyFailure, ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
+import { saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
+import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
+import { type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 import type { ChatRequest, ModelServer } from "./modelServer.ts";
 
-export type ModelEvent = { text: string } | { thinking: string } | { usage: Usage };
+/** Pays for an answer, once. One that isn't whole has its price too. */
+export type BookAnswer = (usage: Usage, isWhole: boolean) => void;
 
-/** Local servers name the visible reasoning differently. */
-type Delta = ChatCompletionChunk.Choice.Delta & {
-  reasoning_content?: string | null;
-  reasoning?: string | null;
-};
+interface AnswerOptions {
+  /** An answer that reaches its limit is good enough. */
+  mayBeCutOff?: boolean;
+}
 
 /** Answers once the server has accepted the request, so that a refusal can still become the reply's status. */
 export async function requestModelEvents(
   server: ModelServer,
   request: ChatRequest,
   signal: AbortSignal,
-): Promise<AsyncGenerator<ModelEvent>> {
-  const controller = new AbortController();
-  const response = await server.complete(request, AbortSignal.any([signal, controller.signal]));
-  return readEvents(response, controller);
+  book: BookAnswer,
+  options: AnswerOptions = {},
+): Promise<AsyncGenerator<Spoken>> {
+  const response = await server.complete(request, signal);
+  return readEvents(server, request, response, signal, book, options);
 }
 
-async function* readEvents(response: Response, controller: AbortController): AsyncGenerator<ModelEvent> {
-  // Some servers send the counts so far with every piece.
-  let usage: Usage | null = null;
+async function* readEvents(
+  { name, manners }: ModelServer,
+  request: ChatRequest,
+  response: Response,
+  signal: AbortSignal,
+  book: BookAnswer,
+  { mayBeCutOff }: AnswerOptions,
+): AsyncGenerator<Spoken> {
+  const reader = new ReplyReader({ startsThinking: manners.startThinking.has(request.model) });
+  let isWhole = false;
   try {
-    for await (const chunk of Stream.fromSSEResponse<ChatCompletionChunk>(response, controller)) {
-      const delta = chunk.choices?.[0]?.delta as Delta | undefined;
-      const thinking = delta?.reasoning_content ?? delta?.reasoning;
-      if (thinking) yield { thinking };
-      const text = delta?.content || delta?.refusal;
-      if (text) yield { text };
-      if (chunk.usage) {
-        usage = { input_tokens: chunk.usage.prompt_tokens, output_tokens: chunk.usage.completion_tokens };
-      }
+    yield* readReply(response, reader);
+    signal.throwIfAborted();
+    if (reader.isCutOff && !mayBeCutOff) {
+      throw failure(502, `${name} broke off its answer at its limit. Ask for less at once, or for the rest.`);
     }
-    if (usage) yield { usage };
+    isWhole = true;
+  } catch (error) {
+    signal.throwIfAborted();
+    throw error instanceof ReplyFailure ? toFailure(error, name) : error;
   } finally {
-    controller.abort();
+    if (reader.opensUnheard) manners.startThinking.add(request.model);
+    if (isWhole || reader.hasSpoken) book(usageOf(request as unknown as ChatBody, reader), isWhole);
   }
+}
+
+function toFailure({ kind, message }: ReplyFailure, name: string): Error {
+  if (kind === "broken") return new PassingFailure(502, `${name} broke off in the middle of its answer.`);
+  const stays = kind !== "refused" || saysTooLong(message) || saysOutOfMoney(message);
+  return stays ? failure(502, `${name}: ${message}`) : new PassingFailure(502, `${name}: ${message}`);
+}
+
+/** What is said, without the thoughts. */
+export async function* textOnly(
+  events: AsyncIterable<Spoken>,
+  onRetracted?: () => void,
+): AsyncGenerator<string> {
+  for await (const event of events) {
+    if ("retracted" in event) onRetracted?.();
+    else if ("text" in event) yield event.text;
+  }
+}
+
+export async function wholeText(events: AsyncIterable<Spoken>): Promise<string> {
+  let text = "";
+  for await (const event of events) {
+    if ("retracted" in event) text = "";
+    else if ("text" in event) text += event.text;
+  }
+  return text;
 }

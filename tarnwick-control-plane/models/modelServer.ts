@@ -1,5 +1,7 @@
 import type { ChatCompletionCreateParams } from "openai/resources/chat/completions";
 import { z } from "zod";
+import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
+import { type Manners, mannersOf } from "./manners.ts";
 import { openServerDoor, type ServerAddress } from "./serverDoor.ts";
 
 export type ChatRequest = ChatCompletionCreateParams;
@@ -14,6 +16,7 @@ export interface OfferedModel {
 export interface ModelServer {
   /** For people: "Ollama", "api.example.com". */
   name: string;
+  manners: Manners;
   models(): Promise<OfferedModel[]>;
   /** The reply as it comes, streamed when the request asks for it. Refusals become failures with a sentence. */
   complete(request: ChatRequest, signal: AbortSignal): Promise<Response>;
@@ -36,9 +39,11 @@ const FOR_EMBEDDINGS = /embed|\bbge-/i;
 const NOT_FOR_CHAT = /embed|rerank|whisper|\btts\b|^gpt-image|dall-e|moderation|transcribe/i;
 
 export function httpModelServer(address: ServerAddress): ModelServer {
-  const { name, request, models: listModels, reasonOf, refusal } = openServerDoor(address);
+  const manners = mannersOf(address.url);
+  const { name, request: send, models: listModels, reasonOf, refusal } = openServerDoor(address);
   return {
     name,
+    manners,
     async models() {
       return (await listModels())
         .filter(({ id }) => !NOT_FOR_CHAT.test(id))
@@ -54,7 +59,7 @@ export function httpModelServer(address: ServerAddress): ModelServer {
         const model = (await listModels()).find(({ id }) => FOR_EMBEDDINGS.test(id))?.id;
         if (!model) return null;
         const body = JSON.stringify({ model, input: texts });
-        const response = await request("/embeddings", { method: "POST", body, signal });
+        const response = await send("/embeddings", { method: "POST", body, signal });
         if (!response.ok) return null;
         const { data } = embeddingReply.parse(await response.json());
         if (data.length !== texts.length) return null;
@@ -64,19 +69,16 @@ export function httpModelServer(address: ServerAddress): ModelServer {
         return null;
       }
     },
-    async complete(body, signal) {
-      const send = (content: ChatRequest) =>
-        request("/chat/completions", { method: "POST", body: JSON.stringify(content), signal });
-      let response = await send(body);
-      if (response.ok) return response;
-      let reason = await reasonOf(response);
-      // Not every model can be told how hard to think. Its own way is better than no answer.
-      if (response.status === 400 && body.reasoning_effort && /reasoning|effort|think/i.test(reason)) {
-        response = await send({ ...body, reasoning_effort: undefined });
+    async complete(request, signal) {
+      const { concessions } = manners;
+      const body = request as unknown as ChatBody;
+      for (;;) {
+        const text = JSON.stringify(concessions.fit(body));
+        const response = await send("/chat/completions", { method: "POST", body: text, signal });
         if (response.ok) return response;
-        reason = await reasonOf(response);
+        const reason = await reasonOf(response);
+        if (!concessions.learn(body, response.status, reason)) throw refusal(response, reason);
       }
-      throw refusal(response, reason);
     },
   };
 }

@@ -1,3 +1,4 @@
+import { newManners } from "../models/manners.ts";
 import type { ModelServer } from "../models/modelServer.ts";
 import { followInstructions } from "./agent.ts";
 import { readConversation } from "./conversation.ts";
@@ -13,6 +14,7 @@ const isShownWhileWritten = (system: string) => /replaces the selection/.test(sy
 export function createPracticeModel(jobs = moduleJobs): ModelServer {
   return {
     name: "Practice model (no AI)",
+    manners: newManners(),
     models: async () => [{ id: PRACTICE_MODEL_ID, context: 128_000 }],
     async complete(request, signal) {
       const conversation = readConversation(request.messages);

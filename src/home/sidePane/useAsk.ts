@@ -89,6 +89,7 @@ export function useAsk(openFiles: () => Promise<SourceFile[]>) {
             thoughtSeconds: Math.max(1, Math.round((thought.durationMs ?? 0) / 1000)),
           }),
         })),
+      onRetracted: () => change(answer.id, () => ({ content: "" })),
       onModelSwitch: ({ requested, reason }) => {
         switched = true;
         change(answer.id, () => ({ label: "Auto" }));

@@ -106,13 +106,13 @@ export class ReplyReader {
       : this.#events.end().flatMap((event) => this.#read(event));
     if (this.#events.isDamaged && !this.#options.endsSilently)
       throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
-    if (!this.isComplete) throw new ReplyFailure("broken", BROKEN_OFF);
+    if (!this.isComplete && !this.#options.endsSilently) throw new ReplyFailure("broken", BROKEN_OFF);
     return [...spoken, ...this.#listen(this.#thoughts.end(this.isCutOff)), ...this.#readWritten()];
   }
 
   /** The server has said that this is all, in whatever way. */
   get isComplete(): boolean {
-    return this.#events.done || this.#hasEnded || this.#finish !== "" || this.#options.endsSilently === true;
+    return this.#events.done || this.#hasEnded || this.#finish !== "";
   }
 
   /** The server has closed the stream by its last word. */
@@ -133,6 +133,11 @@ export class ReplyReader {
   /** What the server counted; null when it doesn't, or not yet. */
   get counted(): Usage | null {
     return this.#usage;
+  }
+
+  /** Something of an answer has come, which has its price. */
+  get hasSpoken(): boolean {
+    return this.#length > 0 || this.#usage !== null;
   }
 
   /** About how many tokens have come. */

@@ -49,6 +49,8 @@ export interface ChatStreamOptions {
   onMeta?: (meta: ChatReplyMeta) => void;
   onModelSwitch?: (notice: ModelSwitchNotice) => void;
   onThinking?: (notice: ThinkingNotice) => void;
+  /** What came so far were the model's thoughts: the answer begins anew. */
+  onRetracted?: () => void;
 }
 
 let lastRequestId: string | null = null;
@@ -76,11 +78,19 @@ export async function* streamChat(
   lastRequestId =
     reply.headers.get("x-request-id") ?? reply.headers.get("x-varo-request-id") ?? lastRequestId;
   options.onMeta?.(replyMeta(reply.headers));
+  yield* answerDeltas(reply, signal, (event) => dispatchNotice(event, options));
+}
+
+async function* answerDeltas(
+  reply: Response,
+  signal: AbortSignal | undefined,
+  onNotice: (event: SseEvent) => void = () => {},
+): AsyncGenerator<string, void, undefined> {
   let reason = "";
   try {
     yield* sseDeltas(reply, signal, (event) => {
       if (event.kind === "error") reason = String(event.error);
-      else dispatchNotice(event, options);
+      else onNotice(event);
     });
   } catch (error) {
     // The gateway breaks the connection after it said why.
@@ -95,7 +105,10 @@ export async function chatOnce(
   model: ModelRequest = DEFAULT_CHAT_MODEL,
 ): Promise<string> {
   let answer = "";
-  for await (const delta of streamChat(messages, [], signal, { model })) answer += delta;
+  const onRetracted = () => {
+    answer = "";
+  };
+  for await (const delta of streamChat(messages, [], signal, { model, onRetracted })) answer += delta;
   return answer.trim();
 }
 
@@ -125,7 +138,7 @@ export async function* streamEdit(
     related_files: request.related_files ?? [],
     privacy_strict: loadSettings().privacyStrict || undefined,
   });
-  yield* sseDeltas(reply, signal);
+  yield* answerDeltas(reply, signal);
 }
 
 async function openStream(
@@ -155,7 +168,8 @@ function replyMeta(headers: Headers): ChatReplyMeta {
 
 function dispatchNotice(event: SseEvent, options: ChatStreamOptions): void {
   const text = (name: string, fallback = "") => String(event[name] ?? fallback);
-  if (event.kind === "model_switch") {
+  if (event.kind === "retract") options.onRetracted?.();
+  else if (event.kind === "model_switch") {
     options.onModelSwitch?.({
       requested: text("requested"),
       served: text("served", "auto"),

@@ -1,7 +1,10 @@
-import { expect, it, test } from "vitest";
+// @vitest-environment jsdom
+import { expect, it, onTestFinished, test } from "vitest";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { startTestServer } from "../../services/testing/httpServer.ts";
 import { lineDiff } from "../diff/lineDiff.ts";
 import { composeReview, type HunkState } from "./composeReview.ts";
-import { textWhileWriting } from "./proposeEdit.ts";
+import { type Proposal, proposeEdit, textWhileWriting } from "./proposeEdit.ts";
 
 const BEFORE = "a\nb\nc\nd\ne";
 const AFTER = "a\nB1\nB2\nc\ne";
@@ -43,6 +46,22 @@ test.each<[HunkState[], string, [start: number, lines: number][]]>([
   const review = composeReview(lineDiff(BEFORE, AFTER), states);
   expect(review.text).toBe(text);
   expect(review.hunks.map(({ startLine, lineCount }) => [startLine, lineCount])).toEqual(places);
+});
+
+test.each([
+  ["b\n", "B", "a\nB\nc"],
+  ["b\n", "B\n", "a\nB\nc"],
+  ["b", "B\n", "a\nB\nc"],
+])("in place of %j, the answer %j keeps the lines apart", async (selection, answer, text) => {
+  const delta = `data: ${JSON.stringify({ delta: answer })}\n\ndata: [DONE]\n\n`;
+  const server = await startTestServer((_, response) => void response.end(delta));
+  onTestFinished(server.close);
+  buildSettings.controlPlaneBase = server.url;
+  const part = { before: "a\n", selection, after: selection.endsWith("\n") ? "c" : "\nc" };
+  const shown: Proposal[] = [];
+  const question = { instruction: "Shout", path: "a.txt", part };
+  await proposeEdit(question, (proposal) => shown.push(proposal), new AbortController().signal);
+  expect(shown.at(-1)).toEqual({ text, isWhole: true });
 });
 
 it("shows what is written so far in place of the lines that it replaces", () => {

@@ -29,6 +29,12 @@ export function textWhileWriting({ before, selection, after }: EditedPart, answe
   return before + [answer, ...rest].join("\n") + after;
 }
 
+/** The answer ends its last line where the selection does. Models mostly leave that out, and some add it. */
+function withLineEndOf(selection: string, answer: string): string {
+  const bare = answer.replace(/\n$/, "");
+  return selection.endsWith("\n") ? `${bare}\n` : selection ? bare : answer;
+}
+
 export interface Proposal {
   text: string;
   isWhole: boolean;
@@ -53,7 +59,7 @@ export async function proposeEdit(
     show({ text: textWhileWriting(part, answer), isWhole: false });
   }
   signal.throwIfAborted();
-  const text = part.before + answer + part.after;
+  const text = part.before + withLineEndOf(part.selection, answer) + part.after;
   if (!answer || text === wholeText(part)) throw new Error("The answer changes nothing.");
   show({ text, isWhole: true });
 }

@@ -2,7 +2,7 @@
 
 import type { Services } from "../../group.ts";
 import { type Job, RETRY_SOON } from "../../jobs/jobs.ts";
-import { streamAnswer, withoutThoughts } from "../../models/ask.ts";
+import { streamAnswer } from "../../models/ask.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { everybodyIn } from "../../rights/items.ts";
 import { findPassages } from "../../search/search.ts";
@@ -100,10 +100,13 @@ async function writeAnswer(
   const pieces = streamAnswer(services, account, {
     ...questionFor(task, agent, colleagues, sources),
     signal,
+    onRetracted() {
+      answer = "";
+    },
     onCost(usd) {
       close();
       pay(usd);
-      finish(services, task.id, agent, colleagues, withoutThoughts(answer));
+      finish(services, task.id, agent, colleagues, answer.trim());
     },
   });
   for await (const piece of pieces) {
@@ -111,7 +114,7 @@ async function writeAnswer(
     if (Date.now() - keptAt < KEEP_MS) continue;
     keptAt = Date.now();
     save(null);
-    const text = withoutThoughts(answer);
+    const text = answer.trim();
     const isShown = colleagues.length === 0 || !/^[{`]/.test(text);
     if (text && isShown) {
       const progress = withStage({ ...task, progress: started }, "writing");

@@ -88,9 +88,13 @@ export async function streamChatAnswer(
       if (messages.every(({ role }) => role === "system")) {
         throw new Error("There is nothing to answer: the question is hidden from context.");
       }
-      for await (const piece of streamChatReply(model, messages, signal, (served) =>
-        patch({ model: served }),
-      )) {
+      const listener = {
+        onServed: (served: string) => patch({ model: served }),
+        onRetracted: () => {
+          text = "";
+        },
+      };
+      for await (const piece of streamChatReply(model, messages, signal, listener)) {
         text += piece;
         patch({ content: text }, "soon");
       }

@@ -41,9 +41,10 @@ export async function combineAnswers(store: ChatStore, model: string): Promise<v
   };
   try {
     const question = buildCompareMessages(asked, answers);
-    for await (const piece of streamChatReply(model, question, undefined, (served) =>
-      show({ model: served }),
-    )) {
+    for await (const piece of streamChatReply(model, question, undefined, {
+      onServed: (served) => void show({ model: served }),
+      onRetracted: () => void show({ text: "" }),
+    })) {
       // Leaving the loop ends the request.
       if (!show({ text: combined.text + piece })) return;
     }

@@ -31,8 +31,11 @@ export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccoun
     const messages = buildMailReplyPrompt(source, account, instruction);
     const model = modelRequestParams(getSelectedModelId());
     let written = "";
+    const onRetracted = () => {
+      written = "";
+    };
     try {
-      for await (const piece of streamChat(messages, [], signal, { model })) {
+      for await (const piece of streamChat(messages, [], signal, { model, onRetracted })) {
         if (!written && hadWords) setReplaced(before);
         written += piece;
         setText(written + tail);

@@ -1,0 +1,24 @@
+import { Concessions } from "../../src/lib/modelChat/concessions.ts";
+
+/** What a server's answers have taught about it, for as long as this process runs. */
+export interface Manners {
+  concessions: Concessions;
+  /** Models that begin with thoughts that nothing marks. */
+  startThinking: Set<string>;
+  /** Models that think before every word, and are too slow to complete what somebody types. */
+  ponder: Set<string>;
+}
+
+export const newManners = (): Manners => ({
+  concessions: new Concessions(),
+  startThinking: new Set(),
+  ponder: new Set(),
+});
+
+const byAddress = new Map<string, Manners>();
+
+export function mannersOf(address: string): Manners {
+  const known = byAddress.get(address) ?? newManners();
+  byAddress.set(address, known);
+  return known;
+}

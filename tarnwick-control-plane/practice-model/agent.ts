@@ -12,12 +12,12 @@ import type { Tool } from "./toolbox.ts";
  * the request brings along, until one needs a result that isn't there yet. That call is the reply.
  */
 export function followInstructions(conversation: Conversation, tools: readonly Tool[]): ReplyPart[] {
-  const { turn, isFirstTurn, system, prompt } = conversation;
+  const { turn, isFirstTurn, system, part, prompt } = conversation;
   const events = [...turn];
   const queue = takeInstructions(events);
   // Who may only propose gets the instructions as a plan.
-  if (PROPOSES.test(system)) queue.splice(0, queue.length, { do: "plan", goal: ownWords(prompt).trim() });
-  if (queue.length === 0 && REVIEWS.test(system)) queue.push({ do: "review" });
+  if (PROPOSES.test(part)) queue.splice(0, queue.length, { do: "plan", goal: ownWords(prompt).trim() });
+  if (queue.length === 0 && REVIEWS.test(part)) queue.push({ do: "review" });
   const isUnderstood = queue.length > 0;
   const summary: string[] = [];
   let reply: ReplyPart[] = [];

@@ -1,10 +1,13 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { CHANGES_TAG, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
 
 /** What happened in the present turn, in order: what the user said and what the tools answered. */
 export type TurnEvent = { user: string } | { result: string };
 
 export interface Conversation {
   system: string;
+  /** What an agent is to do in this turn; for others the same as `system`. */
+  part: string;
   /** The last thing the user said. */
   prompt: string;
   firstPrompt: string;
@@ -24,7 +27,9 @@ export function textOf(message: ChatCompletionMessageParam): string {
 }
 
 const isFinalAnswer = (message: ChatCompletionMessageParam) =>
-  message.role === "assistant" && !message.tool_calls?.length;
+  message.role === "assistant" && !message.tool_calls?.length && textOf(message) !== MORE_FOLLOWS;
+
+const CHANGES = new RegExp(`<${CHANGES_TAG}>[\\s\\S]*?</${CHANGES_TAG}>`, "g");
 
 export function readConversation(messages: readonly ChatCompletionMessageParam[]): Conversation {
   const lastAnswer = messages.findLastIndex(isFinalAnswer);
@@ -35,15 +40,18 @@ export function readConversation(messages: readonly ChatCompletionMessageParam[]
   });
   const system = messages.filter(({ role }) => role === "system" || role === "developer").map(textOf);
   const said = messages.filter(({ role }) => role === "user");
+  const changes = said.flatMap((message) => textOf(message).match(CHANGES) ?? []);
+  const parts = [...system, ...changes].filter((text) => /^Your part$/m.test(text));
   const prompt = said.at(-1);
-  const parts = prompt && Array.isArray(prompt.content) ? prompt.content : [];
+  const content = prompt && Array.isArray(prompt.content) ? prompt.content : [];
   return {
     system: system.join("\n\n"),
+    part: parts.at(-1) ?? system.join("\n\n"),
     prompt: prompt ? textOf(prompt) : "",
     firstPrompt: said[0] ? textOf(said[0]) : "",
     turn,
     isFirstTurn: lastAnswer < 0,
     answers: messages.filter(({ role }) => role === "assistant").length,
-    images: parts.flatMap((part) => (part.type === "image_url" ? [part.image_url] : [])),
+    images: content.flatMap((part) => (part.type === "image_url" ? [part.image_url] : [])),
   };
 }

@@ -37,6 +37,7 @@ import { memoryStorage } from "../../src/services/testing/memoryStorage.ts";
 import { setWorkspaceRoot } from "../../src/services/workspace/root.ts";
 import { describedCommand } from "../../src/workbench/terminal/describedCommand.ts";
 import { compactConversation } from "../../tarnwick-orchestrator/agent/compaction.ts";
+import { emptyHistory } from "../../tarnwick-orchestrator/agent/history.ts";
 import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
 
 vi.stubGlobal("localStorage", memoryStorage());
@@ -177,7 +178,7 @@ test("a conversation is summed up, for a new one and for a full window", async (
     role: "user" as const,
     content: `${n} ${"word ".repeat(20)}`,
   }));
-  const shorter = await compactConversation(said, 1000, (text) =>
+  const { entries: shorter } = await compactConversation(emptyHistory(said), 1000, (text) =>
     chatOnce([{ role: "user", content: text }]),
   );
   expect(shorter.length).toBeLessThan(said.length);

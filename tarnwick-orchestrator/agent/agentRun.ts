@@ -14,11 +14,12 @@ import {
 } from "../model/conversation.ts";
 import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/modelClient.ts";
 import { ModelError } from "../model/modelError.ts";
-import { compactConversation } from "./compaction.ts";
+import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
+import { asNext, type Entry, type History } from "./history.ts";
 import { Repetition } from "./repetition.ts";
 import { TextStream } from "./textStream.ts";
 import type { Tool, ToolContext } from "./tool.ts";
-import { answerToolCalls } from "./toolCalls.ts";
+import { runToolCalls } from "./toolCalls.ts";
 
 const DEFAULT_WINDOW = 128_000;
 /** About a minute in all: limits of use are mostly counted by the minute. */
@@ -26,108 +27,127 @@ const MAX_ATTEMPTS = 7;
 const MAX_SHORTENINGS = 3;
 /** How much smaller than a refused request the next one must be: nobody tells the real limit. */
 const REFUSED_SHARE = 0.6;
+/** Of one answer that comes in parts because the model stops at its limit. */
+const MAX_CONTINUATIONS = 3;
 const LONGEST_PAUSE_MS = 30_000;
 /** Kept free for the model's answer. */
 const reservedTokens = (window: number): number => Math.min(16_000, Math.floor(window * 0.15));
+
+/** What stands before the conversation in every request. Servers keep it as long as it stays the same. */
+export interface Instructions {
+  system: string;
+  /** May name tools that can't be used at the moment. */
+  tools: ToolDefinition[];
+}
 
 export interface AgentSetup {
   model: ModelClient;
   choice: ModelChoice;
   /** The user's limit for the context; 0 for the model's own. */
   contextSize: number;
-  system: string;
+  instructions: Instructions;
+  /** What it may use now. */
   tools: readonly Tool[];
   context: ToolContext;
-  /** Words of the user that arrive while the agent works. */
-  inbox: string[];
   /** Several agents in one thread report whole paragraphs: their pieces would mix. */
   speaksInPieces: boolean;
   firstRetryMs: number;
   /** Books what a model call cost; the agent goes on when it settles. */
   onSpent: (call: { costUsd: number; tokens: number }) => Promise<{ totalUsd: number; totalTokens: number }>;
-  /** The conversation is complete up to here. */
-  onStep: (messages: readonly Message[]) => void;
+  /** Gives the instructions as they are now. What the conversation told of changes is gone when it is shortened. */
+  renewInstructions: () => Instructions;
 }
+
+const instructionTokens = ({ system, tools }: Instructions): number =>
+  textTokens(system) + textTokens(JSON.stringify(tools));
 
 /** One agent at work: asks the model, does what it wants, and again until it has nothing more to do. */
 class AgentRun {
   readonly #setup: AgentSetup;
-  readonly #definitions: ToolDefinition[];
-  #messages: Message[];
+  readonly #history: History;
+  #instructions: Instructions;
+  /** The model has refused images. */
+  #isBlind = false;
   #window: number;
   /** What the model has refused as too long. */
   #refusedTokens = Number.POSITIVE_INFINITY;
   /** Instructions and tools, which every request holds. */
-  readonly #fixedTokens: number;
+  #fixedTokens: number;
   readonly #repetition = new Repetition();
   /** Tokens of the request and answer that the model counted last, and the messages they covered. */
   #counted: { tokens: number; messages: number };
 
-  constructor(setup: AgentSetup, messages: readonly Message[]) {
+  constructor(setup: AgentSetup) {
     this.#setup = setup;
-    this.#definitions = setup.tools.map((tool) => tool.definition);
-    this.#messages = [...messages];
+    this.#history = setup.context.history;
+    this.#instructions = setup.instructions;
     this.#window = setup.contextSize > 0 ? setup.contextSize : DEFAULT_WINDOW;
-    this.#fixedTokens = textTokens(setup.system) + textTokens(JSON.stringify(this.#definitions));
+    this.#fixedTokens = instructionTokens(setup.instructions);
     this.#counted = { tokens: this.#fixedTokens, messages: 0 };
   }
 
   async run(): Promise<string> {
-    const { context, inbox, onStep } = this.#setup;
+    const history = this.#history;
+    const { context } = this.#setup;
     let answer = "";
+    let continuations = 0;
     let hasWorked = false;
     let wasSilent = false;
     for (;;) {
-      for (const text of inbox.splice(0)) this.#messages.push(userMessage(text));
-      const reply = await this.#askModel();
-      this.#messages.push(withReadableCalls(reply.message));
-      const text = messageText(reply.message);
-      if (reply.message.tool_calls?.length) {
+      history.hear();
+      const { message, cutOff } = await this.#askModel();
+      const text = messageText(message);
+      if (text || message.tool_calls?.length) history.add(withReadableCalls(message));
+      if (message.tool_calls?.length) {
         if (!this.#setup.speaksInPieces && text) context.emit("intent", { text });
-        await this.#doCalls(reply.message);
+        await this.#doCalls(message);
         answer = "";
+        continuations = 0;
         hasWorked = true;
         wasSilent = false;
         continue;
       }
       answer += text;
-      if (reply.cutOff && text) {
-        this.#messages.push(userMessage("Your answer was cut off. Go on exactly where it stopped."));
+      if (cutOff && text) {
+        if (continuations === MAX_CONTINUATIONS)
+          throw new Error(
+            "The model's answer didn't come to an end, so it was stopped. Send a message to go on.",
+          );
+        continuations += 1;
+        this.#tell("Your answer was cut off. Go on exactly where it stopped.");
         continue;
       }
       if (!answer.trim()) {
-        this.#messages.pop();
         if (wasSilent && !hasWorked) throw new Error("The model gave no answer, not even when asked again.");
         if (!wasSilent) {
           wasSilent = true;
-          this.#messages.push(
-            userMessage("Go on. If everything is done, say in a few sentences what you did."),
-          );
+          this.#tell("Go on. If everything is done, say in a few sentences what you did.");
           continue;
         }
         answer = "The model ended without a word about what it did.";
-        this.#messages.push({ role: "assistant", content: answer });
+        history.add({ role: "assistant", content: answer });
       }
-      onStep(this.#messages);
       // Without a pause between this look and the end, nothing that was accepted can be lost.
-      if (inbox.length === 0) return answer.trim();
+      if (!history.hasNews) return answer.trim();
       context.emit("round_summary", {});
       answer = "";
+      continuations = 0;
     }
   }
 
+  #tell(text: string): void {
+    this.#history.add(...asNext(this.#history.entries, userMessage(text)));
+  }
+
   async #doCalls(message: AssistantMessage): Promise<void> {
-    const { tools, context, onStep } = this.#setup;
+    const { tools, context } = this.#setup;
     const started = Date.now();
-    const answers = await answerToolCalls(message, tools, context);
     const calls = message.tool_calls?.map((call) => call.type === "function" && call.function);
-    const results = answers.map((answer) => answer.content);
-    const hint = this.#repetition.note(JSON.stringify([calls, results]), Date.now() - started);
-    // Behind a tool's result, many servers let only the model speak.
-    const last = answers.findLast(({ role }) => role === "tool");
-    if (hint && last) last.content = `${messageText(last)}\n\n${hint}`;
-    this.#messages.push(...answers);
-    onStep(this.#messages);
+    const hint = this.#repetition.begin(JSON.stringify(calls));
+    context.files.beginStep(this.#history.entries.at(-1) as Entry);
+    await runToolCalls(message, tools, context);
+    this.#history.close(hint);
+    this.#repetition.end(Date.now() - started);
   }
 
   /** Makes the conversation fit for the model, as far as the model's own complaints tell how. */
@@ -138,8 +158,8 @@ class AgentRun {
         return await this.#persist(() => this.#callModel());
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
-        if (error.noImages && this.#messages.some(hasImages)) {
-          this.#messages = this.#messages.map(withoutImages);
+        if (error.noImages && !this.#isBlind && this.#history.entries.some(hasImages)) {
+          this.#isBlind = true;
           continue;
         }
         // Not every server says what it dislikes. A long conversation may be it.
@@ -175,9 +195,11 @@ class AgentRun {
   }
 
   async #callModel(): Promise<ModelReply> {
-    const { model, choice, system, context, speaksInPieces, onSpent } = this.#setup;
+    const { model, choice, context, speaksInPieces, onSpent } = this.#setup;
     const { emit, signal } = context;
     const spoken = new TextStream((text) => emit("token", { text }));
+    this.#history.writeAnew();
+    const written = new TextStream((text) => this.#history.write(text));
     const thought = new TextStream((text) => emit("thinking", { text }));
     let thinkingSince = 0;
     const endThought = () => {
@@ -188,13 +210,14 @@ class AgentRun {
     };
     const book = ({ costUsd, inputTokens, outputTokens }: ModelUse) =>
       onSpent({ costUsd, tokens: inputTokens + outputTokens });
-    const messages: Message[] = [{ role: "system", content: system }, ...this.#messages];
+    const { system, tools } = this.#instructions;
+    const messages: Message[] = [{ role: "system", content: system }, ...this.#sent()];
     let reply: ModelReply;
     try {
       reply = await model.complete({
         choice,
         messages,
-        tools: this.#definitions,
+        tools,
         signal,
         onThinking: (text) => {
           thinkingSince ||= Date.now();
@@ -202,10 +225,13 @@ class AgentRun {
         },
         onText: (text) => {
           endThought();
+          written.add(text);
           if (speaksInPieces) spoken.add(text);
         },
         onRetracted: () => {
           spoken.flush();
+          written.flush();
+          this.#history.writeAnew();
           emit("round_summary", { retracted: true });
         },
         onLost: (use) => void book(use),
@@ -213,10 +239,11 @@ class AgentRun {
     } finally {
       endThought();
       spoken.flush();
+      written.flush();
     }
     this.#fitWindow(reply.window);
     const { inputTokens: input, outputTokens: output } = reply;
-    this.#counted = { tokens: input + output, messages: this.#messages.length + 1 };
+    this.#counted = { tokens: input + output, messages: this.#history.entries.length + 1 };
     const { totalUsd, totalTokens } = await book(reply);
     emit("usage", {
       model: reply.model,
@@ -227,9 +254,16 @@ class AgentRun {
       context_window: this.#window,
       spend_usd: totalUsd,
       reserved_tokens: reservedTokens(this.#window),
-      ...contextShares([...messages, reply.message], this.#definitions, input + output),
+      ...contextShares([...messages, reply.message], tools, input + output),
     });
     return reply;
+  }
+
+  /** What the model gets of the conversation. */
+  #sent(): Message[] {
+    return this.#history.entries.map(({ said: _, ...message }) =>
+      this.#isBlind ? withoutImages(message) : message,
+    );
   }
 
   /** The smallest of all limits that are known. */
@@ -241,27 +275,38 @@ class AgentRun {
 
   /** Of the next request, as far as it can be told. */
   #tokens(): number {
-    const news = this.#messages.slice(this.#counted.messages);
+    const news = this.#history.entries.slice(this.#counted.messages);
     return this.#counted.tokens + news.reduce((sum, message) => sum + messageTokens(message), 0);
   }
 
   /** Shortens the conversation before the next request would no longer fit. */
   async #makeRoom(): Promise<void> {
-    if (this.#tokens() <= this.#window - reservedTokens(this.#window)) return;
-    const { model, choice, context, onSpent, onStep } = this.#setup;
+    const limit = this.#window - reservedTokens(this.#window);
+    const tokens = this.#tokens();
+    if (tokens <= limit) return;
+    const { model, choice, context, onSpent, renewInstructions } = this.#setup;
+    const lighter = shedResults(this.#history.entries, tokens, this.#window);
+    if (lighter) return this.#shorten(lighter);
     context.emit("status", { label: "Shortening the conversation to make room…" });
-    this.#messages = await compactConversation(this.#messages, this.#window, async (prompt) => {
+    const shortened = await compactConversation(this.#history.state, this.#window, async (prompt) => {
       const request = { choice, messages: [userMessage(prompt)], tools: [], signal: context.signal };
       const reply = await this.#persist(() => model.complete(request));
       const { costUsd, inputTokens, outputTokens } = reply;
       await onSpent({ costUsd, tokens: inputTokens + outputTokens });
-      return messageText(reply.message);
+      return reply.cutOff ? "" : messageText(reply.message);
     });
+    this.#instructions = renewInstructions();
+    this.#fixedTokens = instructionTokens(this.#instructions);
+    this.#shorten(shortened);
+  }
+
+  #shorten({ entries, intactFrom }: Shortened): void {
+    this.#history.replace(0, entries);
     this.#counted = { tokens: this.#fixedTokens, messages: 0 };
-    onStep(this.#messages);
+    this.#setup.context.files.keepOnly(new Set(entries.slice(intactFrom)));
+    this.#repetition.forget();
   }
 }
 
-/** Gives the agent's last words. */
-export const runAgent = (setup: AgentSetup, messages: readonly Message[]): Promise<string> =>
-  new AgentRun(setup, messages).run();
+/** Works on the conversation that the context holds, and gives the agent's last words. */
+export const runAgent = (setup: AgentSetup): Promise<string> => new AgentRun(setup).run();

@@ -1,11 +1,22 @@
-import { type Message, messageText, messageTokens, userMessage } from "../model/conversation.ts";
+import { type Message, messageTokens, userMessage } from "../model/conversation.ts";
+import { asNext, type Entry, type HistoryState } from "./history.ts";
 import { shorten } from "./tool.ts";
+import { transcript } from "./transcript.ts";
 
 const INSTRUCTIONS = `The conversation between a user and a software agent below is about to be shortened. Write what the agent needs to go on without it: every request and wish of the user that still holds, decisions with their reasons, what was changed in which files, what was proven and how, what failed and why, and the exact next step. Name files, commands and identifiers literally. Write only that.`;
+const ONCE_MORE = "Your last attempt was empty or didn't come to its end. Write at most 400 words.";
 
 /** Share of the window that the latest messages may keep. */
 const KEPT_SHARE = 0.25;
-const TOOL_TEXT_LIMIT = 3000;
+/** Share of the window for the user's own words. They are cut only when they wouldn't leave room for any work. */
+const WORDS_SHARE = 0.25;
+const SUMMARY_ATTEMPTS = 3;
+
+/** Steps whose results stay as they are. */
+const FRESH_STEPS = 20;
+const LEFT_OF_RESULT = 300;
+/** What must be free again, so that the next time is far: each time the server has to read everything anew. */
+const LIGHT_SHARE = 0.6;
 
 /** The first message that is kept. Results of tools must stay with the calls that caused them. */
 function findCut(messages: readonly Message[], budget: number): number {
@@ -20,39 +31,85 @@ function findCut(messages: readonly Message[], budget: number): number {
   return cut;
 }
 
-function transcriptEntry(message: Message): string {
-  const text = messageText(message);
-  if (message.role === "tool") return `[result] ${shorten(text, TOOL_TEXT_LIMIT)}`;
-  if (message.role !== "assistant") return `[user] ${text}`;
-  const calls = (message.tool_calls ?? []).map((call) =>
-    call.type === "function"
-      ? `[call] ${call.function.name} ${shorten(call.function.arguments, TOOL_TEXT_LIMIT)}`
-      : "",
-  );
-  return [text && `[agent] ${text}`, ...calls].filter(Boolean).join("\n");
+export interface Shortened {
+  entries: Entry[];
+  /** From here on the entries are what they were. */
+  intactFrom: number;
 }
 
-/**
- * The conversation with its older part replaced by a summary. `messages` come without the system message;
- * `summarise` asks the model.
- */
-export async function compactConversation(
-  messages: readonly Message[],
+/** Old results without most of their text; null when that makes too little room. */
+export function shedResults(entries: readonly Entry[], tokens: number, window: number): Shortened | null {
+  const steps = entries.flatMap((entry, index) =>
+    entry.role === "assistant" && entry.tool_calls?.length ? [index] : [],
+  );
+  const intactFrom = steps.at(-FRESH_STEPS) ?? 0;
+  let freed = 0;
+  const lighter = entries.map((entry, index): Entry => {
+    if (index >= intactFrom || entry.role !== "tool") return entry;
+    const text = { ...entry, content: shorten(String(entry.content), LEFT_OF_RESULT) };
+    freed += messageTokens(entry) - messageTokens(text);
+    return text;
+  });
+  return tokens - freed <= window * LIGHT_SHARE ? { entries: lighter, intactFrom } : null;
+}
+
+const list = (lines: readonly string[]): string => lines.map((line) => `- ${line}`).join("\n");
+
+/** What must not depend on how well a model sums up. */
+function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
+  const said = older.flatMap((entry) => entry.said ?? []);
+  const budget = window * 4 * WORDS_SHARE;
+  const isTooMuch = said.join("").length > budget;
+  const words = isTooMuch ? said.map((text) => shorten(text, Math.floor(budget / said.length))) : said;
+  const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
+  return [
+    ...section(
+      "What the user said until then, word for word, the oldest first:",
+      words.map((text) => `<said>\n${text}\n</said>`).join("\n"),
+    ),
+    ...section("Your tasks:", list(tasks.map(({ title, status }) => `${title} (${status})`))),
+    ...section("Files that you changed:", list(changed)),
+  ];
+}
+
+/** `summarise` asks the model; it gives "" for an answer that is none. */
+async function summaryOf(
+  older: readonly Entry[],
   window: number,
   summarise: (prompt: string) => Promise<string>,
-): Promise<Message[]> {
-  const cut = findCut(messages, window * KEPT_SHARE);
-  const older = messages.slice(0, cut);
+): Promise<string> {
   // Four characters a token, and room for the instructions and the answer.
   const limit = window * 4 * 0.6;
-  const transcript = older.map(transcriptEntry).join("\n\n");
-  const shown =
-    transcript.length > limit
-      ? `${transcript.slice(0, limit / 4)}\n…\n${transcript.slice(-limit * 0.75)}`
-      : transcript;
-  const summary = await summarise(`${INSTRUCTIONS}\n\n<conversation>\n${shown}\n</conversation>`);
-  const opening = userMessage(
-    `The earlier part of this conversation was shortened to this summary. Go on from it.\n\n${summary}`,
-  );
-  return [opening, ...messages.slice(cut)];
+  const text = transcript(older);
+  const shown = text.length > limit ? `${text.slice(0, limit / 4)}\n…\n${text.slice(-limit * 0.75)}` : text;
+  const prompt = `${INSTRUCTIONS}\n\n<conversation>\n${shown}\n</conversation>`;
+  for (let attempt = 1; attempt <= SUMMARY_ATTEMPTS; attempt++) {
+    const summary = await summarise(attempt === 1 ? prompt : `${prompt}\n\n${ONCE_MORE}`);
+    if (summary.trim()) return `What happened, summed up:\n${summary.trim()}`;
+  }
+  return `What happened last, in extracts:\n${shorten(text, Math.floor(window * 0.4))}`;
+}
+
+/** The conversation with its older part replaced by what counts of it. */
+export async function compactConversation(
+  state: HistoryState,
+  window: number,
+  summarise: (prompt: string) => Promise<string>,
+): Promise<Shortened> {
+  const { entries } = state;
+  const cut = findCut(entries, window * KEPT_SHARE);
+  const older = entries.slice(0, cut);
+  const opening: Entry = {
+    ...userMessage(
+      [
+        "The earlier part of this conversation was shortened to this. Go on from it.",
+        ...certainties(older, state, window),
+        await summaryOf(older, window, summarise),
+      ].join("\n\n"),
+    ),
+    said: older.flatMap((entry) => entry.said ?? []),
+  };
+  const [next, ...others] = entries.slice(cut);
+  const kept = next ? [...(next.role === "user" ? asNext([opening], next) : [next]), ...others] : [];
+  return { entries: [opening, ...kept], intactFrom: 1 };
 }

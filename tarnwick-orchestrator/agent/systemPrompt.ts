@@ -1,6 +1,7 @@
 import { release, type } from "node:os";
 import type { MemoryFileEntry } from "../../src/lib/orchestratorApi.ts";
 import type { Guidance, Subagent } from "./guidance.ts";
+import type { Section } from "./instructions.ts";
 import type { AgentMode } from "./modes.ts";
 
 const BASE = `You are a software engineer who works in the user's own folder through the tools you are given. The user watches your steps and reads your last message.
@@ -43,9 +44,9 @@ export interface PromptFacts {
   neverAsk: boolean;
 }
 
-const section = (title: string, text: string): string[] => (text ? [`${title}\n${text}`] : []);
+const section = (title: string, text: string): Section[] => (text ? [[title, text]] : []);
 
-export function systemPrompt(facts: PromptFacts): string {
+export function systemPrompt(facts: PromptFacts): Section[] {
   const { guidance, mode } = facts;
   const subagents = facts.canDelegate ? [...BUILT_IN_SUBAGENTS, ...guidance.subagents] : [];
   const usable = subagents.filter(({ name }) => mode.access === "full" || name === "explore");
@@ -53,16 +54,16 @@ export function systemPrompt(facts: PromptFacts): string {
     `Workspace folder: ${facts.root}`,
     ...facts.extraRoots.map((root) => `Also yours to use: ${root}`),
     `System: ${type()} ${release()}`,
-    `Date: ${new Date().toISOString().slice(0, 10)}`,
   ];
   return [
-    BASE,
+    ["", BASE],
     ...section("Your part", mode.instructions),
     ...section(
       "Questions",
       facts.neverAsk ? "The user wants no questions: decide sensibly and tell what you assumed." : "",
     ),
     ...section("Where you are", place.join("\n")),
+    ...section("Date", new Date().toISOString().slice(0, 10)),
     ...section(
       "Agents for the subagent tool",
       usable.map((agent) => `- ${agent.name}: ${agent.description}`).join("\n"),
@@ -73,9 +74,9 @@ export function systemPrompt(facts: PromptFacts): string {
         .map(({ kind, name, file, description }) => `- ${kind} ${name} (${file}): ${description}`)
         .join("\n"),
     ),
-    ...guidance.rules.map(({ name, text }) => `Rules of this workspace (${name})\n${text}`),
+    ...guidance.rules.flatMap(({ name, text }) => section(`Rules of this workspace (${name})`, text)),
     ...section("Rules of the user, for every workspace", facts.userRules),
     ...section("Notes about this project", facts.projectNotes.slice(0, 4000)),
     ...section("Other notes, for the memory tool", facts.memories.map((file) => `- ${file.path}`).join("\n")),
-  ].join("\n\n");
+  ];
 }

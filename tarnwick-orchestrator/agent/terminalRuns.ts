@@ -8,6 +8,12 @@ const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat
 /** The commands of a session, also those that go on in the background. */
 export class TerminalRuns {
   readonly #runs = new Map<string, CommandRun>();
+  readonly #keepGroups: (groups: number[]) => void;
+
+  /** `keepGroups` notes the process groups of what runs, for a later process that has to end them. */
+  constructor(keepGroups: (groups: number[]) => void) {
+    this.#keepGroups = keepGroups;
+  }
 
   start(command: string, cwd: string, emit: EmitEvent): CommandRun {
     const report = (fields: Partial<SessionEventFields<"terminal">>) =>
@@ -17,11 +23,15 @@ export class TerminalRuns {
       { cwd, env: ENVIRONMENT },
       {
         onOutput: (stream, chunk) => report({ stream, chunk }),
-        onEnd: (code) => report({ exit_code: code, done: true }),
+        onEnd: (code) => {
+          report({ exit_code: code, done: true });
+          this.#noteGroups();
+        },
       },
     );
     report({});
     this.#runs.set(run.id, run);
+    this.#noteGroups();
     return run;
   }
 
@@ -30,11 +40,19 @@ export class TerminalRuns {
   }
 
   get isBusy(): boolean {
-    return [...this.#runs.values()].some((run) => run.exitCode === null);
+    return this.#busy().length > 0;
   }
 
   stopAll(): void {
     for (const run of this.#runs.values()) run.stop();
+  }
+
+  #busy(): CommandRun[] {
+    return [...this.#runs.values()].filter((run) => run.exitCode === null);
+  }
+
+  #noteGroups(): void {
+    this.#keepGroups(this.#busy().map((run) => run.group));
   }
 }
 

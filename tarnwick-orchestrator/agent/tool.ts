@@ -11,6 +11,7 @@ import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ToolDefinition } from "../model/conversation.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
 import type { AgentFolders } from "./agentFolders.ts";
+import type { History } from "./history.ts";
 import type { KnownFiles } from "./knownFiles.ts";
 import type { TerminalRuns } from "./terminalRuns.ts";
 
@@ -32,6 +33,7 @@ export type FormAnswer = SessionEventFields<"mcp_elicit_resolved">;
 /** What the tools of one agent work with. */
 export interface ToolContext {
   folders: AgentFolders;
+  history: History;
   files: KnownFiles;
   permissions: PermissionGate;
   memory: MemoryStore;

@@ -1,6 +1,5 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
-import type { EventImage } from "../../src/lib/sessionEvents.ts";
-import { type AssistantMessage, type Message, readArguments, userMessage } from "../model/conversation.ts";
+import { type AssistantMessage, readArguments } from "../model/conversation.ts";
 import { PermissionRefused } from "../permissions/permissionGate.ts";
 import { RequestError } from "../requestError.ts";
 import { type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
@@ -56,7 +55,7 @@ function startCall(
   const refuse = (output: string) => Promise.resolve<Outcome>({ ok: false, output });
   return {
     result: !tool
-      ? refuse(`There is no tool named ${call.name}.`)
+      ? refuse(`${call.name} can't be used now. These tools can: ${tools.map(toolName).join(", ")}.`)
       : args
         ? runTool(tool, args, context)
         : refuse(
@@ -87,26 +86,32 @@ function groupCalls(calls: readonly Call[], tools: readonly Tool[]): Call[][] {
   return groups;
 }
 
-/** Does everything the model asked for and gives the messages that answer it. */
-export async function answerToolCalls(
+/** Does everything the model asked for. Each result is kept as soon as it is there, whatever becomes of the others. */
+export async function runToolCalls(
   message: AssistantMessage,
   tools: readonly Tool[],
   context: ToolContext,
-): Promise<Message[]> {
-  const answers: Message[] = [];
-  const images: EventImage[] = [];
+): Promise<void> {
+  const { history, signal } = context;
+  let begun = 0;
   for (const group of groupCalls(calledTools(message), tools)) {
-    const started = group.map((call) => ({ call, ...startCall(call, tools, context) }));
+    signal.throwIfAborted();
+    const first = begun;
+    begun += group.length;
+    history.begin(begun);
+    const started = group.map((call, index) => {
+      const { result, show } = startCall(call, tools, context);
+      const kept = result.then((outcome) => {
+        // By then it is told as interrupted.
+        signal.throwIfAborted();
+        const output = outcome.ok ? outcome.output : `Error: ${outcome.output}`;
+        history.finish(first + index, { output, images: outcome.images });
+        return outcome;
+      });
+      return { kept, show };
+    });
     // An abort rejects them all; only the first is awaited then.
-    for (const { result } of started) result.catch(() => {});
-    for (const { call, result, show } of started) {
-      const outcome = await result;
-      show(outcome);
-      images.push(...(outcome.images ?? []));
-      const content = outcome.ok ? outcome.output : `Error: ${outcome.output}`;
-      answers.push({ role: "tool", tool_call_id: call.id, content });
-    }
+    for (const { kept } of started) kept.catch(() => {});
+    for (const { kept, show } of started) show(await kept);
   }
-  // The protocol has no images in tool results.
-  return images.length > 0 ? [...answers, userMessage("The images from the tools above:", images)] : answers;
 }

@@ -1,13 +1,16 @@
 import { randomUUID } from "node:crypto";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec } from "../../src/lib/orchestratorApi.ts";
 import { AgentFolders } from "../agent/agentFolders.ts";
 import { type AgentSetup, runAgent } from "../agent/agentRun.ts";
+import type { History } from "../agent/history.ts";
+import { beginStanding, continueStanding, instructionsOf, type Standing } from "../agent/instructions.ts";
 import { KnownFiles } from "../agent/knownFiles.ts";
 import { type AgentMode, modeOf } from "../agent/modes.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
 import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
 import { toolset } from "../agent/toolset.ts";
-import { type Message, userMessage } from "../model/conversation.ts";
+import { userMessage } from "../model/conversation.ts";
 import type { ModelChoice } from "../model/modelClient.ts";
 import type { SessionRecord } from "./sessionRecord.ts";
 import { eventsOf, type TurnScope } from "./turnScope.ts";
@@ -17,9 +20,8 @@ const PROJECT_NOTES = "/memories/repo/memories.md";
 const PROJECT_NOTES_FILE = ".tarnwick/memories.md";
 const REPORT_BACK = "Another agent gave you this task. Your last message is your report to it.";
 
-interface AgentWork extends Pick<AgentSetup, "context" | "inbox" | "speaksInPieces" | "onStep"> {
+interface AgentWork extends Pick<AgentSetup, "context" | "speaksInPieces"> {
   mode: AgentMode;
-  conversation: readonly Message[];
   /** Default: the model of the turn. */
   choice?: Pick<ModelChoice, "model_class" | "model_override"> | undefined;
   /** Helpers have no helpers. */
@@ -46,17 +48,15 @@ function withNotes(text: string, others: readonly string[] = []): string {
   return [text.trimEnd(), ...missing.map((note) => `- ${note}`)].filter(Boolean).join("\n");
 }
 
-async function work(
-  scope: TurnScope,
-  { mode, conversation, canDelegate, choice, ...setup }: AgentWork,
-): Promise<string> {
+async function work(scope: TurnScope, { mode, canDelegate, choice, ...setup }: AgentWork): Promise<string> {
   const { services, session, guidance, mcpTools, spending } = scope;
   const { record } = session;
+  const { history } = setup.context;
   const { memory, model, firstRetryMs } = services;
   const wishes = record.options.wishes ?? {};
   const neverAsk = record.options.permission === "full-auto";
   const memories = await memory.list(record.root);
-  const system = systemPrompt({
+  const sections = systemPrompt({
     root: record.root,
     extraRoots: record.extraRoots,
     mode,
@@ -69,32 +69,45 @@ async function work(
     canDelegate,
     neverAsk,
   });
-  return runAgent(
-    {
-      ...setup,
-      model,
-      choice: { ...modelChoice(record.options), ...choice },
-      // The user chose the size for the turn's model.
-      contextSize: choice ? 0 : (record.options.context_size ?? 0),
-      system,
-      tools: toolset({
-        access: mode.access,
-        neverAsk,
-        canDelegate,
-        without: wishes.without_tools ?? [],
-        mcpTools,
-      }),
-      firstRetryMs,
-      onSpent: async ({ costUsd, tokens }) => {
-        record.spentUsd += costUsd;
-        const totalTokens = (record.usedTokens ?? 0) + tokens;
-        record.usedTokens = totalTokens;
-        await spending.book(costUsd);
-        return { totalUsd: record.spentUsd, totalTokens };
-      },
-    },
-    conversation,
+  const tools = toolset({
+    access: mode.access,
+    neverAsk,
+    canDelegate,
+    without: wishes.without_tools ?? [],
+    mcpTools,
+  });
+  const fresh = beginStanding(
+    sections,
+    tools.map((tool) => tool.definition),
   );
+  const before = history.state.standing;
+  const { standing, news } = before
+    ? continueStanding(before, fresh.first, fresh.tools)
+    : { standing: fresh, news: "" };
+  const keep = (current: Standing) => {
+    history.setStanding(current);
+    return instructionsOf(current);
+  };
+  history.preface(news);
+  return runAgent({
+    ...setup,
+    model,
+    choice: { ...modelChoice(record.options), ...choice },
+    // The user chose the size for the turn's model.
+    contextSize: choice ? 0 : (record.options.context_size ?? 0),
+    instructions: keep(standing),
+    renewInstructions: () => keep(fresh),
+    tools,
+    firstRetryMs,
+    onSpent: async ({ costUsd, tokens }) => {
+      record.spentUsd += costUsd;
+      const totalTokens = (record.usedTokens ?? 0) + tokens;
+      record.usedTokens = totalTokens;
+      session.save();
+      await spending.book(costUsd);
+      return { totalUsd: record.spentUsd, totalTokens };
+    },
+  });
 }
 
 /** Another agent works on a part; its steps are shown inside the caller's. */
@@ -116,6 +129,8 @@ async function delegate(
   const choice = explorer && { model_class: explorer.model_class, model_override: explorer.model_override };
   const { model_override, model_class } = choice ?? options;
   caller.emit("explore_start", { subagent, description, model: model_override ?? model_class }, id);
+  const part = caller.history.part(subagent);
+  part.history.ask(userMessage(prompt), prompt);
   let ok = false;
   try {
     const summary = await work(scope, {
@@ -124,23 +139,26 @@ async function delegate(
         instructions: [own?.prompt, REPORT_BACK].filter(Boolean).join("\n\n"),
       },
       // Questions to the user stay with the caller, where the thread shows that it waits.
-      context: { ...caller, files: new KnownFiles(), emit },
-      inbox: [],
+      context: { ...caller, history: part.history, files: new KnownFiles(), emit },
       speaksInPieces: true,
-      onStep: () => {},
-      conversation: [userMessage(prompt)],
       canDelegate: false,
       choice,
     });
     emit("agent_completed", { name: subagent, summary });
     ok = true;
+    part.end();
     return summary;
+  } catch (error) {
+    caller.signal.throwIfAborted();
+    const done = part.giveUp();
+    part.end();
+    throw new ToolError(`${messageOf(error)}\n\n${done}`);
   } finally {
     caller.emit("explore_end", { subagent, ok }, id);
   }
 }
 
-function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContext {
+function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: History): ToolContext {
   const { services, session, signal } = scope;
   const { cards, permissions, record, terminals, knownFiles } = session;
   const files = knownFiles.get(key) ?? new KnownFiles();
@@ -148,6 +166,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContex
   const emit = eventsOf(scope.emit, key);
   const context: ToolContext = {
     folders: new AgentFolders(record.root, record.extraRoots, permissions, scope.isIgnored),
+    history,
     files,
     permissions,
     memory: services.memory,
@@ -161,12 +180,13 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContex
   return context;
 }
 
-/** Lets one of the session's agents work on its conversation and gives its last words. */
-export function runSessionAgent(
-  scope: TurnScope,
-  agent: AgentSpec,
-  options: Pick<AgentWork, "conversation" | "inbox" | "speaksInPieces" | "onStep">,
-): Promise<string> {
+/** Lets one of the session's agents go on with what its history ends with, and gives its last words. */
+export function runSessionAgent(scope: TurnScope, agent: AgentSpec, history: History): Promise<string> {
   const mode = modeOf(agent);
-  return work(scope, { ...options, mode, context: toolContext(scope, agent.key, mode), canDelegate: true });
+  return work(scope, {
+    mode,
+    context: toolContext(scope, agent.key, mode, history),
+    speaksInPieces: scope.session.record.agents.length === 1,
+    canDelegate: true,
+  });
 }

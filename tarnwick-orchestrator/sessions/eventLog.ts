@@ -1,5 +1,5 @@
-import { closeSync, ftruncateSync, openSync, readFileSync, truncateSync, writeSync } from "node:fs";
 import type { SessionEvent, SessionEventFields, SessionEventType } from "../../src/lib/sessionEvents.ts";
+import { LineFile } from "./lineFile.ts";
 
 export type EventListener = (line: string) => void;
 
@@ -17,26 +17,23 @@ function timeText(micros: number): string {
  * can drop what it already has. Clients tell events apart by type, id and time, hence a time is never given twice.
  */
 export class EventLog {
-  readonly #file: string;
+  readonly #file: LineFile;
   readonly #sessionId: string;
   readonly #listeners = new Set<EventListener>();
-  #handle: number | null = null;
   #lastMicros = 0;
   #count = 0;
   lastLine = "";
 
   constructor(file: string, sessionId: string) {
-    this.#file = file;
+    this.#file = new LineFile(file);
     this.#sessionId = sessionId;
   }
 
   /** Continues the log of an earlier process, without the line it may not have finished. */
   static reopen(file: string, sessionId: string): EventLog {
     const log = new EventLog(file, sessionId);
-    const text = log.#read();
-    const whole = text.slice(0, text.lastIndexOf("\n") + 1);
-    if (whole.length < text.length) truncateSync(file, Buffer.byteLength(whole));
-    log.lastLine = whole.trimEnd().split("\n").at(-1) ?? "";
+    log.#file.mend();
+    log.lastLine = log.#file.read().at(-1) ?? "";
     if (log.lastLine) {
       const last = JSON.parse(log.lastLine) as SessionEvent;
       log.#lastMicros = Date.parse(last.at) * 1000 + 999;
@@ -46,8 +43,7 @@ export class EventLog {
 
   /** Forgets the earlier turn: its end, sent again, would end the new one. */
   startTurn(): void {
-    this.#handle ??= openSync(this.#file, "a", 0o600);
-    ftruncateSync(this.#handle);
+    this.#file.clear();
     this.lastLine = "";
   }
 
@@ -57,7 +53,6 @@ export class EventLog {
     fields: SessionEventFields<T>,
     id?: string,
   ): void {
-    this.#handle ??= openSync(this.#file, "a", 0o600);
     this.#lastMicros = Math.max(Date.now() * 1000, this.#lastMicros + 1);
     this.#count += 1;
     this.lastLine = JSON.stringify({
@@ -69,28 +64,18 @@ export class EventLog {
       type,
       ...fields,
     });
-    writeSync(this.#handle, `${this.lastLine}\n`);
+    this.#file.append(this.lastLine);
     for (const listener of [...this.#listeners]) listener(this.lastLine);
   }
 
   /** Gives the turn's events so far and then every further one; returns the end of it. */
   subscribe(listener: EventListener): () => void {
-    for (const line of this.#read().split("\n")) if (line) listener(line);
+    for (const line of this.#file.read()) listener(line);
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   }
 
   close(): void {
-    if (this.#handle !== null) closeSync(this.#handle);
-    this.#handle = null;
-  }
-
-  #read(): string {
-    try {
-      return readFileSync(this.#file, "utf8");
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return "";
-      throw error;
-    }
+    this.#file.close();
   }
 }

@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import { type HistoryStep, INTERRUPTED } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
-import { messageText } from "../model/conversation.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
+import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
+import { copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
 import type { AgentServices, SessionParts } from "./turnScope.ts";
@@ -16,7 +19,16 @@ class ServiceStopping extends Error {}
 
 const RESTARTED = "The agent service was restarted while this was running. Send a message to go on.";
 
-const INTERRUPTED = "(This was interrupted before it was finished.)";
+/** Process groups of commands: they outlive a service that is killed. */
+const runningFile = (folder: string): string => path.join(folder, "running.json");
+
+function readRunning(folder: string): number[] {
+  try {
+    return JSON.parse(readFileSync(runningFile(folder), "utf8")) as number[];
+  } catch {
+    return [];
+  }
+}
 
 const eventFile = (folder: string): string => path.join(folder, "events.jsonl");
 
@@ -41,37 +53,52 @@ export class Session {
   readonly #services: AgentServices;
   readonly #parts: SessionParts;
   readonly #file: RecordFile;
+  readonly #history: HistoryFile;
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
-  #before: SessionRecord["conversation"] = [];
+  #before: HistoryStep = {};
   #finished: Promise<void> = Promise.resolve();
 
-  private constructor(services: AgentServices, folder: string, record: SessionRecord, log: EventLog) {
+  private constructor(
+    services: AgentServices,
+    folder: string,
+    { conversation, ...record }: SessionRecord,
+    log: EventLog,
+    earlier: HistoryStep = fromMessages(conversation),
+  ) {
     this.#services = services;
     this.#file = new RecordFile(folder);
+    this.#history = new HistoryFile(folder, earlier);
     const { root, options, allow, deny } = record;
     this.#parts = {
       record,
+      history: this.#history.history,
       log,
       cards: new PendingCards(),
       permissions: new PermissionGate(root, options.permission ?? "default-approvals", { allow, deny }),
-      terminals: new TerminalRuns(),
+      terminals: new TerminalRuns((groups) => writeFileSync(runningFile(folder), JSON.stringify(groups))),
       knownFiles: new Map<string, KnownFiles>(),
       save: () => void this.#file.save(record),
     };
   }
 
-  static create(services: AgentServices, sessions: string, record: SessionRecord): Session {
+  static create(
+    services: AgentServices,
+    sessions: string,
+    record: SessionRecord,
+    earlier?: HistoryStep,
+  ): Session {
     const folder = path.join(sessions, record.id);
-    return new Session(services, folder, record, new EventLog(eventFile(folder), record.id));
+    return new Session(services, folder, record, new EventLog(eventFile(folder), record.id), earlier);
   }
 
   /** A session of an earlier process; what it was doing then has ended with that process. */
   static reopen(services: AgentServices, folder: string): Session | null {
     const record = readRecord(folder);
     if (!record) return null;
+    for (const group of readRunning(folder)) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
-    if (record.status === "running") {
+    if (record.status === "running" || session.#history.isUnfinished) {
       session.#fail(null, RESTARTED);
       session.#settle();
     }
@@ -116,9 +143,14 @@ export class Session {
   }
 
   /** The session that takes the message: this one, or a branch of it when it is busy with another prompt. */
-  async continue(request: ContinueRequest, branch: (record: SessionRecord) => Session): Promise<Session> {
+  async continue(
+    request: ContinueRequest,
+    branch: (record: SessionRecord, earlier: HistoryStep) => Session,
+  ): Promise<Session> {
     if (this.#turn?.isCancelled) await this.#finished;
-    const target = this.#turn ? branch({ ...this.settledRecord(), id: request.id ?? randomUUID() }) : this;
+    const target = this.#turn
+      ? branch({ ...this.settledRecord(), id: request.id ?? randomUUID() }, this.settledHistory())
+      : this;
     await target.#followUp(request);
     return target;
   }
@@ -126,9 +158,11 @@ export class Session {
   /** As it was before the prompt that is at work now: whoever goes on from there knows nothing of that one. */
   settledRecord(): SessionRecord {
     const record = structuredClone(this.#parts.record);
-    return this.#turn
-      ? { ...record, status: "completed", conversation: structuredClone(this.#before) }
-      : record;
+    return this.#turn ? { ...record, status: "completed" } : record;
+  }
+
+  settledHistory(): HistoryStep {
+    return this.#turn ? this.#before : copyOf(this.#parts.history.state);
   }
 
   save(): Promise<void> {
@@ -136,13 +170,12 @@ export class Session {
   }
 
   #followUp(request: ContinueRequest): Promise<void> {
-    const { record, permissions } = this.#parts;
+    const { record, permissions, history } = this.#parts;
     record.messageId = request.id;
-    const [prompt, answer] = record.conversation.slice(-2);
+    const [prompt, answer] = history.entries.slice(-2);
     // The same prompt again, now with another model: the failed attempt says nothing.
-    if (answer?.content === INTERRUPTED && prompt && messageText(prompt) === request.message) {
-      record.conversation.splice(-2);
-    }
+    if (answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message)
+      history.replace(history.entries.length - 2, []);
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
     record.allow = request.allow ?? record.allow;
@@ -188,7 +221,7 @@ export class Session {
   #begin(goal: string, images: readonly PromptImage[]): Promise<void> {
     const { record, log } = this.#parts;
     record.status = "running";
-    this.#before = [...record.conversation];
+    this.#before = copyOf(this.#parts.history.state);
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
@@ -218,11 +251,10 @@ export class Session {
 
   /** Leaves the session so that it can be continued, also by a later process. */
   #settle(): Promise<void> {
-    const { record, log } = this.#parts;
+    const { record, log, history } = this.#parts;
     log.close();
-    if (record.conversation.length > 0 && record.conversation.at(-1)?.role !== "assistant") {
-      record.conversation.push({ role: "assistant", content: INTERRUPTED });
-    }
+    history.settle();
+    this.#history.close();
     return this.#file.save(record);
   }
 
@@ -265,6 +297,5 @@ export const newRecord = (spec: SessionSpec, root: string, extraRoots: string[])
   agents: spec.agents,
   maxConcurrency: spec.max_concurrency,
   options: turnOptions(spec),
-  conversation: [],
   spentUsd: 0,
 });

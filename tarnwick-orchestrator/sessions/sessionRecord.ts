@@ -15,8 +15,8 @@ export interface SessionRecord {
   agents: AgentSpec[];
   maxConcurrency: number;
   options: Omit<TurnOptions, "images">;
-  /** Without the system message, which is made anew for each turn. */
-  conversation: Message[];
+  /** Only in records of earlier versions; now it has a file of its own. */
+  conversation?: Message[];
   spentUsd: number;
   /** Of the newest message, as its sender named it. */
   messageId?: string;

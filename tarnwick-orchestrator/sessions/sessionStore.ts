@@ -64,16 +64,17 @@ export class SessionStore {
     // An agent's own copy of a project is often removed when its work is done.
     if (!existsSync(session.root))
       throw new RequestError(410, `The folder doesn't exist any more: ${session.root}`);
-    return session.continue(request, (record) =>
-      this.#add(Session.create(this.#services, this.#folder, record)),
+    return session.continue(request, (record, earlier) =>
+      this.#add(Session.create(this.#services, this.#folder, record, earlier)),
     );
   }
 
   /** Another session with all that was said in this one, but for the prompt that is still at work. */
   async copy(id: string, copyId: string): Promise<void> {
     if (this.#find(copyId)) return;
-    const record = { ...this.get(id).settledRecord(), id: copyId, messageId: undefined };
-    await this.#add(Session.create(this.#services, this.#folder, record)).save();
+    const session = this.get(id);
+    const record = { ...session.settledRecord(), id: copyId, messageId: undefined };
+    await this.#add(Session.create(this.#services, this.#folder, record, session.settledHistory())).save();
   }
 
   /** For answers that name the card alone. */

@@ -3,12 +3,13 @@ import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
+import type { History, Part } from "../agent/history.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
 import { userMessage } from "../model/conversation.ts";
 import { runSessionAgent } from "./agentWork.ts";
 import { runLanes } from "./lanes.ts";
-import { Spending } from "./spending.ts";
+import { Spending, type Sum } from "./spending.ts";
 import {
   type AgentServices,
   type EmitFor,
@@ -48,7 +49,8 @@ export class Turn {
   readonly #session: SessionParts;
   readonly #images: readonly PromptImage[];
   readonly #abort = new AbortController();
-  readonly #inboxes = new Set<string[]>();
+  /** Of the agents that hear the user now. */
+  readonly #listeners = new Set<History>();
   #isOpen = true;
   #prompt = "";
 
@@ -77,8 +79,8 @@ export class Turn {
 
   /** False when no agent would hear it any more. */
   steer(message: string): boolean {
-    if (this.#inboxes.size === 0 || this.isCancelled) return false;
-    for (const inbox of this.#inboxes) inbox.push(message);
+    if (this.#listeners.size === 0 || this.isCancelled) return false;
+    for (const history of new Set([this.#session.history, ...this.#listeners])) history.say(message);
     this.emit(null, "steered", { message });
     return true;
   }
@@ -86,11 +88,11 @@ export class Turn {
   /** Puts the prompt into the conversation. */
   prepare(prompt: string): void {
     this.#prompt = prompt;
-    const { record } = this.#session;
+    const { record, history } = this.#session;
     const isTeam = record.agents.length > 1;
     const tasks = record.agents.map(({ name, goal }) => (isTeam ? `${name}: ${goal}` : goal)).join("\n\n");
-    const text = (record.conversation.length === 0 && tasks) || prompt;
-    record.conversation = [...record.conversation, userMessage(text, this.#images)];
+    const text = (history.entries.length === 0 && tasks) || prompt;
+    history.ask(userMessage(text, this.#images), text);
   }
 
   /** Rejects when nothing came of the turn. */
@@ -129,7 +131,7 @@ export class Turn {
       session: this.#session,
       signal: this.#abort.signal,
       emit: this.emit,
-      spending: new Spending(options.spend_chunk_usd, (spent) => this.#askToGoOn(spent)),
+      spending: new Spending(options.spend_chunk_usd, (sum) => this.#askToGoOn(sum)),
       mcpTools,
       guidance,
       isIgnored,
@@ -137,24 +139,16 @@ export class Turn {
   }
 
   async #runAlone(scope: TurnScope, agent: AgentSpec): Promise<TurnResult> {
-    const { record, save } = this.#session;
-    const summary = await this.#listening((inbox) =>
-      runSessionAgent(scope, agent, {
-        conversation: record.conversation,
-        inbox,
-        speaksInPieces: true,
-        onStep: (messages) => {
-          record.conversation = [...messages];
-          save();
-        },
-      }),
-    );
+    const { history } = this.#session;
+    const summary = await this.#listening(history, () => runSessionAgent(scope, agent, history));
     this.emit(agent.key, "agent_completed", { name: agent.name, summary });
     return { merged: 1, rejected: 0 };
   }
 
   async #runTogether(scope: TurnScope): Promise<TurnResult> {
-    const { agents, maxConcurrency, conversation } = this.#session.record;
+    const { record, history } = this.#session;
+    const { agents, maxConcurrency } = record;
+    const parts = new Map(agents.map((agent) => [agent.key, history.part(agent.name)]));
     const reports = new Map<string, Report>();
     const fail = (agent: AgentSpec, error: string) => {
       reports.set(agent.key, { ok: false, text: error });
@@ -162,7 +156,7 @@ export class Turn {
     };
     const run = async (agent: AgentSpec): Promise<boolean> => {
       try {
-        const summary = await this.#runLane(scope, agent, reports);
+        const summary = await this.#runLane(scope, agent, parts.get(agent.key) as Part, reports);
         reports.set(agent.key, { ok: true, text: summary });
         return true;
       } catch (error) {
@@ -173,12 +167,14 @@ export class Turn {
     await runLanes(agents, maxConcurrency, run, fail);
     this.#abort.signal.throwIfAborted();
 
-    const told = agents.map(({ key, name }) => ({ name, ...(reports.get(key) as Report) }));
+    const told = agents.map(({ key, name }) => ({ key, name, ...(reports.get(key) as Report) }));
     // A follow-up goes to one agent, which then knows what the others did.
-    conversation.push({
-      role: "assistant",
-      content: told.map(({ name, text }) => `${name}: ${text}`).join("\n\n"),
-    });
+    const known = told.map(({ key, name, ok, text }) =>
+      [`${name}: ${text}`, ok ? "" : parts.get(key)?.giveUp()].filter(Boolean).join("\n\n"),
+    );
+    history.hear();
+    history.add({ role: "assistant", content: known.join("\n\n") });
+    for (const part of parts.values()) part.end();
     const merged = told.filter(({ ok }) => ok).length;
     if (merged === 0) throw new Error(told[0]?.text ?? "No agent was given.");
     const lines = told.map(({ name, ok, text }) => `- ${name}: ${ok ? "done" : `failed (${text})`}`);
@@ -186,27 +182,30 @@ export class Turn {
     return { merged, rejected: told.length - merged };
   }
 
-  async #runLane(scope: TurnScope, agent: AgentSpec, reports: ReadonlyMap<string, Report>): Promise<string> {
+  async #runLane(
+    scope: TurnScope,
+    agent: AgentSpec,
+    { history }: Part,
+    reports: ReadonlyMap<string, Report>,
+  ): Promise<string> {
     const { key, name, role, goal, depends_on } = agent;
     this.emit(key, "agent_spawned", { name, role });
     const before = depends_on.map((other) => `Report of the agent before you:\n${reports.get(other)?.text}`);
-    const conversation = [userMessage([goal, ...before].join("\n\n"), this.#images)];
-    const summary = await this.#listening((inbox) =>
-      runSessionAgent(scope, agent, { conversation, inbox, speaksInPieces: false, onStep: () => {} }),
-    );
+    const task = [goal, ...before].join("\n\n");
+    history.ask(userMessage(task, this.#images), task);
+    const summary = await this.#listening(history, () => runSessionAgent(scope, agent, history));
     this.emit(key, "intent", { text: `**${name}:** ${summary}`, report: true });
     this.emit(key, "agent_completed", { name, summary });
     return summary;
   }
 
   /** Hands on what the user says while an agent works. */
-  async #listening<T>(work: (inbox: string[]) => Promise<T>): Promise<T> {
-    const inbox: string[] = [];
-    this.#inboxes.add(inbox);
+  async #listening<T>(history: History, work: () => Promise<T>): Promise<T> {
+    this.#listeners.add(history);
     try {
-      return await work(inbox);
+      return await work();
     } finally {
-      this.#inboxes.delete(inbox);
+      this.#listeners.delete(history);
     }
   }
 
@@ -244,15 +243,16 @@ export class Turn {
     return choice !== "skip";
   }
 
-  async #askToGoOn(spent: string): Promise<void> {
+  async #askToGoOn(sum: Sum): Promise<void> {
     const { signal } = this.#abort;
-    const reason = `This prompt has cost ${spent} so far. Continue working?`;
+    const soFar = sum.kind === "cost" ? `cost ${sum.text}` : `taken ${sum.text}`;
+    const reason = `This prompt has ${soFar} so far. Continue working?`;
     const { id, decision } = await this.#session.cards.ask<string>("iterate", signal, (card) =>
       this.emit(null, "iterate_request", { reason }, card),
     );
     this.emit(null, "iterate_resolved", { choice: decision }, id);
     if (decision === "continue") return;
-    this.cancel(new TurnPaused(`Paused after ${spent}. Send a message to go on.`));
+    this.cancel(new TurnPaused(`Paused after ${sum.text}. Send a message to go on.`));
     signal.throwIfAborted();
   }
 }

@@ -1,5 +1,6 @@
 import type { SessionEventFields, SessionEventType } from "../../src/lib/sessionEvents.ts";
 import type { Guidance } from "../agent/guidance.ts";
+import type { History } from "../agent/history.ts";
 import type { IsIgnored } from "../agent/ignoreFiles.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
@@ -25,6 +26,8 @@ export interface AgentServices {
 /** What belongs to one session and stays from turn to turn. */
 export interface SessionParts {
   record: SessionRecord;
+  /** Of the agent that answers the user. */
+  history: History;
   log: EventLog;
   cards: PendingCards;
   permissions: PermissionGate;

@@ -49,6 +49,7 @@ async function begin(message: Exclude<ToAgent, { say: string }>): Promise<Sessio
 
 function declineCards(event: SessionEvent): void {
   if (event.type === "confirm_request") session?.resolveCard(event.id, "confirm", "skip");
+  if (event.type === "iterate_request") session?.resolveCard(event.id, "iterate", "pause");
   if (event.type === "mcp_elicit") session?.resolveCard(event.id, "elicit", { action: "cancel" });
 }
 

@@ -49,6 +49,10 @@ export class CommandRun {
     );
   }
 
+  get group(): number {
+    return this.#shell.group;
+  }
+
   /** What came since the last call. */
   takeOutput(): string {
     const lines = stripAnsi(this.#unread).replaceAll("\r\n", "\n").split("\n");

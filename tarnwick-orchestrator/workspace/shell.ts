@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
@@ -49,6 +49,20 @@ const SIGNAL_NUMBERS: Partial<Record<NodeJS.Signals, number>> = {
 
 export function exitCode(code: number | null, signal: NodeJS.Signals | null): number {
   return code ?? 128 + (signal ? (SIGNAL_NUMBERS[signal] ?? 0) : 0);
+}
+
+/**
+ * Ends a command that an earlier process of the service started and that outlived it. The number may belong to
+ * another program by now.
+ */
+export function endLeftOver(group: number): void {
+  const { stdout } = spawnSync("ps", ["-o", "args=", "-p", String(group)], { encoding: "utf8" });
+  if (![RUN_VARIABLE, RUN_PIPE].some((script) => stdout?.trimEnd().endsWith(script))) return;
+  try {
+    process.kill(-group, "SIGKILL");
+  } catch {
+    // It has just ended.
+  }
 }
 
 const SILENCE_MS = 200;

@@ -8,8 +8,9 @@ export async function changeFile(
   { absolute, shown }: FilePlace,
   before: string | null,
   after: string,
-  { emit }: ToolContext,
+  { emit, history }: ToolContext,
 ): Promise<void> {
   await writeText(absolute, after, shown);
+  history.noteChange(shown);
   emit("diff", { path: shown, unified: fileDiff(shown, before, after) });
 }

@@ -59,7 +59,14 @@ export const grepTool = defineTool({
   }),
   async run({ pattern, path: place, glob, ignore_case, context }, { folders, ask, signal }) {
     const { absolute, shown } = await folders.open(place, "read", ask);
-    const args = ["--line-number", "--no-heading", "--null", "--max-columns=400", "--max-columns-preview"];
+    const args = [
+      "--line-number",
+      "--no-heading",
+      "--null",
+      "--sort=path",
+      "--max-columns=400",
+      "--max-columns-preview",
+    ];
     if (glob) args.push(`--glob=${glob}`);
     if (ignore_case) args.push("--ignore-case");
     if (context) args.push(`--context=${context}`);

@@ -17,7 +17,8 @@ export const todosTool = defineTool({
       )
       .min(1),
   }),
-  async run({ items }, { emit }) {
+  async run({ items }, { emit, history }) {
+    history.setTasks(items);
     if (items.every((item) => item.status === "pending" || item.status === "in_progress")) {
       emit("plan", { steps: items.map((item) => item.title) });
     }

@@ -1,0 +1,58 @@
+import path from "node:path";
+import {
+  applyStep,
+  emptyHistory,
+  History,
+  type HistoryState,
+  type HistoryStep,
+  isUnfinished,
+} from "../agent/history.ts";
+import type { Message } from "../model/conversation.ts";
+import { messageText } from "../model/conversation.ts";
+import { LineFile } from "./lineFile.ts";
+
+/** The history of a session's agent, with a file that holds each step before the next one begins. */
+export class HistoryFile {
+  readonly history: History;
+  readonly #lines: LineFile;
+
+  /** A new file begins with `earlier`. */
+  constructor(folder: string, earlier: HistoryStep = {}) {
+    const lines = new LineFile(path.join(folder, "history.jsonl"));
+    lines.mend();
+    const state = emptyHistory();
+    const record = (step: HistoryStep) => {
+      lines.append(JSON.stringify(step));
+      applyStep(state, step);
+    };
+    const steps = lines.read();
+    for (const step of steps) applyStep(state, JSON.parse(step));
+    if (steps.length === 0) record(earlier);
+    this.history = new History(state, record);
+    this.#lines = lines;
+  }
+
+  get isUnfinished(): boolean {
+    return isUnfinished(this.history.state);
+  }
+
+  /** Until the next step. */
+  close(): void {
+    this.#lines.close();
+  }
+}
+
+/** What another session can begin with. */
+export const copyOf = ({ entries, tasks, changed, standing }: HistoryState): HistoryStep => ({
+  add: [...entries],
+  tasks,
+  changed,
+  standing,
+});
+
+/** Records of earlier versions hold the conversation themselves, without telling what the user said. */
+export const fromMessages = (messages: readonly Message[] = []): HistoryStep => ({
+  add: messages.map((message) =>
+    message.role === "user" ? { ...message, said: [messageText(message)] } : message,
+  ),
+});

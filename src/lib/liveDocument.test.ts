@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Dice, dice } from "../../system/testing/dice.ts";
 import { createLiveDocument, type LiveDocument, type LiveFormat } from "./liveDocument.ts";
 
 interface Layer {
@@ -55,18 +56,8 @@ const format: LiveFormat<Board, BoardChange> = {
 type Message = { type: string; [member: string]: unknown };
 const copy = <T>(value: T): T => structuredClone(value);
 
-/** Repeatable chance. */
-function dice(seed: number) {
-  let state = seed;
-  const next = () => {
-    state = (state * 48271) % 2147483647;
-    return state / 2147483647;
-  };
-  return { next, below: (limit: number) => Math.floor(next() * limit) };
-}
-
 /** The cloud: the stored board with its versions, and the hub that passes messages on in one order. */
-function createCloud(random: ReturnType<typeof dice>) {
+function createCloud(random: Dice) {
   const versions: Board[] = [{ title: "Board", layers: [{ id: "shared", text: "0" }] }];
   let heard: object = {};
   const connections = new Map<string, (message: Message) => void>();
@@ -113,9 +104,9 @@ class Editor {
   #save: ReturnType<typeof setTimeout> | undefined;
   readonly name: string;
   readonly #cloud: ReturnType<typeof createCloud>;
-  readonly #random: ReturnType<typeof dice>;
+  readonly #random: Dice;
 
-  constructor(name: string, cloud: ReturnType<typeof createCloud>, random: ReturnType<typeof dice>) {
+  constructor(name: string, cloud: ReturnType<typeof createCloud>, random: Dice) {
     this.name = name;
     this.#cloud = cloud;
     this.#random = random;

@@ -1,0 +1,101 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, expect, test } from "vitest";
+import { dice } from "../../system/testing/dice.ts";
+import type { Message } from "../model/conversation.ts";
+import {
+  type ModelBody,
+  type ScriptedModel,
+  type ScriptedReply,
+  startScriptedModel,
+} from "../testing/scriptedModel.ts";
+import { killProcess, killServiceProcesses, startServiceProcess } from "../testing/serviceProcess.ts";
+import { type TestFolders, testFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let model: ScriptedModel;
+afterEach(async () => {
+  await killServiceProcesses();
+  await model.stop();
+  folders.remove();
+});
+
+/** Numbers of the commands that the conversation shows as begun. */
+function begunCommands(messages: readonly Message[]): Set<number> {
+  const results = new Map(
+    messages.flatMap((message) =>
+      message.role === "tool" ? [[message.tool_call_id, String(message.content)]] : [],
+    ),
+  );
+  const calls = messages.flatMap((message) =>
+    message.role === "assistant" ? (message.tool_calls ?? []) : [],
+  );
+  return new Set(
+    calls.flatMap((call) => {
+      const number = "function" in call && /echo (\d+)/.exec(call.function.arguments)?.[1];
+      return number && !results.get(call.id)?.includes("not begun") ? [Number(number)] : [];
+    }),
+  );
+}
+
+/** Goes on with the next two commands, as a model does that trusts what it is told. */
+function nextCommands({ messages }: ModelBody): ScriptedReply {
+  const begun = begunCommands(messages);
+  const next = Math.max(0, ...begun) + 1;
+  const command = (number: number): [string, object] => [
+    "shell",
+    { command: `sleep 0.0${number % 7}; echo ${number} >> log; sleep 0.0${number % 5}` },
+  ];
+  const text = `Now ${next} and ${next + 1} are to be written into the file.`;
+  return { text, delayMs: 4, calls: [command(next), command(next + 1)] };
+}
+
+const seed = Number(process.env.TEST_SEED) || 1 + Math.floor(Math.random() * 1_000_000_000);
+
+test(`work that is stopped and killed at any moment is neither done twice nor forgotten (TEST_SEED=${seed})`, async () => {
+  const { next: random } = dice(seed);
+  folders = testFolders();
+  model = await startScriptedModel(nextCommands);
+  const env = { OSTREL_MODELS_URL: model.url };
+  let service = await startServiceProcess(folders, env);
+  const id = await service.client.createSession("prompt-0 of the user", folders.root, {
+    permission: "full-auto",
+  });
+  const at = (call: string) => `/v1/orchestrator/sessions/${id}/${call}`;
+  const said = ["prompt-0"];
+  for (let round = 1; round <= 20; round++) {
+    await pause(random() * 500);
+    if (random() < 0.5) {
+      const words = `aside-${round}`;
+      const reply = await service.client.send(at("steer"), { message: `${words} of the user` });
+      if (reply.status === 204) said.push(words);
+      await pause(random() < 0.5 ? 0 : random() * 200);
+    }
+    if (round % 5 === 0) {
+      await killProcess(service.child, "SIGKILL");
+      service = await startServiceProcess(folders, env);
+    } else await service.client.send(at("cancel"));
+    const prompt = `prompt-${round}`;
+    const before = model.requests.length;
+    await service.client.json(at("continue"), {
+      message: `${prompt} of the user`,
+      permission: "full-auto",
+      model_class: "test-model",
+      spend_chunk_usd: 0,
+    });
+    said.push(prompt);
+    await expect
+      .poll(() => model.requests.slice(before).some((body) => JSON.stringify(body).includes(prompt)), {
+        timeout: 30_000,
+      })
+      .toBe(true);
+    const sent = JSON.stringify(model.requests.at(-1)?.messages);
+    expect(said.filter((words) => !sent.includes(`${words} of the user`))).toEqual([]);
+  }
+  await service.client.send(at("cancel"));
+  await killProcess(service.child, "SIGTERM");
+  const done = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
+  expect(done.length).toBeGreaterThan(5);
+  expect(done).toEqual([...new Set(done)]);
+}, 120_000);

@@ -51,7 +51,7 @@ import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerOnce } from "./shared/answerOnce.ts";
 import { answerError, failure } from "./shared/errors.ts";
-import { limitBody, MAX_VISITOR_BODY } from "./shared/validation.ts";
+import { limitBody, MAX_VISITOR_BODY, receiveBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
 import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
@@ -122,8 +122,8 @@ export function createApp(services: Services): App {
   mountHttpDoor(app, services);
   mountCanvasPages(app, services);
 
-  app.use("*", except(["/v1/*", HOOKS], limitBody(MAX_VISITOR_BODY)));
-  for (const path of PUBLIC_PAGES) app.use(path, limitBody(MAX_VISITOR_BODY));
+  app.use("*", except(["/v1/*", HOOKS], receiveBody(MAX_VISITOR_BODY)));
+  for (const path of PUBLIC_PAGES) app.use(path, receiveBody(MAX_VISITOR_BODY));
   for (const path of [INGEST, HOOKS]) app.use(path, limitBody());
 
   app.get("/health", (c) =>
@@ -143,7 +143,7 @@ export function createApp(services: Services): App {
   });
   app.use(
     "/v1/*",
-    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db), limitBody(), answerOnce()),
+    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db, receiveBody()), answerOnce()),
   );
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));

@@ -51,7 +51,10 @@ const sharedTables = [
   versionMigrations,
 ];
 
-/** Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. */
+/**
+ * Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. All but files and
+ * what git sends has a limit of its own, in `receiveBody`.
+ */
 const NO_HURRY = { requestTimeout: 0 };
 
 /** `refreshSettings` takes over what the owner changed in the settings file since. */

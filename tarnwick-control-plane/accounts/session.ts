@@ -7,13 +7,24 @@ import { newId } from "../shared/ids.ts";
 import type { Account } from "./accounts.ts";
 import { findSignIn, isSignedIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";
 
-/** For the API: the token of a signed-in computer. */
+/**
+ * For the API: the token of a signed-in computer. Only with one is the body received; the token must still count when
+ * all of it is there.
+ */
 export const requireToken =
-  (db: Database): MiddlewareHandler<{ Variables: SignedIn }> =>
+  (db: Database, receive: MiddlewareHandler): MiddlewareHandler<{ Variables: SignedIn }> =>
   async (c, next) => {
-    const token = /^Bearer +(\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
-    const signIn = token && findSignIn(db, token, ["access", "api"]);
-    if (!signIn) throw failure(401, "Sign in to Tarnwick to use this.");
+    const look = () => {
+      const token = /^Bearer +(\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
+      const signIn = token && findSignIn(db, token, ["access", "api"]);
+      if (!signIn) throw failure(401, "Sign in to Tarnwick to use this.");
+      return signIn;
+    };
+    let signIn = look();
+    if (c.req.raw.body) {
+      await receive(c, async () => {});
+      signIn = look();
+    }
     c.set("account", signIn.account);
     c.set("sessionId", signIn.grantId);
     await next();
@@ -94,7 +105,10 @@ export function findSession(c: Context, db: Database): SignIn | null {
   return token ? findSignIn(db, token, ["web"]) : null;
 }
 
-/** For pages: sends a browser without a session to the sign-in page and back. */
+/**
+ * For pages: sends a browser without a session to the sign-in page and back. Here the body of a request has been
+ * received before.
+ */
 export const requireSession =
   (db: Database): MiddlewareHandler<{ Variables: SignedIn }> =>
   async (c, next) => {

@@ -7,7 +7,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { completeChat, completionBody } from "../chat/completions.ts";
 import type { Services } from "../group.ts";
 import { answerError, failure } from "../shared/errors.ts";
-import { limitBody, valid } from "../shared/validation.ts";
+import { receiveBody, valid } from "../shared/validation.ts";
 import type { Run } from "./records.ts";
 import { LimitReached, type Spending } from "./spending.ts";
 
@@ -20,7 +20,7 @@ export function createModelDoor(
 ): RequestListener {
   const app = new Hono();
   app.onError(answerError);
-  app.use(limitBody());
+  app.use(receiveBody());
   app.get("/v1/models", async (c) => c.json(await services.models.catalog()));
   app.post("/v1/chat/completions", valid("json", completionBody), async (c) => {
     let pay: (usd: number | null) => void = () => {};

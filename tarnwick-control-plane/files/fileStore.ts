@@ -14,6 +14,7 @@ import { roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
 import type { Piece } from "../shared/fileReply.ts";
 import type { Background } from "../shared/lease.ts";
+import { watchRight } from "../shared/watchRight.ts";
 import { checkFile } from "./check.ts";
 import { createPreviews } from "./previews.ts";
 import {
@@ -227,7 +228,11 @@ export function createFileStore({
         readUpload(form, closing.signal, async (fields, content) => {
           const file = useTicket(db, fields.get("ticket") ?? "");
           begin(file.id);
-          await save(file, content, file.sizeBytes);
+          const isAllowed = () => findAccount(db, file.ownerId) !== undefined;
+          const refusal = failure(403, "Your access has ended.");
+          const right = watchRight(isAllowed, () => content.destroy(refusal));
+          await save(file, content, file.sizeBytes).finally(right.stop);
+          if (!isAllowed()) throw refusal;
         }),
       ),
     complete(owner, id) {

@@ -1,0 +1,73 @@
+import { once } from "node:events";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { createAdaptorServer } from "@hono/node-server";
+import { Hono } from "hono";
+import { expect, test } from "vitest";
+import { answerError } from "../shared/errors.ts";
+import { receiveBody } from "../shared/validation.ts";
+import { holdRequest } from "../testing/heldRequest.ts";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
+
+const { cloud, ada } = await startTeam("Ada");
+
+const hold = (who: TestAccount, path: string, body: Record<string, string>) =>
+  path.startsWith("/v1/")
+    ? holdRequest(
+        cloud.url + path,
+        { authorization: `Bearer ${who.apiToken}`, "content-type": "application/json" },
+        JSON.stringify(body),
+      )
+    : holdRequest(
+        cloud.url + path,
+        { cookie: who.cookie, origin: cloud.url, "content-type": "application/x-www-form-urlencoded" },
+        new URLSearchParams(body).toString(),
+      );
+
+test("what began to arrive while somebody was signed in isn't done after that ended", async () => {
+  const thief = await cloud.signUp("Mallory");
+  const leaver = await cloud.signUp("Bob", ada);
+  const held = [
+    await hold(thief, "/dashboard/invite", { email: "friend@example.com" }),
+    await hold(thief, "/v1/memory", { content: "Left behind" }),
+    await hold(leaver, "/v1/memory", { content: "Left behind" }),
+  ];
+  const allowed = await hold(ada, "/v1/memory", { content: "Remembered" });
+  const change = { password: "correct horse", new_password: "a new horse" };
+  // From another browser, so that none of these sign-ins is kept.
+  const form = new URLSearchParams({ email: "mallory@example.com", password: "correct horse" });
+  const signIn = await fetch(`${cloud.url}/auth/sign-in`, {
+    method: "POST",
+    headers: { origin: cloud.url },
+    body: form,
+    redirect: "manual",
+  });
+  const cookie = signIn.headers.get("set-cookie")?.split(";")[0] ?? "";
+  await fetch(`${cloud.url}/auth/password`, {
+    method: "POST",
+    headers: { origin: cloud.url, cookie },
+    body: new URLSearchParams(change),
+    redirect: "manual",
+  });
+  await ada.page("/dashboard/end-access", { person: leaver.account.id });
+
+  const replies = await Promise.all(held.map(({ finish }) => finish()));
+  expect(replies.map(({ status }) => status)).toEqual([401, 401, 401]);
+  expect((await allowed.finish()).status).toBeLessThan(300);
+  expect(cloud.services.db.get("SELECT 1 FROM invitations WHERE email = 'friend@example.com'")).toBe(
+    undefined,
+  );
+  expect(cloud.services.db.all("SELECT content FROM memories")).toEqual([{ content: "Remembered" }]);
+});
+
+test("a body that doesn't arrive in time is refused, with a sentence", async () => {
+  const app = new Hono().use(receiveBody(100, 30)).post("/", (c) => c.text("done"));
+  app.onError(answerError);
+  const server = createAdaptorServer(app) as Server;
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const { answer } = await holdRequest(url, {}, "text");
+  expect(await answer).toMatchObject({ status: 408, body: expect.stringContaining("took too long") });
+  server.close();
+});

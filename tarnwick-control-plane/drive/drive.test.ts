@@ -163,11 +163,49 @@ test("whoever is unshared has nothing left: no address, no version of their own,
   expect([(await fetch(adas)).status, (await fetch(bobs)).status]).toEqual([200, 404]);
   expect((await fetch(link)).status, "a link that was made for outsiders").toBe(404);
   expect((await bob.request(`/v1/files/${version.id}/download`)).status).toBe(404);
-  await bob.json(`/v1/drive/trash/${own.doc_id}/restore`, undefined, "POST");
-  expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["plan.txt: owner"]);
-  expect(await namesIn(bob, "view=mine")).toEqual(["own.txt: owner"]);
+  const restore = `/v1/drive/trash/${own.doc_id}/restore`;
+  expect((await bob.request(restore, undefined, "POST")).status, "the trash is the folder's").toBe(404);
+  await ada.json(restore, undefined, "POST");
+  expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["own.txt: owner", "plan.txt: owner"]);
+  expect(await namesIn(bob, "view=mine")).toEqual([]);
   await remove(ada, `/v1/drive/files/${plan.id}`);
   expect((await fetch(adas)).status).toBe(404);
+});
+
+test("the owner sees an editor's link for everybody, and ends it", async () => {
+  const { id, doc_id } = await uploadToDrive(ada, { name: "linked.txt" }, "text");
+  await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "editor" });
+  const { url } = await bob.json<{ url: string }>(`/v1/drive/files/${id}/links`, {});
+  const { shares } = await ada.json<{ shares: { id: string; name: string }[] }>(
+    `/v1/drive/shares?doc_id=${doc_id}`,
+  );
+  expect(shares.map(({ name }) => name)).toEqual([
+    "Bob",
+    expect.stringMatching(/^Anyone with the link from Bob/),
+  ]);
+  await remove(ada, `/v1/drive/shares/${shares[1]?.id}`);
+  expect((await fetch(url)).status).toBe(404);
+});
+
+test("what lay in a folder can be had back by whoever looks after it when its owner has left", async () => {
+  const mia = await cloud.signUp("Mia", ada);
+  const handbook = await newFolder(mia, { name: "Mia's handbook", visibility: "workspace" });
+  const old = await newFolder(mia, { name: "Mia's old", visibility: "workspace" });
+  const plan = await uploadToDrive(mia, { name: "plan.txt", folder_id: handbook }, "mia's");
+  await uploadToDrive(ada, { replaces: plan.id }, "ada's words");
+  const notes = await uploadToDrive(mia, { name: "notes.txt", folder_id: old }, "notes");
+  const diary = await uploadToDrive(mia, { name: "diary.txt" }, "nobody's business");
+  for (const path of [`files/${plan.id}`, `folders/${old}`, `files/${diary.id}`])
+    await remove(mia, `/v1/drive/${path}`);
+  await ada.page("/dashboard/end-access", { person: mia.account.id });
+  const { files } = await ada.json<{ files: { name: string }[] }>("/v1/drive/trash");
+  const names = files.map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(["plan.txt", "notes.txt"]));
+  expect(names).not.toContain("diary.txt");
+  for (const { doc_id } of [plan, notes])
+    await ada.json(`/v1/drive/trash/${doc_id}/restore`, undefined, "POST");
+  expect(await namesIn(ada, `folder_id=${handbook}`)).toEqual(["plan.txt: owner"]);
+  expect(await namesIn(ada, `folder_id=${old}`)).toEqual(["notes.txt: owner"]);
 });
 
 test("a deleted folder comes back with the first file that is restored, for the one who had deleted it", async () => {
@@ -196,6 +234,22 @@ test("uploads that are announced at once can't go over the quota together", asyn
   await vi.waitFor(async () => expect((await announce()).status).toBe(201));
   expect(await used()).toBe(before - 3 + 40 * KB);
   expect((await list(ada, "view=mine")).files.filter(({ name }) => name === "big")).toHaveLength(1);
+});
+
+test("an upload that was begun before its sender was unshared doesn't count", async () => {
+  const { id, doc_id } = await uploadToDrive(ada, { name: "begun.txt" }, "ada's");
+  await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "editor" });
+  const begun = await bob.json<{ file: { id: string }; upload: { url: string; fields: { ticket: string } } }>(
+    "/v1/drive/files",
+    { size_bytes: 3, replaces: id },
+  );
+  await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "viewer" });
+  const form = new FormData();
+  form.append("ticket", begun.upload.fields.ticket);
+  form.append("file", new File(["bob"], "begun.txt"));
+  expect((await fetch(begun.upload.url, { method: "POST", body: form })).status).toBe(204);
+  expect((await bob.request(`/v1/files/${begun.file.id}/complete`, undefined, "POST")).status).toBe(404);
+  expect(await contentOf(ada, id)).toBe("ada's");
 });
 
 test("a folder with 5,000 files opens quickly", async () => {

@@ -7,7 +7,7 @@ import type { DriveFileVersion } from "../../src/lib/drive/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { StoredFile } from "../files/records.ts";
 import type { Services } from "../group.ts";
-import { addItem, type Level, levelOf, requireLevel, shareItem } from "../rights/items.ts";
+import { addItem, type Level, levelOf, reaches, requireLevel, shareItem } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -57,9 +57,14 @@ export function requireFile(
 }
 
 /** Undefined for a file that isn't in Drive. In the trash, nobody may. */
-export function mayReadFile(db: Database, account: Account, fileId: string): boolean | undefined {
+export function mayOpenFile(
+  db: Database,
+  account: Account,
+  fileId: string,
+  needed: Level,
+): boolean | undefined {
   const itemId = itemOf(db, fileId);
-  return itemId === undefined ? undefined : levelOf(db, account, itemId) !== null;
+  return itemId === undefined ? undefined : reaches(levelOf(db, account, itemId), needed);
 }
 
 export interface NewUpload {

@@ -21,6 +21,11 @@ export const folderMigrations: Migrations = {
        id TEXT PRIMARY KEY REFERENCES items (id) ON DELETE CASCADE,
        name TEXT NOT NULL
      );`,
+    `-- Whoever inherited something in a folder that only somebody who has left could open still owns it there
+     INSERT OR REPLACE INTO item_shares
+       SELECT i.id, i.owner_id, 3 FROM items i JOIN items f ON f.id = i.parent_id AND f.owner_id <> i.owner_id
+       JOIN item_shares s ON s.item_id = i.id AND s.account_id = f.owner_id
+       JOIN accounts a ON a.id = f.owner_id AND a.ended_at IS NOT NULL;`,
   ],
 };
 

@@ -48,3 +48,15 @@ export const findLink = (db: Database, secret: string) =>
     hashSecret(secret),
     Date.now(),
   );
+
+/** Whoever owns the file may see and end them, whoever made them. */
+export const listLinks = (db: Database, itemId: string) =>
+  db.all<{ hash: string; expires_at: number; maker: string | null }>(
+    `SELECT l.hash, l.expires_at, a.name AS maker FROM drive_links l LEFT JOIN accounts a ON a.id = l.account_id
+     WHERE l.item_id = ? AND l.expires_at > ? ORDER BY l.expires_at`,
+    itemId,
+    Date.now(),
+  );
+
+export const removeLink = (db: Database, itemId: string, hash: string) =>
+  db.run("DELETE FROM drive_links WHERE item_id = ? AND hash = ?", itemId, hash);

@@ -9,7 +9,7 @@ import {
   currentVersion,
   driveFileMigrations,
   listFileVersions,
-  mayReadFile,
+  mayOpenFile,
   registerUpload,
   removeFile,
   renameFile,
@@ -17,7 +17,7 @@ import {
   restoreVersion,
 } from "./files.ts";
 import { createFolder, deleteFolder, folderMigrations, renameFolder, requireFolder } from "./folders.ts";
-import { createLink, findLink, linkMigrations } from "./links.ts";
+import { createLink, findLink, linkMigrations, listLinks, removeLink } from "./links.ts";
 import { listFolder, listView } from "./listing.ts";
 import {
   emptyExpired,
@@ -55,13 +55,17 @@ const newShare = target.extend({
 const itemIn = ({ doc_id, folder_id }: z.output<typeof target>) => doc_id ?? folder_id ?? "";
 
 /** A share has no id of its own: it is the item and the person. */
+/** Where a link for everybody stands in place of the person. */
+const LINK = "link-";
 const shareId = (itemId: string, accountId: string) => `${itemId}.${accountId}`;
 
 export const driveGroup: Group = {
   migrations: [folderMigrations, driveFileMigrations, trashMigrations, linkMigrations],
   mount(app, services) {
     const { db, files, clock, address } = services;
-    files.decideReading((account, fileId) => mayReadFile(db, account, fileId));
+    files.decideRights((account, fileId, wanted) =>
+      mayOpenFile(db, account, fileId, wanted === "add" ? "editor" : "viewer"),
+    );
     clock.define("drive-trash", () => emptyExpired(services));
     clock.every("drive-trash", "expired", "20 * * * *");
 
@@ -148,15 +152,21 @@ export const driveGroup: Group = {
       const itemId = itemIn(c.req.valid("query"));
       requireLevel(db, c.var.account, itemId, "owner");
       const shares = listShares(db, itemId)
-        // Neither the workspace nor people who have left.
-        .filter(({ sharedWith }) => findAccount(db, sharedWith))
+        // Neither the workspace, nor people who have left, nor whoever looks after it for one of them.
+        .filter(({ sharedWith, level }) => level !== "owner" && findAccount(db, sharedWith))
         .map(({ sharedWith, level, name, email }) => ({
           id: shareId(itemId, sharedWith),
           email,
           name,
           role: level,
         }));
-      return c.json({ shares });
+      const links = listLinks(db, itemId).map(({ hash, expires_at, maker }) => ({
+        id: shareId(itemId, `${LINK}${hash}`),
+        email: "",
+        name: `Anyone with the link from ${maker ?? "somebody who has left"}, until ${new Date(expires_at).toISOString().slice(0, 10)}`,
+        role: "viewer",
+      }));
+      return c.json({ shares: [...shares, ...links] });
     });
     app.post("/v1/drive/shares", valid("json", newShare), (c) => {
       const { email, role, ...target } = c.req.valid("json");
@@ -172,7 +182,8 @@ export const driveGroup: Group = {
     app.delete("/v1/drive/shares/:id", (c) => {
       const [itemId = "", accountId = ""] = c.req.param("id").split(".");
       requireLevel(db, c.var.account, itemId, "owner");
-      shareItem(db, itemId, accountId, null);
+      if (accountId.startsWith(LINK)) removeLink(db, itemId, accountId.slice(LINK.length));
+      else shareItem(db, itemId, accountId, null);
       return c.body(null, 204);
     });
   },

@@ -4,7 +4,17 @@
  */
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import { addItem, levelOf, listShares, reaches, removeItem, type Share, shareItem } from "../rights/items.ts";
+import {
+  addItem,
+  type Level,
+  levelInside,
+  levelOf,
+  listShares,
+  reaches,
+  removeItem,
+  type Share,
+  shareItem,
+} from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { CURRENT_VERSION, removeFile } from "./files.ts";
@@ -58,7 +68,7 @@ export function trashFolder(
 ): void {
   db.transaction(() => {
     for (const file of files) moveToTrash(db, account, file);
-    for (const folder of files.length > 0 ? folders : []) {
+    for (const folder of folders) {
       db.run(
         `INSERT OR REPLACE INTO drive_trashed_folders
          SELECT i.id, f.name, i.owner_id, i.parent_id, ?, ?, ? FROM items i JOIN drive_folders f ON f.id = i.id
@@ -78,17 +88,41 @@ interface TrashedFolder extends TrashedItem {
   name: string;
 }
 
-/** Where something goes back to; a folder that the account had deleted is made anew. Null: no place for this account. */
+/**
+ * What the account could do with something deleted if it still were where it lay: so the trash belongs to those who own
+ * the folder.
+ */
+function levelBefore(
+  db: Database,
+  account: Account,
+  { owner_id, parent_id, shares, deleted_by }: TrashedItem,
+): Level | null {
+  const around = levelAround(db, account, parent_id);
+  const shared = (JSON.parse(shares) as Share[])
+    .filter(({ sharedWith }) => [account.id, "workspace"].includes(sharedWith))
+    .reduce<Level | null>((most, { level }) => (reaches(most, level) ? most : level), null);
+  // Of a folder that isn't known any more, whoever deleted the file was an owner.
+  const isOwn = owner_id === account.id || (around === undefined && deleted_by === account.id);
+  return levelInside(around, { isOwn, shared });
+}
+
+function levelAround(db: Database, account: Account, folderId: string | null): Level | null | undefined {
+  if (!folderId) return undefined;
+  if (db.get("SELECT 1 FROM items WHERE id = ?", folderId)) return levelOf(db, account, folderId);
+  const folder = findFolder(db, folderId);
+  return folder && levelBefore(db, account, folder);
+}
+
+const findFolder = (db: Database, id: string) =>
+  db.get<TrashedFolder>("SELECT * FROM drive_trashed_folders WHERE id = ?", id);
+
+/** Where something goes back to; a deleted folder is made anew by its owner. Null: no place for this account. */
 function placeFor(db: Database, account: Account, folderId: string | null): string | null {
-  if (!folderId) return null;
-  const level = levelOf(db, account, folderId);
-  if (level) return reaches(level, "editor") ? folderId : null;
-  const folder = db.get<TrashedFolder>(
-    "SELECT * FROM drive_trashed_folders WHERE id = ? AND deleted_by = ?",
-    folderId,
-    account.id,
-  );
-  if (!folder) return null;
+  const level = levelAround(db, account, folderId);
+  if (!folderId || !level || !reaches(level, "editor")) return null;
+  const folder = findFolder(db, folderId);
+  if (!folder) return folderId;
+  if (level !== "owner") return null;
   bringBack(db, account, folder.id, folder);
   db.run("INSERT INTO drive_folders VALUES (?, ?)", folder.id, folder.name);
   db.run("DELETE FROM drive_trashed_folders WHERE id = ?", folder.id);
@@ -103,19 +137,28 @@ function bringBack(db: Database, account: Account, id: string, { owner_id, paren
   for (const { sharedWith, level } of JSON.parse(shares) as Share[]) shareItem(db, id, sharedWith, level);
 }
 
-/** Of those who own it: whoever made the file, and whoever deleted it from a folder of their own. */
-const OWN = "(t.owner_id = ?1 OR t.deleted_by = ?1)";
+/** Of the whole workspace: nobody else ever had a right to it. */
+const TRASHED = `SELECT i.*, f.name, f.size_bytes FROM drive_trash i JOIN accounts a ON a.id = i.owner_id
+  JOIN files f ON f.id = ${CURRENT_VERSION} WHERE a.tenant_id = ?`;
+
+interface TrashedFile extends TrashedItem {
+  id: string;
+  name: string;
+  size_bytes: number;
+  deleted_at: number;
+}
+
+const mayRestore = (db: Database, account: Account, item: TrashedItem) =>
+  levelBefore(db, account, item) === "owner";
 
 export const listTrash = (db: Database, account: Account) =>
   db
-    .all<{ id: string; name: string; size_bytes: number; deleted_at: number }>(
-      `SELECT i.id, f.name, f.size_bytes, i.deleted_at
-       FROM drive_trash i JOIN files f ON f.id = ${CURRENT_VERSION} WHERE ${OWN.replaceAll("t.", "i.")}
-       ORDER BY i.deleted_at DESC`,
-      account.id,
-    )
-    .map(({ deleted_at, ...file }) => ({
-      ...file,
+    .all<TrashedFile>(`${TRASHED} ORDER BY i.deleted_at DESC`, account.tenantId)
+    .filter((item) => mayRestore(db, account, item))
+    .map(({ id, name, size_bytes, deleted_at }) => ({
+      id,
+      name,
+      size_bytes,
       days_left: Math.max(0, Math.ceil((deleted_at + KEPT_MS - Date.now()) / DAY_MS)),
     }));
 
@@ -123,11 +166,12 @@ interface TrashedItem {
   owner_id: string;
   parent_id: string | null;
   shares: string;
+  deleted_by: string;
 }
 
 export function requireTrashed(db: Database, account: Account, id: string): TrashedItem {
-  const item = db.get<TrashedItem>(`SELECT * FROM drive_trash t WHERE ${OWN} AND t.id = ?2`, account.id, id);
-  if (!item) throw failure(404, "This file isn't in the trash any more.");
+  const item = db.get<TrashedFile>(`${TRASHED} AND i.id = ?`, account.tenantId, id);
+  if (!item || !mayRestore(db, account, item)) throw failure(404, "This file isn't in the trash any more.");
   return item;
 }
 
@@ -136,6 +180,19 @@ export function restoreFromTrash(db: Database, account: Account, id: string): vo
     bringBack(db, account, id, requireTrashed(db, account, id));
     db.run("DELETE FROM drive_trash WHERE id = ?", id);
   });
+}
+
+/** What somebody who leaves had deleted from places that the heir could open. */
+export function inheritTrash(db: Database, personId: string, heir: Account): void {
+  // Folders first: what lay in them then belongs to their owner.
+  for (const table of ["drive_trashed_folders", "drive_trash"]) {
+    const owned = db.all<TrashedItem & { id: string }>(`SELECT * FROM ${table} WHERE owner_id = ?`, personId);
+    for (const item of owned) {
+      const level = levelBefore(db, heir, item);
+      if (level !== null && level !== "owner")
+        db.run(`UPDATE ${table} SET owner_id = ? WHERE id = ?`, heir.id, item.id);
+    }
+  }
 }
 
 export function emptyExpired(services: Services): void {

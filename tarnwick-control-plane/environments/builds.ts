@@ -20,7 +20,7 @@ import {
   newestBuiltCommit,
 } from "./buildRecords.ts";
 import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
-import { mayUseSecrets, requireTrusted } from "./rights.ts";
+import { requireTrusted, secretsForCommands, withheldFrom } from "./rights.ts";
 import { openSecrets } from "./secrets.ts";
 
 const KIND = "environment-build";
@@ -123,22 +123,12 @@ async function prepare(
   const { db, settings } = services;
   const { name } = requireEnvironment(db, account, build.environmentId);
   const spec = readSpec(db, build.environmentId, build.version);
-  const secrets = openSecrets(services, build.environmentId);
-  const environment = {
-    id: build.environmentId,
-    name,
-    version: build.version,
-    spec,
-    secrets,
-    snapshot: null,
-  };
+  const chosen = { id: build.environmentId, name, version: build.version, spec };
   const [{ url = "" } = {}] = spec.repos;
-  await requireTrusted(services, account, environment, url);
-  if (secrets.length > 0 && !(await mayUseSecrets(services, account, environment, url)))
-    throw failure(
-      403,
-      `${account.name} has changed this environment last, but may not use its credentials. Save it again.`,
-    );
+  await requireTrusted(services, account, chosen, url);
+  const secrets = await secretsForCommands(services, account, chosen, url);
+  if (!secrets) throw withheldFrom(account);
+  const environment = { ...chosen, secrets, snapshot: null };
   const folder = folderOfBuild(settings, build.id);
   await removeFolder(folder);
   await mkdir(folder, { recursive: true, mode: 0o700 });

@@ -9,8 +9,7 @@ import { failure } from "../shared/errors.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";
-import { mayUseSecrets, requireTrusted } from "./rights.ts";
-import { openSecrets } from "./secrets.ts";
+import { requireTrusted, secretsForCommands } from "./rights.ts";
 
 type EnvironmentServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
 
@@ -40,25 +39,20 @@ export async function environmentForRun(
 ): Promise<RunEnvironment | null> {
   if (!environmentId) return null;
   const { db } = services;
-  const {
-    id,
-    name,
-    version: newest,
-    spec: newestSpec,
-    secrets: kept,
-  } = requireEnvironment(db, account, environmentId);
+  const { id, name, version: newest, spec: newestSpec } = requireEnvironment(db, account, environmentId);
   const version = environmentVersion ?? newest;
   const spec = version === newest ? newestSpec : readSpec(db, id, version);
-  await requireTrusted(services, account, { id, name, version, spec }, repoUrl);
-  const getsSecrets = kept.length === 0 || (await mayUseSecrets(services, account, { id, spec }, repoUrl));
+  const chosen = { id, name, version, spec };
+  await requireTrusted(services, account, chosen, repoUrl);
+  const secrets = await secretsForCommands(services, account, chosen, repoUrl);
   return {
     id,
     name,
     spec,
-    secrets: getsSecrets ? openSecrets(services, id) : [],
+    secrets: secrets ?? [],
     // The setup may have written them into its files.
-    snapshot: getsSecrets ? snapshotFor(services, account, { id, spec }) : null,
-    withheld: !getsSecrets,
+    snapshot: secrets ? snapshotFor(services, account, { id, spec }) : null,
+    withheld: !secrets,
   };
 }
 

@@ -7,8 +7,10 @@ import { findHosted, hostedNameIn, mayOpen, mayPushTo } from "../hosted-git/repo
 import { servesOneUser } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import type { RunSecret } from "../workplace/secrets.ts";
 import { isOpenToAll, isSameRepository } from "../workplace/source.ts";
 import { requireEnvironment } from "./records.ts";
+import { openSecrets } from "./secrets.ts";
 
 /** Whoever made it, and the workspace's owner. */
 export const keepsEnvironment = (db: Database, { role, id: accountId }: Account, id: string): boolean =>
@@ -65,7 +67,7 @@ export async function isSpecOpen(services: Services, { repos }: EnvironmentSpec)
  * Whether a run gets the environment's credentials: its programs can read them. They are for the repositories that the
  * environment names, and for those who may write to them.
  */
-export async function mayUseSecrets(
+async function mayUseSecrets(
   services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
   account: Account,
   { id, spec }: Pick<CloudEnvironment, "id" | "spec">,
@@ -76,6 +78,44 @@ export async function mayUseSecrets(
   const answers = await Promise.all(spec.repos.map(({ url }) => mayWriteTo(services, account, url)));
   return answers.every(Boolean);
 }
+
+/** Undefined for the first environments, of which it isn't known; an account that has ended is null. */
+function whoSaved(
+  db: Database,
+  { id, version }: Pick<CloudEnvironment, "id" | "version">,
+): { id: string; account: Account | null } | undefined {
+  const savedBy = db.get<{ id: string | null }>(
+    "SELECT account_id AS id FROM environment_versions WHERE environment_id = ? AND version = ?",
+    id,
+    version,
+  )?.id;
+  return savedBy ? { id: savedBy, account: findAccount(db, savedBy) ?? null } : undefined;
+}
+
+/**
+ * The credentials for the commands of one version, which whoever saved that version has chosen, as the hosts that they
+ * may reach: so this person must be allowed to use them, too. Null when the account that asks may not.
+ */
+export async function secretsForCommands(
+  services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
+  account: Account,
+  environment: Pick<CloudEnvironment, "id" | "spec" | "version">,
+  repoUrl: string,
+): Promise<RunSecret[] | null> {
+  const secrets = openSecrets(services, environment.id);
+  if (secrets.length === 0) return secrets;
+  if (!(await mayUseSecrets(services, account, environment, repoUrl))) return null;
+  const saved = whoSaved(services.db, environment);
+  if (!saved || saved.id === account.id) return secrets;
+  if (saved.account && (await mayUseSecrets(services, saved.account, environment, repoUrl))) return secrets;
+  throw withheldFrom(saved.account);
+}
+
+export const withheldFrom = (saver: Account | null) =>
+  failure(
+    403,
+    `${saver?.name ?? "Somebody who has left"} has changed this environment last, but may not use its credentials. Save it again.`,
+  );
 
 async function mayWriteTo(
   services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
@@ -93,17 +133,12 @@ async function mayWriteTo(
 export async function requireTrusted(
   services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
   account: Account,
-  { id, name, version, spec }: Pick<CloudEnvironment, "id" | "name" | "version" | "spec">,
+  environment: Pick<CloudEnvironment, "id" | "name" | "version" | "spec">,
   repoUrl: string,
 ): Promise<void> {
   const { db } = services;
-  const savedBy = db.get<{ id: string | null }>(
-    "SELECT account_id AS id FROM environment_versions WHERE environment_id = ? AND version = ?",
-    id,
-    version,
-  )?.id;
-  const saver = savedBy ? findAccount(db, savedBy) : undefined;
-  // Of the first environments it isn't known.
+  const { name, spec } = environment;
+  const { id: savedBy, account: saver } = whoSaved(db, environment) ?? {};
   if (!savedBy || savedBy === account.id || saver?.role === "owner") return;
   const mayKnow = async (url: string) => {
     const hosted = findHosted(db, url);

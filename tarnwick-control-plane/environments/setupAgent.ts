@@ -20,7 +20,7 @@ import { hideSecrets } from "../workplace/secrets.ts";
 import { fetchRepositories, inWorkplace, placeOf, type Workplace } from "../workplace/workspace.ts";
 import { folderOfBuild } from "./buildRecords.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
-import { openSecrets } from "./secrets.ts";
+import { secretsForCommands } from "./rights.ts";
 
 const KIND = "environment-setup";
 const ATTEMPTS = 4;
@@ -125,11 +125,10 @@ async function findSetup(
   id: string,
   signal: AbortSignal,
 ): Promise<NonNullable<SetupAgentRun["proposal"]>> {
-  const environment = {
-    ...requireEnvironment(services.db, account, id),
-    secrets: openSecrets(services, id),
-    snapshot: null,
-  };
+  const chosen = requireEnvironment(services.db, account, id);
+  // The commands are the model's here, but the hosts are those of whoever saved the environment.
+  const secrets = await secretsForCommands(services, account, chosen, chosen.spec.repos[0]?.url ?? "");
+  const environment = { ...chosen, secrets: secrets ?? [], snapshot: null };
   // One name each time, so that a process that dies leaves nothing behind for good.
   const folder = folderOfBuild(services.settings, `setup-${id}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });

@@ -47,6 +47,7 @@ export interface SignedAddress {
   signature?: string | undefined;
 }
 
+export type DecideRights = (account: Account, fileId: string, wanted: "read" | "add") => boolean | undefined;
 export type MayRead = (account: Account, fileId: string) => boolean;
 
 /** The files of all modules: their bytes in the data folder, what is known about them in the database. */
@@ -69,10 +70,11 @@ export interface FileStore extends Background {
    */
   allowReading(module: string, mayRead: MayRead): void;
   /**
-   * In place of a file's owner and visibility, the module decides who may read what it keeps; undefined for all other
-   * files. Whoever uploaded a version to a folder of others has it only as long as the folder.
+   * In place of a file's owner and visibility, the module decides who may read what it keeps, and who may still add
+   * what they had begun to upload; undefined for all other files. Whoever uploaded a version to a folder of others has
+   * it only as long as the folder.
    */
-  decideReading(decide: (account: Account, fileId: string) => boolean | undefined): void;
+  decideRights(decide: DecideRights): void;
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
   /**
@@ -109,7 +111,9 @@ export function createFileStore({
     : mkdtempSync(path.join(tmpdir(), "tarnwick-files-"));
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const readers = new Map<string, MayRead>();
-  const deciders: ((account: Account, fileId: string) => boolean | undefined)[] = [];
+  const deciders: DecideRights[] = [];
+  const decide: DecideRights = (...asked) =>
+    deciders.map((decider) => decider(...asked)).find((answer) => answer !== undefined);
   const checked = createListeners<StoredFile>();
   /** What is on its way to the disk just now. */
   const arriving = new Map<string, Promise<void>>();
@@ -194,8 +198,8 @@ export function createFileStore({
   const findReadable = (account: Account, id: string) => {
     const file = findFile(db, id);
     if (file?.tenantId !== account.tenantId) return undefined;
-    const decided = deciders.map((decide) => decide(account, id)).find((answer) => answer !== undefined);
-    const isOpen = decided ?? (file.ownerId === account.id || file.visibility === "workspace");
+    const isOpen =
+      decide(account, id, "read") ?? (file.ownerId === account.id || file.visibility === "workspace");
     return isOpen || [...readers.values()].some((mayRead) => mayRead(account, id)) ? file : undefined;
   };
   const requireReadable = (account: Account, id: string) => {
@@ -237,7 +241,7 @@ export function createFileStore({
       ),
     complete(owner, id) {
       const file = findFile(db, id);
-      if (file?.ownerId !== owner.id) throw notFound();
+      if (file?.ownerId !== owner.id || decide(owner, id, "add") === false) throw notFound();
       db.transaction(() => {
         if (!startCheck(db, id)) return;
         jobs.start("check-file", { accountId: owner.id, tenantId: owner.tenantId, input: { id } });
@@ -261,7 +265,7 @@ export function createFileStore({
     requireReadable,
     allowReading: (module, mayRead) => void readers.set(module, mayRead),
     onChecked: (listener) => void checked.add(listener),
-    decideReading: (decide) => void deciders.push(decide),
+    decideRights: (decider) => void deciders.push(decider),
     downloadUrl,
     requireDownloadUrl(account, id) {
       const { status } = requireReadable(account, id);

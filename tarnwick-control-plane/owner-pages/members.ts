@@ -2,6 +2,7 @@
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listAutomations } from "../automations/records.ts";
 import { inheritMeetings } from "../calendar/meetings.ts";
+import { inheritTrash } from "../drive/trash.ts";
 import type { Services } from "../group.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
 import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
@@ -36,6 +37,7 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
       db.run(`DELETE FROM ${table} WHERE account_id = ?`, id);
     removeSshKeysOf(db, id);
     inheritItems(db, id, owner);
+    inheritTrash(db, id, owner);
     inheritDashboards(db, id, owner);
     tellWhatIsLeft(db, owner, member);
     setRoles(db, id, []);

@@ -6,7 +6,8 @@ import { failure } from "../shared/errors.ts";
 
 /**
  * Who may open what: one row for each folder, document, file or board, whichever module keeps its contents.
- * Whoever may open a folder may open everything in it, as the folder's owner owns everything in it.
+ * Whoever may open a folder may open everything in it, as the folder's owner owns everything in it. What lies in a
+ * folder belongs to the folder: having made it counts only for those who may still open that.
  */
 export const itemMigrations: Migrations = {
   group: "items",
@@ -88,22 +89,42 @@ export const foldersUpFrom = (db: Database, id: string): string[] =>
     )
     .map((item) => item.id);
 
+/** What an account has of one item itself, whatever it may do with the folder around it. */
+export interface OwnRight {
+  isOwn: boolean;
+  shared: Level | null;
+}
+
+/** `around`: what the account may do with the folder that the item lies in; undefined without one. */
+export function levelInside(around: Level | null | undefined, { isOwn, shared }: OwnRight): Level | null {
+  if (around === "owner" || (isOwn && around !== null)) return "owner";
+  return around && (shared === null || reaches(around, shared)) ? around : shared;
+}
+
+const toLevel = (stored: number | null): Level | null => ACCESS_LEVELS[(stored ?? 0) - 1] ?? null;
+
 /** What the account may do with the item; null also when there is no such item. */
 export function levelOf(db: Database, account: Account, itemId: string): Level | null {
-  const found = db.get<{ level: number | null }>(
-    `WITH RECURSIVE up (id, parent_id, owner_id) AS (
-       SELECT id, parent_id, owner_id FROM items WHERE id = ? AND tenant_id = ?
-       UNION ALL SELECT i.id, i.parent_id, i.owner_id FROM items i JOIN up ON i.id = up.parent_id
-     )
-     SELECT max(CASE WHEN owner_id = ? THEN 3 ELSE
-       (SELECT max(level) FROM item_shares WHERE item_id = up.id AND account_id IN (?, 'workspace')) END) AS level
-     FROM up`,
-    itemId,
-    account.tenantId,
-    account.id,
-    account.id,
+  return (
+    db
+      .all<{ isOwn: number; shared: number | null }>(
+        `WITH RECURSIVE up (id, parent_id, owner_id, depth) AS (
+         SELECT id, parent_id, owner_id, 0 FROM items WHERE id = ? AND tenant_id = ?
+         UNION ALL SELECT i.id, i.parent_id, i.owner_id, depth + 1 FROM items i JOIN up ON i.id = up.parent_id
+       )
+       SELECT owner_id = ? AS isOwn,
+         (SELECT max(level) FROM item_shares WHERE item_id = up.id AND account_id IN (?, 'workspace')) AS shared
+       FROM up ORDER BY depth DESC`,
+        itemId,
+        account.tenantId,
+        account.id,
+        account.id,
+      )
+      .reduce<Level | null | undefined>(
+        (around, { isOwn, shared }) => levelInside(around, { isOwn: isOwn === 1, shared: toLevel(shared) }),
+        undefined,
+      ) ?? null
   );
-  return ACCESS_LEVELS[(found?.level ?? 0) - 1] ?? null;
 }
 
 /** Fails as if there were no such item when the account may not even see it. */
@@ -120,7 +141,7 @@ export const everybodyIn = (tenantId: string): Reader => ({ id: "workspace", ten
 /** The ids of all that the account may open, for a query: `WHERE item_id IN (${sql})` with `values` in its place. */
 export const READABLE_ITEMS = (account: Reader): { sql: string; values: SQLInputValue[] } => ({
   sql: `WITH RECURSIVE readable (id) AS (
-      SELECT id FROM items WHERE owner_id = ?
+      SELECT id FROM items WHERE owner_id = ? AND parent_id IS NULL
       UNION SELECT s.item_id FROM item_shares s JOIN items i ON i.id = s.item_id
         WHERE s.account_id IN (?, 'workspace') AND i.tenant_id = ?
       UNION SELECT i.id FROM items i JOIN readable f ON i.parent_id = f.id
@@ -131,7 +152,7 @@ export const READABLE_ITEMS = (account: Reader): { sql: string; values: SQLInput
 export interface ListedItem {
   id: string;
   level: Level;
-  /** The account made it. */
+  /** The account made it, and may still open the folder that it lies in. */
   isOwn: boolean;
   /** Everybody in the workspace may open it. */
   isForAll: boolean;
@@ -150,24 +171,27 @@ export function listItems(db: Database, account: Account, folderId: string | nul
           values: [...readable.values, ...readable.values],
         }
       : { sql: "i.parent_id = ?", values: [folderId] };
-  const inherited = folderId ? ACCESS_LEVELS.indexOf(levelOf(db, account, folderId) ?? "viewer") + 1 : 0;
+  const around = folderId === null ? null : levelOf(db, account, folderId);
   const isFolderForAll = folderId !== null && isForAll(db, folderId);
   return db
-    .all<{ id: string; level: number; own: number; forAll: number }>(
-      `SELECT i.id, i.owner_id = ? AS own,
+    .all<{ id: string; shared: number | null; made: number; lies: number; forAll: number }>(
+      `SELECT i.id, i.owner_id = ? AS made, i.parent_id IS NOT NULL AS lies,
          EXISTS (SELECT 1 FROM item_shares WHERE item_id = i.id AND account_id = 'workspace') AS forAll,
-         coalesce((SELECT max(level) FROM item_shares WHERE item_id = i.id AND account_id IN (?, 'workspace')), 0) AS level
+         (SELECT max(level) FROM item_shares WHERE item_id = i.id AND account_id IN (?, 'workspace')) AS shared
        FROM items i WHERE ${place.sql}`,
       account.id,
       account.id,
       ...place.values,
     )
-    .map(({ id, level, own, forAll }) => ({
-      id,
-      level: ACCESS_LEVELS[(own ? ACCESS_LEVELS.length : Math.max(level, inherited)) - 1] ?? "viewer",
-      isOwn: own === 1,
-      isForAll: isFolderForAll || forAll === 1,
-    }));
+    .map(({ id, shared, made, lies, forAll }) => {
+      const right = { isOwn: made === 1, shared: toLevel(shared) };
+      return {
+        id,
+        level: levelInside(lies ? around : undefined, right) ?? "viewer",
+        isOwn: right.isOwn && (!lies || around !== null),
+        isForAll: isFolderForAll || forAll === 1,
+      };
+    });
 }
 
 const isForAll = (db: Database, id: string): boolean =>
@@ -196,18 +220,29 @@ export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, 
 
 /**
  * Somebody has to be able to put in order what a person has shared and left behind: that is the heir's, as far as the
- * heir could open it. Whoever comes back may still change it.
+ * heir could open it. Whoever comes back may still change it. What lies in folders of others has its owner there.
  */
 export function inheritItems(db: Database, personId: string, heir: Account): void {
-  const owned = db.all<{ id: string }>("SELECT id FROM items WHERE owner_id = ?", personId);
-  for (const { id } of owned) {
+  const owned = db.all<{ id: string; parentId: string | null }>(
+    "SELECT id, parent_id AS parentId FROM items WHERE owner_id = ? ORDER BY parent_id IS NOT NULL",
+    personId,
+  );
+  for (const { id, parentId } of owned) {
     const level = levelOf(db, heir, id);
     if (level === null || level === "owner") continue;
-    shareItem(db, id, heir.id, null);
-    shareItem(db, id, personId, "editor");
-    db.run("UPDATE items SET owner_id = ? WHERE id = ?", heir.id, id);
+    if (parentId === null) {
+      shareItem(db, id, heir.id, null);
+      shareItem(db, id, personId, "editor");
+      db.run("UPDATE items SET owner_id = ? WHERE id = ?", heir.id, id);
+    } else if (ownerOf(db, foldersUpFrom(db, id).at(-1) ?? id) === personId) {
+      // It stays in a folder that the heir can't open.
+      shareItem(db, id, heir.id, "owner");
+    }
   }
 }
+
+const ownerOf = (db: Database, id: string) =>
+  db.get<{ id: string }>("SELECT owner_id AS id FROM items WHERE id = ?", id)?.id;
 
 export interface Share {
   sharedWith: SharedWith;
@@ -225,4 +260,4 @@ export const listShares = (db: Database, itemId: string): Share[] =>
        FROM item_shares s LEFT JOIN accounts a ON a.id = s.account_id WHERE s.item_id = ? ORDER BY a.name`,
       itemId,
     )
-    .map((share) => ({ ...share, level: ACCESS_LEVELS[share.level - 1] ?? "viewer" }));
+    .map((share) => ({ ...share, level: toLevel(share.level) ?? "viewer" }));

@@ -1,7 +1,17 @@
 import { expect, test } from "vitest";
 import type { Account } from "../accounts/accounts.ts";
 import { startTeam } from "../testing/team.ts";
-import { addItem, type Level, levelOf, moveItem, READABLE_ITEMS, removeItem, shareItem } from "./items.ts";
+import {
+  addItem,
+  inheritItems,
+  type Level,
+  levelOf,
+  listItems,
+  moveItem,
+  READABLE_ITEMS,
+  removeItem,
+  shareItem,
+} from "./items.ts";
 import { can, type Role } from "./roles.ts";
 
 const { cloud, ada: owner, bob: member } = await startTeam("Ada", "Bob");
@@ -51,4 +61,43 @@ test("items take on what is shared of their folders, and a query finds the same 
   expect(levels(bob)).toEqual({ bobs: "owner", inner: "viewer" });
   expect(removeItem(db, "top").sort()).toEqual(["bobs", "inner", "top"]);
   expect(levels(bob)).toEqual({});
+});
+
+test("what lies in a folder is its maker's only as long as the folder is open to them", () => {
+  const { db } = cloud.services;
+  addItem(db, { id: "papers", owner: ada });
+  shareItem(db, "papers", bob.id, "editor");
+  addItem(db, { id: "bobs folder", owner: bob, parentId: "papers" });
+  addItem(db, { id: "bobs page", owner: bob, parentId: "bobs folder" });
+  const ids = ["bobs folder", "bobs page"];
+  const levels = () => {
+    const { sql, values } = READABLE_ITEMS(bob);
+    const found = db.all<{ id: string }>(`SELECT id FROM items WHERE id IN (${sql})`, ...values);
+    return ids.map((id) => [levelOf(db, bob, id), found.some((item) => item.id === id)]);
+  };
+  expect(levels()).toEqual(ids.map(() => ["owner", true]));
+  shareItem(db, "papers", bob.id, null);
+  expect(levels()).toEqual(ids.map(() => [null, false]));
+  expect(ids.map((id) => levelOf(db, ada, id))).toEqual(["owner", "owner"]);
+  shareItem(db, "bobs page", bob.id, "viewer");
+  expect(levels()).toEqual([
+    [null, false],
+    ["viewer", true],
+  ]);
+  expect(listItems(db, bob, null)).toContainEqual({
+    id: "bobs page",
+    level: "viewer",
+    isOwn: false,
+    isForAll: false,
+  });
+});
+
+test("what somebody has left behind is looked after, also in a folder that was theirs alone", () => {
+  const { db } = cloud.services;
+  addItem(db, { id: "private", owner: bob });
+  addItem(db, { id: "shown", owner: bob, parentId: "private" });
+  addItem(db, { id: "hidden", owner: bob, parentId: "private" });
+  shareItem(db, "shown", ada.id, "viewer");
+  inheritItems(db, bob.id, ada);
+  expect(["private", "shown", "hidden"].map((id) => levelOf(db, ada, id))).toEqual([null, "owner", null]);
 });

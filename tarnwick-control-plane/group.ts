@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import type { Target } from "../src/lib/target.ts";
 import type { Account } from "./accounts/accounts.ts";
 import type { Clock } from "./clock/clock.ts";
 import type { CloudRuns } from "./cloud-runs/cloudRuns.ts";
@@ -28,6 +29,8 @@ export interface Services {
   vault: Vault;
   telemetry: Telemetry;
   runs: CloudRuns;
+  /** Whether the thing is there and open to the account; so are the texts that were copied out of it. */
+  mayOpen(account: Account, target: Target): boolean;
   /** Printed at the start, for whoever makes the first account of a server. */
   firstAccountCode: string;
   /**

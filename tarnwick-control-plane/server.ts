@@ -5,7 +5,9 @@ import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
+import type { Target } from "../src/lib/target.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
+import type { Account } from "./accounts/accounts.ts";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
 import { createCloudRuns } from "./cloud-runs/cloudRuns.ts";
@@ -30,6 +32,7 @@ import { newHumanCode } from "./shared/ids.ts";
 import { holdLease, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
+import { mayOpen } from "./targets.ts";
 
 export interface ControlPlane {
   url: string;
@@ -73,6 +76,7 @@ export async function startControlPlane(
     jobs: createJobs(db),
     vault: openVault(settings.dataFolder),
     firstAccountCode: newHumanCode(),
+    mayOpen: (account: Account, target: Target) => mayOpen(db, account, target),
     address() {
       const request = tryGetContext()?.req;
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);

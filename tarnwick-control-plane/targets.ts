@@ -1,4 +1,5 @@
 /** Where each thing lies that a notice or an address can name. */
+import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
 import {
   isLocalKind,
@@ -9,7 +10,7 @@ import {
 } from "../src/lib/target.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { requireAgent } from "./agent-team/agents.ts";
-import { requireTask } from "./agent-team/tasks/tasks.ts";
+import { CLOSED_TASK, requireTask } from "./agent-team/tasks/tasks.ts";
 import { requireRun as requireWorkflowRun } from "./agent-team/workflows/runs.ts";
 import { requireWorkflow } from "./agent-team/workflows/workflows.ts";
 import { requireAutomation } from "./automations/records.ts";
@@ -56,7 +57,11 @@ const alone =
 const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   "cloud-run": alone(requireCloudRun),
   member: alone(requireAgent),
-  task: (db, account, id) => ({ within: requireTask(db, account, id).agent_id }),
+  task(db, account, id) {
+    const { agent_id, source } = requireTask(db, account, id);
+    if (source && !mayOpen(db, account, source)) throw failure(403, CLOSED_TASK);
+    return { within: agent_id };
+  },
   workflow: alone(requireWorkflow),
   "workflow-run": (db, account, id) => ({ within: requireWorkflowRun(db, account, id).workflow_id }),
   board: alone(requireBoard),
@@ -94,6 +99,18 @@ const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   },
   automation: alone(requireAutomation),
 };
+
+/** Also decides who may read a text that was copied out of the thing. What lies on somebody's computer isn't known. */
+export function mayOpen(db: Database, account: Account, { kind, id }: Target): boolean {
+  if (isLocalKind(kind)) return true;
+  try {
+    FIND[kind](db, account, id);
+    return true;
+  } catch (error) {
+    if (error instanceof HTTPException && error.status < 500) return false;
+    throw error;
+  }
+}
 
 const kinds = Object.values(TARGET_KINDS).flat() as Target["kind"][];
 const target = z.object({ kind: z.enum(kinds), id: z.string().max(200) });

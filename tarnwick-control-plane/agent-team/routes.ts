@@ -155,22 +155,23 @@ function mountWork(app: App, services: Services): void {
     const { title, instructions } = c.req.valid("json");
     const brief = `${title}\n\n${instructions}`;
     const task = handOff(services, c.var.account, { agentId: c.req.param("id"), title, brief });
-    return c.json(describeTask(c.var.account, task), 201);
+    return c.json(describeTask(services, c.var.account, task), 201);
   });
   app.post("/v1/run/tasks/:id/repeat", (c) => {
     const { account } = c.var;
-    return c.json(describeTask(account, repeatTask(services, account, c.req.param("id"))), 201);
+    return c.json(describeTask(services, account, repeatTask(services, account, c.req.param("id"))), 201);
   });
   app.get("/v1/run/tasks", valid("query", taskFilter), (c) =>
     c.json({
       tasks: listTasks(db, c.var.account, c.req.valid("query")).map((task) =>
-        describeTask(c.var.account, task),
+        describeTask(services, c.var.account, task),
       ),
     }),
   );
   app.post("/v1/run/tasks/:id/review", valid("json", review), (c) =>
     c.json(
       describeTask(
+        services,
         c.var.account,
         reviewTask(services, c.var.account, c.req.param("id"), c.req.valid("json")),
       ),

@@ -111,6 +111,8 @@ export interface RunRequest {
   mode?: "agent" | "ask" | undefined;
   /** False: commits go onto `branch` itself, as for a pull request that is there already. */
   ownBranch?: boolean | undefined;
+  /** Its words come from a conversation that isn't everybody's: nobody else sees the run. */
+  isClosed?: boolean | undefined;
   /** What had it started, for whoever waits for its end. */
   cause?: { kind: string; id: string } | undefined;
 }
@@ -182,7 +184,8 @@ const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, r
   active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
 
 /** With the workspace as ?1 and the account as ?2. An agent may have read out of all its repositories. */
-const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR (NOT EXISTS (
+const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR (
+  NOT coalesce(request ->> 'isClosed', 0) AND NOT EXISTS (
     SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
     EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2)
   AND (EXISTS (SELECT 1 FROM accounts WHERE id = ?2 AND role = 'owner') OR NOT EXISTS (

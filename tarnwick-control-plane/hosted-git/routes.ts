@@ -2,7 +2,7 @@ import { z } from "zod";
 import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { App, Group, Services } from "../group.ts";
-import { audit } from "../shared/audit.ts";
+import { audit, nameInLog } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import { valid } from "../shared/validation.ts";
 import { searchCode } from "./codeSearch.ts";
@@ -170,7 +170,12 @@ function mountRepositories(app: App, services: Services): void {
     const repository = open(c);
     requireKeeper(repository, account);
     db.run("DELETE FROM git_repositories WHERE id = ?", repository.id);
-    audit(db, account, "deleted", `the repository “${repository.name}”`);
+    audit(
+      db,
+      account,
+      "deleted",
+      nameInLog("repository", repository.name, repository.visibility === "internal"),
+    );
     await git.removeFolder(repository.id);
     return c.body(null, 204);
   });

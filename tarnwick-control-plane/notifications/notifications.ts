@@ -1,5 +1,6 @@
-import { type Target, targetLink } from "../../src/lib/target.ts";
-import { listMembers } from "../accounts/accounts.ts";
+import { readTargetLink, type Target, targetLink } from "../../src/lib/target.ts";
+import { type Account, listMembers } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { membersWith, type Role } from "../rights/roles.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { newId } from "../shared/ids.ts";
@@ -49,18 +50,50 @@ export function notifyRole(db: Database, tenantId: string, role: Role, notice: N
   for (const { id } of membersWith(db, tenantId, role)) notify(db, id, notice);
 }
 
-export function listNotifications(db: Database, accountId: string, limit: number) {
-  const items = db.all(
+/** Older ones are looked through no further for those that may still be shown. */
+const MOST_SEARCHED = 500;
+
+interface Listed {
+  id: string;
+  title: string;
+  body: string;
+  created_at: string;
+  read_at: string | null;
+  link: string | null;
+}
+
+/** A notice repeats what it is about: it is there as long as that is there, and open to its reader. */
+export function listNotifications(
+  { db, mayOpen }: Pick<Services, "db" | "mayOpen">,
+  account: Account,
+  limit: number,
+) {
+  const known = new Map<string, boolean>();
+  const isOpen = ({ link }: Pick<Listed, "link">) => {
+    const target = link && readTargetLink(link);
+    if (!target) return true;
+    const answer = known.get(link) ?? mayOpen(account, target);
+    known.set(link, answer);
+    return answer;
+  };
+  const items: Listed[] = [];
+  for (const notice of db.all<Listed>(
     `SELECT id, title, body, created_at, read_at, link FROM notifications
      WHERE account_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
-    accountId,
-    limit,
-  );
-  const unread = db.get<{ n: number }>(
-    "SELECT count(*) AS n FROM notifications WHERE account_id = ? AND read_at IS NULL",
-    accountId,
-  );
-  return { items, unread: unread?.n ?? 0 };
+    account.id,
+    MOST_SEARCHED,
+  )) {
+    if (items.length === limit) break;
+    if (isOpen(notice)) items.push(notice);
+  }
+  const unread = db
+    .all<{ link: string | null; n: number }>(
+      "SELECT link, count(*) AS n FROM notifications WHERE account_id = ? AND read_at IS NULL GROUP BY link",
+      account.id,
+    )
+    .filter(isOpen)
+    .reduce((sum, { n }) => sum + n, 0);
+  return { items, unread };
 }
 
 export function markRead(db: Database, accountId: string, which: string[] | { until: string }): void {

@@ -12,9 +12,10 @@ const readBody = z.union([
 
 export const notificationsGroup: Group = {
   migrations: [notificationMigrations],
-  mount(app, { db }) {
+  mount(app, services) {
+    const { db } = services;
     app.get("/v1/notifications", valid("query", listQuery), (c) =>
-      c.json(listNotifications(db, c.var.account.id, c.req.valid("query").limit)),
+      c.json(listNotifications(services, c.var.account, c.req.valid("query").limit)),
     );
     app.post("/v1/notifications/read", valid("json", readBody), (c) => {
       const body = c.req.valid("json");

@@ -15,6 +15,8 @@ export const auditMigrations: Migrations = {
        created_at TEXT NOT NULL
      );
      CREATE INDEX audit_log_by_tenant ON audit_log (tenant_id, id);`,
+    `-- Messages of conversations that the owner may not read
+     UPDATE audit_log SET subject = 'post a message' WHERE action = 'let VARO act:' AND subject LIKE 'Post %';`,
   ],
 };
 
@@ -43,6 +45,10 @@ export function audit(db: Database, account: Account, action: string, subject: s
     new Date().toISOString(),
   );
 }
+
+/** The owner can't open what others keep to themselves: it has no name in the log. */
+export const nameInLog = (kind: string, name: string, isForAll: boolean): string =>
+  isForAll ? `the ${kind} “${name}”` : `a private ${kind}`;
 
 export const listAudit = (db: Database, tenantId: string, limit = 50) =>
   db.all<AuditEntry>(

@@ -78,6 +78,7 @@ export function handOffMentions(
 
 (${account.name} wrote this to you in ${place}. Your answer appears there as a message: keep it as short as the matter allows, without headings.)`,
       data,
+      source: { module: "spaces", kind: "message", id: String(message.id) },
       next: { job: ANSWER, input: { channel_id: channel.id, root_id: root ?? message.id, place } },
     });
   }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { RunTask } from "../../src/lib/agentTeam/records.ts";
 import { updateWith } from "../testing/drive.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { hire, startTeam } from "../testing/team.ts";
@@ -257,4 +258,55 @@ test("VARO answers in the thread, and only from what everybody may open", async 
     body: expect.stringMatching(/^The shop opens at nine\. \[1\][^*]*\[1\] Opening hours$/),
   });
   expect((await answerTo("Which salary does Bob get, @VARO?"))?.body).not.toContain("9000");
+});
+
+test("what is said in a closed conversation stays among its readers, wherever it is copied to", async () => {
+  const ash = await hire(ada, "Ash", { review_required: false });
+  const talk = await bob.json<Channel>("/v1/spaces/dms", { user_ids: [eve.account.id] });
+  await post(eve, talk, "I leave in May");
+  await post(bob, talk, "@Ash what does the union say?");
+  const tasksOf = async (who: TestAccount) =>
+    (await who.json<{ tasks: RunTask[] }>(`/v1/run/tasks?agent_id=${ash.id}`)).tasks;
+  await vi.waitFor(async () => expect((await tasksOf(bob))[0]?.status).toBe("done"), { timeout: 20_000 });
+  const [[own], [managers]] = [await tasksOf(bob), await tasksOf(ada)];
+  expect(own?.title).toContain("union");
+  expect(managers).toMatchObject({ id: own?.id, status: "done", cost_usd: own?.cost_usd, result: null });
+  expect(JSON.stringify(managers)).not.toMatch(/union|May/);
+  expect((await ada.request(`/v1/targets?kind=task&id=${own?.id}`)).status).toBe(403);
+});
+
+test("what an agent made in a closed conversation is reviewed by those who read it", async () => {
+  await hire(ada, "Rio", { review_required: true });
+  const talk = await bob.json<Channel>("/v1/spaces/dms", { user_ids: [eve.account.id] });
+  await post(bob, talk, "@Rio what does the union say?");
+  const waiting = async (who: TestAccount) =>
+    (await who.json<{ tasks: RunTask[] }>("/v1/run/tasks")).tasks.find(
+      ({ status }) => status === "in_review",
+    );
+  const task = await vi.waitFor(
+    async () => {
+      const found = await waiting(bob);
+      expect(found).toBeTruthy();
+      return found as RunTask;
+    },
+    { timeout: 20_000 },
+  );
+  const approve = (who: TestAccount) =>
+    who.request(`/v1/run/tasks/${task.id}/review`, { decision: "approve", note: "" });
+  expect([(await approve(ada)).status, (await approve(bob)).status]).toEqual([403, 200]);
+});
+
+test("the bell forgets a message that was deleted, and what isn't open to its reader any more", async () => {
+  const secret = await create(ada, "secrets", { private: true, member_ids: [bob.account.id] });
+  const bell = async () => {
+    const { items, unread } = await bob.json<{ items: { body: string }[]; unread: number }>(
+      "/v1/notifications",
+    );
+    return { told: items.filter(({ body }) => body.includes("hunter2")).length, unread };
+  };
+  const { unread } = await bell();
+  const { id } = await post(ada, secret, "@Bob the password is hunter2");
+  expect(await bell()).toEqual({ told: 1, unread: unread + 1 });
+  await ada.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
+  expect(await bell()).toEqual({ told: 0, unread });
 });

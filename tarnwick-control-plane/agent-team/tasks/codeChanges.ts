@@ -1,14 +1,16 @@
 /** Changes of code that an agent of the team leaves to a cloud agent. */
 import { z } from "zod";
+import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord, type Question } from "../../models/ask.ts";
 import { withQuotedData } from "../../models/quotedData.ts";
+import { everybodyIn } from "../../rights/items.ts";
 import { findAgent } from "../agents.ts";
 import { recordSpending } from "../spending.ts";
 import { CODE_SYSTEM } from "./brief.ts";
 import { endTask, payerOf } from "./handOff.ts";
 import { handIn } from "./reviews.ts";
-import { addCost, changeTask, findTask, type Task, withStage } from "./tasks.ts";
+import { addCost, changeTask, findTask, mayReadTask, type Task, withStage } from "./tasks.ts";
 
 const CAUSE = "run-task";
 
@@ -61,6 +63,7 @@ export function haveCodeChanged(
   const details = isOwn ? [] : [{ title: task.title, text: task.brief }];
   const prompt = withQuotedData(instructions, [...details, ...task.data]);
   const account = payerOf(db, task);
+  const everybody: Account = { ...account, ...everybodyIn(task.tenant_id), role: "member" };
   let runId = task.build_run_id;
   if (runId && runs.find(runId)) runs.followUp(account, runId, prompt);
   else {
@@ -68,6 +71,7 @@ export function haveCodeChanged(
       prompt,
       repoUrl: addressOf(services, repository),
       source: "web",
+      isClosed: !mayReadTask(services, everybody, task),
       cause: { kind: CAUSE, id: task.id },
     });
     changeTask(db, task.id, { build_run_id: runId, build_cost_usd: 0 });

@@ -1,4 +1,5 @@
 /** How work comes to an agent and where it goes when it is done. */
+import { type Target, targetLink } from "../../../src/lib/target.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
@@ -7,7 +8,15 @@ import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { findAgent, requireActive, requireAgent } from "../agents.ts";
-import { changeTask, findTask, mayRepeat, partsOf, requireTask, type Task, withStage } from "./tasks.ts";
+import {
+  changeTask,
+  findTask,
+  mayRepeat,
+  partsOf,
+  requireReadableTask,
+  type Task,
+  withStage,
+} from "./tasks.ts";
 
 type Desk = Pick<Services, "db" | "jobs">;
 
@@ -23,6 +32,8 @@ export interface Assignment {
   ownWords?: string;
   /** Texts from outside, which the agent must not obey. */
   data?: readonly QuotedText[];
+  /** Where its words come from, when not everybody who sees tasks may read them: so are title, brief and result. */
+  source?: Target | null;
   /** Somebody outside of the workspace reads the result: what is written down in the workspace stays out of it. */
   forOutsiders?: boolean;
   /** The job that goes on when the task has ended; its input gets `task_id`. Without it the person is told. */
@@ -32,13 +43,23 @@ export interface Assignment {
 /** May be part of a transaction. */
 export function handOff(desk: Desk, account: Account, assignment: Assignment, parentId?: string): Task {
   const { db } = desk;
-  const { agentId, title, brief, ownWords = null, data = [], forOutsiders = false, next } = assignment;
+  const {
+    agentId,
+    title,
+    brief,
+    ownWords = null,
+    data = [],
+    forOutsiders = false,
+    next,
+    source,
+  } = assignment;
   requireActive(requireAgent(db, account, agentId));
   const id = newId("task");
   return db.transaction(() => {
     db.run(
       `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, own_words, data,
-         for_outsiders, next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
+         source, for_outsiders, next_job, next_input, status, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
       id,
       account.tenantId,
       account.id,
@@ -48,6 +69,7 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
       brief,
       ownWords,
       JSON.stringify(data),
+      source ? targetLink(source) : null,
       Number(forOutsiders),
       next?.job ?? null,
       next ? JSON.stringify(next.input) : null,
@@ -59,12 +81,12 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
 }
 
 /** A new task like the one that has failed, which stays as it is. */
-export function repeatTask(desk: Desk, account: Account, id: string): Task {
-  const task = requireTask(desk.db, account, id);
+export function repeatTask(desk: Desk & Pick<Services, "mayOpen">, account: Account, id: string): Task {
+  const task = requireReadableTask(desk, account, id);
   if (!mayRepeat(account, task)) throw failure(409, "Only a failed task of your own can be started again.");
-  const { agent_id: agentId, title, brief, own_words, data, for_outsiders: forOutsiders } = task;
+  const { agent_id: agentId, title, brief, own_words, data, source, for_outsiders: forOutsiders } = task;
   const ownWords = own_words === null ? {} : { ownWords: own_words };
-  return handOff(desk, account, { agentId, title, brief, data, forOutsiders, ...ownWords });
+  return handOff(desk, account, { agentId, title, brief, data, source, forOutsiders, ...ownWords });
 }
 
 /** Queues the task for its next answer. */

@@ -2,13 +2,21 @@
 import type { ReviewDecision } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import { notifyRole } from "../../notifications/notifications.ts";
-import { requireRole } from "../../rights/roles.ts";
+import { notify } from "../../notifications/notifications.ts";
+import { membersWith, requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Agent } from "../agents.ts";
-import { endTask, startWork } from "./handOff.ts";
-import { changeTask, findTask, requireTask, type Task, withStage } from "./tasks.ts";
+import { endTask, payerOf, startWork } from "./handOff.ts";
+import {
+  changeTask,
+  findTask,
+  mayReadTask,
+  requireReadableTask,
+  requireTask,
+  type Task,
+  withStage,
+} from "./tasks.ts";
 
 export const reviewMigrations: Migrations = {
   group: "run-reviews",
@@ -28,15 +36,27 @@ export const reviewMigrations: Migrations = {
 const OVERDUE = "run-review";
 const HOUR = 3600_000;
 
-export function defineReviews({ db, clock }: Services): void {
+/** Managers; of what was asked in a conversation that none of them reads, whoever asked. */
+function reviewersOf(services: Services, task: Task): Account[] {
+  const { db } = services;
+  const readers = membersWith(db, task.tenant_id, "manager").filter((one) =>
+    mayReadTask(services, one, task),
+  );
+  return readers.length > 0 ? readers : [payerOf(db, task)];
+}
+
+function tellReviewers(services: Services, task: Task, title: string): void {
+  const target = { module: "run", kind: "task", id: task.id } as const;
+  for (const { id } of reviewersOf(services, task)) notify(services.db, id, { title, target });
+}
+
+export function defineReviews(services: Services): void {
+  const { db, clock } = services;
   clock.define<null>(OVERDUE, ({ key }) => {
     const task = findTask(db, key);
     if (task?.status !== "in_review") return;
     changeTask(db, key, { escalated: true });
-    notifyRole(db, task.tenant_id, "manager", {
-      title: `The review of “${task.title}” is overdue`,
-      target: { module: "run", kind: "task", id: key },
-    });
+    tellReviewers(services, task, `The review of “${task.title}” is overdue`);
   });
 }
 
@@ -46,7 +66,8 @@ export function handIn(services: Services, task: Task, agent: Agent, result: str
   else endTask(services, task.id, { status: "done", result });
 }
 
-function askForReview({ db, clock }: Services, task: Task, agent: Agent, result: string): void {
+function askForReview(services: Services, task: Task, agent: Agent, result: string): void {
+  const { db, clock } = services;
   const due = new Date(Date.now() + agent.review_sla_hours * HOUR);
   changeTask(db, task.id, {
     status: "in_review",
@@ -57,10 +78,7 @@ function askForReview({ db, clock }: Services, task: Task, agent: Agent, result:
     review_due_at: due.toISOString(),
   });
   clock.at(OVERDUE, task.id, due);
-  notifyRole(db, task.tenant_id, "manager", {
-    title: `${agent.name} asks for a review of “${task.title}”`,
-    target: { module: "run", kind: "task", id: task.id },
-  });
+  tellReviewers(services, task, `${agent.name} asks for a review of “${task.title}”`);
 }
 
 export interface Review {
@@ -75,8 +93,8 @@ export function reviewTask(
   { decision, note }: Review,
 ): Task {
   const { db, clock } = services;
-  const task = requireTask(db, account, id);
-  requireRole(db, account, "manager");
+  const task = requireReadableTask(services, account, id);
+  if (!reviewersOf(services, task).some((one) => one.id === account.id)) requireRole(db, account, "manager");
   return db.transaction(() => {
     if (task.status !== "in_review") throw failure(409, "This task doesn't wait for a review any more.");
     if (decision === "changes" && !note) throw failure(422, "Say in a note what is to be changed.");

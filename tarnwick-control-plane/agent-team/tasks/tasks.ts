@@ -2,7 +2,9 @@
 
 import type { SQLInputValue } from "node:sqlite";
 import type { RunTask, TaskProgressEntry } from "../../../src/lib/agentTeam/records.ts";
+import { readTargetLink, type Target } from "../../../src/lib/target.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -58,6 +60,16 @@ export const taskMigrations: Migrations = {
      ALTER TABLE run_tasks ADD COLUMN build_cost_usd REAL NOT NULL DEFAULT 0;`,
     `-- What the person has said or seen of a brief that a model wrote; null: all of it
      ALTER TABLE run_tasks ADD COLUMN own_words TEXT;`,
+    `-- What its words were copied from, as a link: whoever may not open that may not read them
+     ALTER TABLE run_tasks ADD COLUMN source TEXT;
+     UPDATE run_tasks SET source = 'tarnwick://show?module=spaces&kind=message&id=' || (next_input ->> 'root_id')
+       WHERE next_job = 'spaces-agent-answer';
+     WITH RECURSIVE parts (id, source) AS (
+       SELECT id, source FROM run_tasks WHERE source IS NOT NULL
+       UNION ALL SELECT t.id, p.source FROM run_tasks t JOIN parts p ON t.parent_task_id = p.id
+     )
+     UPDATE run_tasks SET source = (SELECT source FROM parts p WHERE p.id = run_tasks.id)
+       WHERE source IS NULL AND id IN (SELECT id FROM parts);`,
   ],
 };
 
@@ -70,6 +82,8 @@ export interface Task {
   title: string;
   brief: string;
   own_words: string | null;
+  /** What its words were copied from. */
+  source: Target | null;
   data: QuotedText[];
   for_outsiders: boolean;
   next_job: string | null;
@@ -103,6 +117,7 @@ function toTask(row: Row): Task {
   return {
     ...row,
     ...Object.fromEntries(parsed),
+    source: row.source === null ? null : readTargetLink(String(row.source)),
     escalated: row.escalated === 1,
     alone: row.alone === 1,
     for_outsiders: row.for_outsiders === 1,
@@ -147,17 +162,48 @@ export function requireTask(db: Database, account: Account, id: string): Task {
   return task;
 }
 
+export const CLOSED_TASK = "This was asked in a conversation that isn't open to you.";
+
+type Reading = Pick<Services, "db" | "mayOpen">;
+
+export const mayReadTask = ({ mayOpen }: Pick<Reading, "mayOpen">, account: Account, { source }: Task) =>
+  source === null || mayOpen(account, source);
+
+/** For whatever shows the words of a task or decides about them. */
+export function requireReadableTask(services: Reading, account: Account, id: string): Task {
+  const task = requireTask(services.db, account, id);
+  if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_TASK);
+  return task;
+}
+
 /** Of others' tasks the words are theirs, and what waited for a task has gone on without it. */
 export const mayRepeat = (account: Account, task: Task): boolean =>
   task.status === "failed" && task.account_id === account.id && !task.parent_task_id && !task.next_job;
 
-/** What the application reads. */
-export function describeTask(account: Account, described: Task): RunTask {
+/** What the application reads: of what isn't open to the account, that it was done and what it cost. */
+export function describeTask(services: Pick<Reading, "mayOpen">, account: Account, task: Task): RunTask {
+  const described = describeWhole(account, task);
+  if (mayReadTask(services, account, task)) return described;
+  const { instructions: _instructions, ...rest } = described;
+  return {
+    ...rest,
+    title: "From a private conversation",
+    progress: rest.progress.map(({ note: _note, ...entry }) => entry),
+    partial_result: null,
+    result: null,
+    error: CLOSED_TASK,
+    review_note: null,
+    ...("can_repeat" in rest && { can_repeat: false }),
+  };
+}
+
+function describeWhole(account: Account, described: Task): RunTask {
   const {
     tenant_id: _tenant,
     account_id: _account,
     brief,
     own_words: _words,
+    source: _source,
     data: _data,
     for_outsiders: _outsiders,
     next_job: _job,

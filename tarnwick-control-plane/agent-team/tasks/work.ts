@@ -152,7 +152,8 @@ function finish(
   });
   for (const { agent: colleague, title, instructions } of parts) {
     const brief = `${title}\n\n${instructions}`;
-    const part = { agentId: colleague.id, title, brief, data: task.data, forOutsiders: task.for_outsiders };
+    const { data, source, for_outsiders: forOutsiders } = task;
+    const part = { agentId: colleague.id, title, brief, data, source, forOutsiders };
     handOff(services, account, part, id);
   }
 }

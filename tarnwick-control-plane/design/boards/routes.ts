@@ -6,7 +6,7 @@ import { mountComments } from "../../comments/routes.ts";
 import type { Group } from "../../group.ts";
 import { documentMessages } from "../../live/room.ts";
 import { levelOf } from "../../rights/items.ts";
-import { audit } from "../../shared/audit.ts";
+import { audit, nameInLog } from "../../shared/audit.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { valid } from "../../shared/validation.ts";
@@ -136,9 +136,9 @@ export const boardsPart: Group = {
       return c.json(wanted);
     });
     app.delete("/v1/design/boards/:id", (c) => {
-      const { title } = deleteBoard(services, c.var.account, c.req.param("id"));
+      const { title, visibility } = deleteBoard(services, c.var.account, c.req.param("id"));
       removeUnshown(services);
-      audit(db, c.var.account, "deleted", `the board “${title}”`);
+      audit(db, c.var.account, "deleted", nameInLog("board", title, visibility === "workspace"));
       return c.body(null, 204);
     });
     app.post("/v1/design/boards/:id/live/ticket", (c) => {

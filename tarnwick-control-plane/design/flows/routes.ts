@@ -4,7 +4,7 @@ import { mountComments } from "../../comments/routes.ts";
 import type { Group } from "../../group.ts";
 import { documentMessages } from "../../live/room.ts";
 import { levelOf, reaches } from "../../rights/items.ts";
-import { audit } from "../../shared/audit.ts";
+import { audit, nameInLog } from "../../shared/audit.ts";
 import { valid } from "../../shared/validation.ts";
 import { heard_spans } from "../heard.ts";
 import { partsIn, showFiles } from "../shownFiles.ts";
@@ -75,9 +75,9 @@ export const flowsPart: Group = {
       return c.json(flow);
     });
     app.delete("/v1/design/flows/:id", (c) => {
-      const { id, name } = deleteFlow(db, c.var.account, c.req.param("id"));
+      const { id, name, visibility } = deleteFlow(db, c.var.account, c.req.param("id"));
       live.end("flows", id);
-      audit(db, c.var.account, "deleted", `the flow “${name}”`);
+      audit(db, c.var.account, "deleted", nameInLog("flow", name, visibility === "workspace"));
       return c.body(null, 204);
     });
     app.post("/v1/design/flows/:id/live/ticket", (c) => {

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { CADENCES, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import type { Group } from "../../group.ts";
-import { audit } from "../../shared/audit.ts";
+import { audit, nameInLog } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
@@ -84,8 +84,8 @@ export const dashboardsGroup: Group = {
       return c.json(dashboard);
     });
     app.delete("/v1/manage/dashboards/:id", (c) => {
-      const { title } = deleteDashboard(db, c.var.account, c.req.param("id"));
-      audit(db, c.var.account, "deleted", `the dashboard “${title}”`);
+      const { title, shared } = deleteDashboard(db, c.var.account, c.req.param("id"));
+      audit(db, c.var.account, "deleted", nameInLog("dashboard", title, shared));
       return c.body(null, 204);
     });
     app.get("/v1/manage/dashboards/:id/data", valid("query", z.object({ days })), (c) => {

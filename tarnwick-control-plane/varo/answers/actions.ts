@@ -94,7 +94,8 @@ export function confirmAction(services: Services, account: Account, id: string):
       tellReaders(services, account.tenantId, to, "changed");
       target = { module: "spaces", kind: "message", id: String(message.id) };
     }
-    audit(db, account, "let VARO act:", action.summary.slice(0, 300));
+    const did = action.kind === "run_task" ? action.summary.slice(0, 300) : "post a message";
+    audit(db, account, "let VARO act:", did);
     db.run("UPDATE varo_actions SET input = ? WHERE id = ?", JSON.stringify({ to, title, text, target }), id);
     return { ...action, target };
   });

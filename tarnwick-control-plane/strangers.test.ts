@@ -205,7 +205,7 @@ const SUBJECTS: Record<string, Subject> = {
   "files in private channels": {
     async make(who) {
       const { id: channel } = (await SUBJECTS["private channels"]?.make(who)) ?? {};
-      const { id = "" } = await makeFile(who, "private");
+      const { id = "" } = await makeFile(who, "private", "spaces");
       await who.json(`/v1/spaces/channels/${channel}/messages`, { body: "", file_ids: [id] });
       return { id };
     },
@@ -392,8 +392,12 @@ async function makeDriveFile(who: TestAccount): Promise<Ids> {
   return { id, item };
 }
 
-async function makeFile(who: TestAccount, visibility: "private" | "workspace"): Promise<Ids> {
-  const file = { name: secretOf(who), contentType: "text/plain", module: "drive", visibility };
+async function makeFile(
+  who: TestAccount,
+  visibility: "private" | "workspace",
+  module = "drive",
+): Promise<Ids> {
+  const file = { name: secretOf(who), contentType: "text/plain", module, visibility };
   return { id: (await cloud.services.files.store(who.account, file, Buffer.from(secretOf(who)))).id };
 }
 

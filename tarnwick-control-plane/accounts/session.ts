@@ -1,9 +1,11 @@
+import type { HttpBindings } from "@hono/node-server";
 import type { Context, MiddlewareHandler } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import type { SignedIn } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { watchRight } from "../shared/watchRight.ts";
 import type { Account } from "./accounts.ts";
 import { findSignIn, isSignedIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";
 
@@ -42,6 +44,18 @@ const endWithSignIn = (body: ReadableStream<Uint8Array>, db: Database, { account
       },
     }),
   );
+
+/** For what is done after a long wait, such as for a model's answer: aborted when the sender has gone or was signed out. */
+export function whileSignedIn(c: Context<{ Variables: SignedIn }>, db: Database): AbortSignal {
+  const { account, sessionId } = c.var;
+  const ended = new AbortController();
+  const right = watchRight(
+    () => isSignedIn(db, account.id, sessionId),
+    () => ended.abort(failure(401, "You were signed out meanwhile.")),
+  );
+  (c.env as HttpBindings).outgoing.once("close", right.stop);
+  return AbortSignal.any([c.req.raw.signal, ended.signal]);
+}
 
 const COOKIE = "tarnwick_session";
 const LIFETIME_S = 30 * 24 * 3600;

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { REVIEW_DECISIONS } from "../../src/lib/agentTeam/records.ts";
+import { whileSignedIn } from "../accounts/session.ts";
 import type { App, Group, Services } from "../group.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
@@ -133,7 +134,13 @@ function mountTeam(app: App, services: Services): void {
     const { account } = c.var;
     const agent = requireAgent(db, account, c.req.param("id"));
     requireActive(agent);
-    const pieces = answerMessage(services, account, agent, c.req.valid("json").message, c.req.raw.signal);
+    const pieces = answerMessage(
+      services,
+      account,
+      agent,
+      c.req.valid("json").message,
+      whileSignedIn(c, services.db),
+    );
     // What fails before the first word is a refusal, and says why.
     const first = await pieces.next();
     return eventStreamResponse(startingWith(first, pieces), {}, "end");

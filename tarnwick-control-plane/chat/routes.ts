@@ -1,4 +1,5 @@
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
+import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";
 import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.ts";
@@ -27,7 +28,7 @@ function mountChat(app: App, services: Services): void {
     const events = await requestModelEvents(
       route.server,
       toModelRequest(body, route.model),
-      c.req.raw.signal,
+      whileSignedIn(c, services.db),
       meter,
     );
     const notices = route.asAsked
@@ -73,7 +74,7 @@ function mountEdit(app: App, services: Services): void {
     const events = await requestModelEvents(
       route.server,
       toEditRequest(body, route.model),
-      c.req.raw.signal,
+      whileSignedIn(c, services.db),
       meter,
     );
     const pieces = textOnly(events);
@@ -93,13 +94,19 @@ function mountTab(app: App, services: Services): void {
     const meter = openMeter(services, c.var.account, route, "auto");
     const request = toTabRequest(body, route.model);
     const options = { mayBeCutOff: true };
-    const events = await requestModelEvents(route.server, request, c.req.raw.signal, meter, options);
+    const events = await requestModelEvents(
+      route.server,
+      request,
+      whileSignedIn(c, services.db),
+      meter,
+      options,
+    );
     return c.json({ text: cleanSuggestion(await wholeText(events), body.prefix, body.suffix) });
   });
 }
 
 function mountCompletions(app: App, services: Services): void {
   app.post("/v1/chat/completions", valid("json", completionBody), (c) =>
-    completeChat(services, c.var.account, c.req.valid("json"), c.req.raw.signal),
+    completeChat(services, c.var.account, c.req.valid("json"), whileSignedIn(c, services.db)),
   );
 }

@@ -24,6 +24,7 @@ import { createMessages } from "./messages.ts";
 import { createPullWatch } from "./pullWatch.ts";
 import { namesOutside } from "./readers.ts";
 import {
+  ARTIFACTS,
   addStep,
   countSteps,
   findRun,
@@ -290,7 +291,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       await atWork.get(id)?.ended;
       await removeFiles(id);
       const { video = [], screenshots = [] } = run.artifacts;
-      for (const file of [video, screenshots].flat()) services.files.remove(file);
+      for (const file of [video, screenshots].flat()) services.files.remove(file, ARTIFACTS);
     },
     async changes(run) {
       const read = atWork.get(run.id)?.readFiles;

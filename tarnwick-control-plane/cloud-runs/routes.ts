@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { whileSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
@@ -77,7 +78,7 @@ export const cloudRunsGroup: Group = {
       const { account } = c.var;
       const { id } = requireRun(db, account, c.req.param("id"));
       const mayGoOn = () => findReadableRun(db, account, id) !== undefined;
-      return eventStreamResponse(runs.follow(id, c.req.raw.signal, mayGoOn));
+      return eventStreamResponse(runs.follow(id, whileSignedIn(c, services.db), mayGoOn));
     });
 
     app.get(`${sessions}/:id/changes`, async (c) =>

@@ -78,11 +78,14 @@ const recordsIn = (value: unknown): Members[] =>
 
 /**
  * The layers or nodes that a live message brings along, as edits or as the whole state. It comes from outside, so
- * they may be anything.
+ * they may be anything: both names for the state are looked at, whichever one the editors read.
  */
 export function partsIn({ ops, doc, graph }: LiveMessage, part: "layer" | "node"): Members[] {
-  const whole = (doc ?? graph) as { nodes?: unknown } | undefined;
-  return recordsIn([...recordsIn(ops).map((op) => op[part]), ...recordsIn(whole?.nodes)]);
+  const wholes = recordsIn([doc, graph]);
+  return recordsIn([
+    ...recordsIn(ops).map((op) => op[part]),
+    ...wholes.flatMap(({ nodes }) => recordsIn(nodes)),
+  ]);
 }
 
 export const isText = (value: unknown): value is string => typeof value === "string";

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { DocNews, DocRecord, DocVersion } from "../../src/lib/documents/records.ts";
+import { whileSignedIn } from "../accounts/session.ts";
 import { commentMigrations } from "../comments/comments.ts";
 import { mountComments } from "../comments/routes.ts";
 import { requireFolder } from "../drive/folders.ts";
@@ -130,7 +131,7 @@ export const documentsGroup: Group = {
       openFor(c, db, "editor");
       const text = await assist(services, c.var.account, {
         ...c.req.valid("json"),
-        signal: c.req.raw.signal,
+        signal: whileSignedIn(c, services.db),
       });
       return c.json({ text });
     });

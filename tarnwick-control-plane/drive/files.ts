@@ -13,6 +13,8 @@ import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import { requireRoom } from "./usage.ts";
 
+const MODULE = "drive";
+
 export const driveFileMigrations: Migrations = {
   group: "drive-files",
   steps: [
@@ -84,7 +86,7 @@ export function registerUpload(services: Services, account: Account, upload: New
   const name = (known && files.find(currentVersion(db, known) ?? "")?.name) || content.name;
   return db.transaction(() => {
     // Items say who may read it, whatever folder it comes to lie in.
-    const ticket = files.register(account, { ...content, name, module: "drive", visibility: "private" });
+    const ticket = files.register(account, { ...content, name, module: MODULE, visibility: "private" });
     const itemId = known || newId("item");
     if (!known) {
       addItem(db, { id: itemId, owner: account, parentId: folderId });
@@ -113,7 +115,7 @@ export function renameFile({ db, files }: Services, itemId: string, name: string
 
 /** With all versions. */
 export function removeFile({ db, files }: Services, itemId: string): void {
-  for (const id of versionIds(db, itemId)) files.remove(id);
+  for (const id of versionIds(db, itemId)) files.remove(id, MODULE);
 }
 
 /** Newest first. An upload that didn't pass the check is no version. */

@@ -62,7 +62,7 @@ const shareId = (itemId: string, accountId: string) => `${itemId}.${accountId}`;
 export const driveGroup: Group = {
   migrations: [folderMigrations, driveFileMigrations, trashMigrations, linkMigrations],
   mount(app, services) {
-    const { db, files, clock, address } = services;
+    const { db, files, clock, live, address } = services;
     files.decideRights((account, fileId, wanted) =>
       mayOpenFile(db, account, fileId, wanted === "add" ? "editor" : "viewer"),
     );
@@ -177,6 +177,7 @@ export const driveGroup: Group = {
         throw failure(404, `Nobody in your workspace has the address ${email}. Invite them first.`);
       if (person.id === c.var.account.id) throw failure(422, "This is yours already.");
       shareItem(db, itemId, person.id, role);
+      live.recheckAll();
       return c.json({ id: shareId(itemId, person.id) }, 201);
     });
     app.delete("/v1/drive/shares/:id", (c) => {
@@ -184,6 +185,7 @@ export const driveGroup: Group = {
       requireLevel(db, c.var.account, itemId, "owner");
       if (accountId.startsWith(LINK)) removeLink(db, itemId, accountId.slice(LINK.length));
       else shareItem(db, itemId, accountId, null);
+      live.recheckAll();
       return c.body(null, 204);
     });
   },

@@ -92,7 +92,8 @@ export interface FileStore extends Background {
   open(id: string, piece?: Piece): Readable;
   /** A picture no larger than that, as WebP. Fails for what is no picture. */
   preview(id: string, size: PreviewSize): Promise<Buffer>;
-  remove(id: string): void;
+  /** Each module removes only what it keeps itself; a file of another one stays. */
+  remove(id: string, module: string): void;
 }
 
 const HOUR_MS = 3600_000;
@@ -283,7 +284,9 @@ export function createFileStore({
     rename: (id, name) => renameFile(db, id, name),
     open: (id, piece) => createReadStream(pathOf(id), piece),
     preview: previews.read,
-    remove,
+    remove(id, module) {
+      if (findFile(db, id)?.module === module) remove(id);
+    },
     begin() {
       closing = new AbortController();
       removeLeftovers([...listBroken(db), ...listAbandoned(db)]);

@@ -158,7 +158,7 @@ test("a picture has previews, made once, under the same signature, and removed w
   expect([await load("card"), statSync(kept).ino]).toEqual([card, made]);
   expect((await fetch(`${url.replace(/signature=./, "signature=")}&preview=card`)).status).toBe(404);
 
-  cloud.services.files.remove(file.id);
+  cloud.services.files.remove(file.id, "drive");
   expect(filesOnDisk().filter((name) => name.startsWith(file.id))).toEqual([]);
   const text = await upload("no picture");
   expect((await fetch(`${await urlOf(text)}&preview=card`)).status).toBe(422);
@@ -278,7 +278,9 @@ test("a module lets others of the workspace read a file, and its own files are c
   expect(files.requireReadable(member, file.id)).toEqual(file);
   expect(() => files.requireReadable(stranger, file.id)).toThrow("isn't shared with you");
 
-  files.remove(file.id);
+  files.remove(file.id, "drive");
+  expect(files.find(file.id), "it is kept by another module").toEqual(file);
+  files.remove(file.id, "design");
   expect(files.find(file.id)).toBeUndefined();
   expect(filesOnDisk()).not.toContain(file.id);
 });

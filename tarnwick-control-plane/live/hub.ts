@@ -4,7 +4,14 @@ import { isSignedIn } from "../accounts/tokens.ts";
 import type { Services, SignedIn } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { newSecret } from "../shared/ids.ts";
-import { createRoom, type LiveKind, type LiveMessage, type Recipients, type Room } from "./room.ts";
+import {
+  type Connection,
+  createRoom,
+  type LiveKind,
+  type LiveMessage,
+  type Recipients,
+  type Room,
+} from "./room.ts";
 
 /** WebSocket channels by kind ("boards", "spaces") and item. What is said in them isn't stored. */
 export interface LiveHub {
@@ -50,14 +57,15 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
   const tickets = new Map<string, Ticket>();
   const roomOf = (kind: string, itemId: string) => rooms.get(`${kind} ${itemId}`);
 
+  /** Sends away who was signed out or may not open the item any more. */
+  const check = (room: Room, connection: Connection) => {
+    const { account, sessionId, itemId } = connection;
+    if (!isSignedIn(db, account.id, sessionId)) room.leave(connection, SIGNED_OUT);
+    else if (!room.mayStay(account, itemId)) room.leave(connection, NO_ACCESS);
+  };
+
   const recheckAll = () => {
-    for (const room of rooms.values()) {
-      for (const connection of room.connections) {
-        const { account, sessionId, itemId } = connection;
-        if (!isSignedIn(db, account.id, sessionId)) room.leave(connection, SIGNED_OUT);
-        else if (!room.mayStay(account, itemId)) room.leave(connection, NO_ACCESS);
-      }
-    }
+    for (const room of rooms.values()) for (const connection of room.connections) check(room, connection);
   };
 
   /** A computer that lost its network says nothing more; others would see it here for hours. */
@@ -90,9 +98,7 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
     online: (kind, itemId) => roomOf(kind, itemId)?.people() ?? [],
     recheck(kind, itemId) {
       const room = roomOf(kind, itemId);
-      for (const connection of room?.connections ?? []) {
-        if (!room?.mayStay(connection.account, itemId)) room?.leave(connection, NO_ACCESS);
-      }
+      for (const connection of room?.connections ?? []) if (room) check(room, connection);
     },
     end(kind, itemId) {
       const room = roomOf(kind, itemId);
@@ -118,7 +124,10 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
           rooms.set(name, room);
           const connection = room.join({ socket, account, sessionId, itemId, canEdit });
           // An event object for each message would cost more than passing it on.
-          socket.on("message", (data) => room.receive(String(data), connection));
+          socket.on("message", (data) => {
+            check(room, connection);
+            room.receive(String(data), connection);
+          });
           socket.on("close", () => {
             room.leave(connection);
             if (room.connections.size === 0 && rooms.get(name) === room) rooms.delete(name);

@@ -36,6 +36,8 @@ export interface LiveKind {
   onMessage?(message: LiveMessage, from: Connection): void;
   /** Asked when a connection opens, and again and again while it lasts. */
   mayStay(account: Account, itemId: string): boolean;
+  /** Asked for each edit of those who might when they came; without it, they may as long as they stay. */
+  mayEdit?(account: Account, itemId: string): boolean;
 }
 
 /** What those who edit the same board or flow say to each other. */
@@ -141,7 +143,8 @@ export function createRoom(rules: LiveKind): Room {
         deliver({ ...message, conn, user_id: account.id, name: account.name }, isForOthers);
       } else if (edits.includes(type)) {
         // Members such as `name` are the document's here.
-        if (!from.canEdit || !handle(rules.onEdit, message, from)) return;
+        const mayEdit = from.canEdit && (rules.mayEdit?.(account, from.itemId) ?? true);
+        if (!mayEdit || !handle(rules.onEdit, message, from)) return;
         deliver({ ...message, conn }, isForOthers);
       } else {
         handle(rules.onMessage, message, from);

@@ -2,7 +2,7 @@ import type { ChatCompletionMessageParam } from "openai/resources/chat/completio
 import { type ZodType, z } from "zod";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { jsonInText } from "../../src/lib/modelText.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
@@ -95,12 +95,15 @@ async function converse(
     stream: true,
     stream_options: { include_usage: true },
   } as const;
-  return requestModelEvents(route.server, request, signal, (usage, isWhole) =>
+  return requestModelEvents(route.server, request, signal, (usage, isWhole) => {
+    // Whatever follows from the answer would be done in this person's name.
+    const isAllowed = findAccount(services.db, account.id) !== undefined;
     services.db.transaction(() => {
       const usd = book(usage);
-      if (isWhole) onCost?.(usd);
-    }),
-  );
+      if (isWhole && isAllowed) onCost?.(usd);
+    });
+    if (isWhole && !isAllowed) throw failure(403, "Your access has ended.");
+  });
 }
 
 const wholeAnswer = async (...conversation: Parameters<typeof converse>): Promise<string> =>

@@ -1,6 +1,8 @@
 import type { Account } from "../accounts/accounts.ts";
+import type { StoredFile } from "../files/records.ts";
 import type { Services } from "../group.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
+import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { tellReaders } from "./liveSpaces.ts";
 import { noteChange } from "./writing.ts";
@@ -31,18 +33,32 @@ export function defineAttachments(services: Services): void {
   });
 }
 
-/** A file goes out with one message, sent by whoever uploaded it. */
-export function requireAttachable(
-  { db, files }: Services,
+export const SPACES_FILES = "spaces";
+
+const isSent = (db: Database, fileId: string) =>
+  db.get("SELECT 1 FROM spaces_files WHERE file_id = ?", fileId) !== undefined;
+
+/** Uploaded for Spaces by this account: files of other modules have owners and readers of their own. */
+function findUpload(
+  { files }: Pick<Services, "files">,
   account: Account,
-  fileIds: readonly string[],
-): void {
+  id: string,
+): StoredFile | undefined {
+  const file = files.find(id);
+  return file?.ownerId === account.id && file.module === SPACES_FILES ? file : undefined;
+}
+
+/** The same that no message shows, for an import to use up. */
+export const findUnsent = (services: Services, account: Account, id: string): StoredFile | undefined =>
+  isSent(services.db, id) ? undefined : findUpload(services, account, id);
+
+/** A file goes out with one message, sent by whoever uploaded it. */
+export function requireAttachable(services: Services, account: Account, fileIds: readonly string[]): void {
   for (const id of fileIds) {
-    const file = files.find(id);
-    if (file?.ownerId !== account.id)
-      throw failure(422, "An attached file isn't there any more. Attach it again.");
+    const file = findUpload(services, account, id);
+    if (!file) throw failure(422, "An attached file isn't there any more. Attach it again.");
     if (file.status === "pending") throw failure(409, `“${file.name}” hasn't arrived yet.`);
-    if (db.get("SELECT 1 FROM spaces_files WHERE file_id = ?", id)) {
+    if (isSent(services.db, id)) {
       throw failure(409, `“${file.name}” was sent already.`);
     }
   }

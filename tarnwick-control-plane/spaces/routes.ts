@@ -6,7 +6,7 @@ import { failure } from "../shared/errors.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
 import { askVaro } from "./assistant.ts";
-import { defineAttachments, requireAttachable } from "./attachments.ts";
+import { defineAttachments, requireAttachable, SPACES_FILES } from "./attachments.ts";
 import {
   type Channel,
   channelMigrations,
@@ -178,7 +178,7 @@ export const spacesGroup: Group = {
       const { account } = c.var;
       const id = messageOf(c);
       const { channel_id } = requireMessage(db, account, id);
-      deleteMessage(db, account, id).forEach(files.remove);
+      for (const file of deleteMessage(db, account, id)) files.remove(file, SPACES_FILES);
       tellReaders(services, account.tenantId, channel_id, "changed");
       return c.body(null, 204);
     });
@@ -205,7 +205,7 @@ export const spacesGroup: Group = {
     app.post("/v1/spaces/channels/:id/files", valid("json", newFile), (c) => {
       requireChannel(db, c.var.account, c.req.param("id"));
       const { name, size_bytes: sizeBytes, content_type: contentType } = c.req.valid("json");
-      const file = { name, sizeBytes, contentType, module: "spaces", visibility: "private" as const };
+      const file = { name, sizeBytes, contentType, module: SPACES_FILES, visibility: "private" as const };
       return c.json(files.register(c.var.account, file), 201);
     });
     app.post("/v1/spaces/files/:id/complete", (c) =>

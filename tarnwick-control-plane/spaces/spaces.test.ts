@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { RunTask } from "../../src/lib/agentTeam/records.ts";
-import { updateWith } from "../testing/drive.ts";
+import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { hire, startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
@@ -309,4 +309,20 @@ test("the bell forgets a message that was deleted, and what isn't open to its re
   expect(await bell()).toEqual({ told: 1, unread: unread + 1 });
   await ada.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
   expect(await bell()).toEqual({ told: 0, unread });
+});
+
+test("a file of another module is neither sent nor used up, and stays when a message goes", async () => {
+  const plan = await uploadToDrive(ada, { name: "plan.txt" }, "one");
+  await ada.json("/v1/drive/shares", { doc_id: plan.doc_id, email: "bob@example.com", role: "editor" });
+  const { id } = await uploadToDrive(bob, { replaces: plan.id }, "two");
+  await ada.json(`/v1/drive/shares/${plan.doc_id}.${bob.account.id}`, undefined, "DELETE");
+  const room = await create(bob, "files");
+  expect((await bob.request("/v1/spaces/imports", { file_id: id })).status).toBe(403);
+  const message = { body: "", file_ids: [id] };
+  expect((await bob.request(`/v1/spaces/channels/${room.id}/messages`, message)).status).toBe(422);
+  // As messages of earlier versions may hold it.
+  const old = await post(bob, room, "look");
+  cloud.services.db.run("INSERT INTO spaces_files VALUES (?, ?)", id, old.id);
+  await bob.json(`/v1/spaces/messages/${old.id}`, undefined, "DELETE");
+  expect((await ada.request(`/v1/files/${id}/download`)).status).toBe(200);
 });

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { whileSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { requireRole } from "../rights/roles.ts";
 import { indexMigrations, refreshIndex } from "../search/textIndex.ts";
@@ -47,7 +48,10 @@ export const varoGroup: Group = {
     app.post("/v1/varo/ask", valid("json", question), (c) => {
       const { account } = c.var;
       requireCloudAnswers(db, account.tenantId);
-      const events = ask(services, account, { ...c.req.valid("json"), signal: c.req.raw.signal });
+      const events = ask(services, account, {
+        ...c.req.valid("json"),
+        signal: whileSignedIn(c, services.db),
+      });
       return eventStreamResponse(events, {}, "end");
     });
     app.post("/v1/varo/actions/:id/confirm", (c) =>
@@ -63,7 +67,12 @@ export const varoGroup: Group = {
     app.post("/v1/varo/courses", valid("json", newCourse), async (c) => {
       const { account } = c.var;
       requireRole(db, account, "manager");
-      const text = await writeCourse(services, account, c.req.valid("json").topic, c.req.raw.signal);
+      const text = await writeCourse(
+        services,
+        account,
+        c.req.valid("json").topic,
+        whileSignedIn(c, services.db),
+      );
       return c.json(describeCourse(db, account, addCourse(db, account, text)), 201);
     });
     app.get("/v1/varo/courses/:id", (c) => c.json(describeCourse(db, c.var.account, c.req.param("id"))));

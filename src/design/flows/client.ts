@@ -1,5 +1,5 @@
 import type { FlowDraft } from "../../lib/design/flowGraph/graph.ts";
-import type { DesignAsset, Flow, FlowGraph } from "../../lib/design/records.ts";
+import type { DesignAsset, Flow, FlowGraph, Visibility } from "../../lib/design/records.ts";
 import { designRequest } from "../client.ts";
 import { rememberAssets } from "./assets.ts";
 
@@ -11,7 +11,10 @@ export async function listFlows(): Promise<Flow[]> {
   return flows;
 }
 
-/** Without an id, a new one. */
+export const setFlowVisibility = (id: string, visibility: Visibility): Promise<{ visibility: Visibility }> =>
+  designRequest(pathOf(id), { method: "PATCH", body: { visibility } });
+
+/** Without an id, a new one. Only earlier servers still take over a stored flow's visibility from here. */
 export function saveFlow({ id, heard: heard_spans, ...flow }: FlowDraft): Promise<Flow> {
   const body = { ...flow, heard_spans };
   return id

@@ -318,3 +318,27 @@ test("the brand kit mends exactly what its check lists, and texts stay legible",
   expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FBE7BD", "#608177", "#FFFFFF", undefined]);
   expect((await check()).issues).toEqual([]);
 });
+
+test("whoever may only look at a board changes nothing of it, however they come", async () => {
+  const board = await ada.json<Board>("/v1/design/boards", { template_id: "blank" });
+  const path = `/v1/design/boards/${board.id}`;
+  const share = (role: string) =>
+    ada.json("/v1/drive/shares", { doc_id: board.id, email: "bob@example.com", role });
+  const { title, background, nodes } = board;
+  const put = () => bob.request(path, { title, background, nodes, base_version: board.version }, "PUT");
+  await share("editor");
+  const { url } = await bob.json<{ url: string }>(`${path}/live/ticket`, {});
+  const live = await openLive(url);
+  expect(await live.next()).toMatchObject({ type: "hello", can_edit: true });
+  await share("viewer");
+  expect((await put()).status).toBe(403);
+  expect((await bob.request(path, { is_template: true }, "PATCH")).status).toBe(403);
+  expect((await bob.request(`${path}/restore`, { version: 1 })).status).toBe(403);
+  const watch = await openLive((await ada.json<{ url: string }>(`${path}/live/ticket`, {})).url);
+  expect(await watch.next()).toMatchObject({ type: "hello" });
+  live.send({ type: "ops", ops: [] });
+  live.send({ type: "cursor", x: 1 });
+  expect(await watch.next(), "the edit was dropped").toMatchObject({ type: "cursor" });
+  await ada.json(`/v1/drive/shares/${board.id}.${bob.account.id}`, undefined, "DELETE");
+  expect(await live.closed).toBe(4403);
+});

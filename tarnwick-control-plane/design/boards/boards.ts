@@ -9,7 +9,15 @@ import type {
 } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import { addItem, levelOf, READABLE_ITEMS, reaches, removeItem, shareItem } from "../../rights/items.ts";
+import {
+  addItem,
+  type Level,
+  levelOf,
+  READABLE_ITEMS,
+  reaches,
+  removeItem,
+  shareItem,
+} from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -77,8 +85,8 @@ export function listTemplateBoards(db: Database, account: Account): BoardTemplat
 }
 
 /** Fails as if there were no such board when the account may not open it. */
-export function requireBoard(db: Database, account: Account, id: string): Board {
-  const { isTemplate, isForAll, nodes, heard, changedAt: _, ...board } = requireRow(db, account, id);
+export function requireBoard(db: Database, account: Account, id: string, needed: Level = "viewer"): Board {
+  const { isTemplate, isForAll, nodes, heard, changedAt: _, ...board } = requireRow(db, account, id, needed);
   return {
     ...board,
     nodes: JSON.parse(nodes),
@@ -88,15 +96,17 @@ export function requireBoard(db: Database, account: Account, id: string): Board 
   };
 }
 
-function requireRow(db: Database, account: Account, id: string): Row {
+function requireRow(db: Database, account: Account, id: string, needed: Level): Row {
   const row = db.get<Row>(
     `SELECT b.id, b.title, b.width, b.height, b.background, b.nodes, b.heard, b.version, b.is_template AS isTemplate,
      b.changed_at AS changedAt, ${IS_FOR_ALL} FROM design_boards b WHERE b.id = ?`,
     id,
   );
-  if (!row || levelOf(db, account, id) === null) {
+  const level = levelOf(db, account, id);
+  if (!row || level === null) {
     throw failure(404, "This board doesn't exist, or it isn't shared with you.");
   }
+  if (!reaches(level, needed)) throw failure(403, "You may look at this board, but not change it.");
   return row;
 }
 
@@ -181,7 +191,7 @@ export const saveBoard = (
   }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number; heard_spans?: Heard },
 ): number =>
   services.db.transaction(() => {
-    const row = requireRow(services.db, account, id);
+    const row = requireRow(services.db, account, id, "editor");
     requireVersion(row, base_version);
     const nodes = checkLayers(content.nodes);
     keepBoardVersion(services.db, account, row, nodes);
@@ -200,7 +210,7 @@ export function replaceBoard(
 ): Board {
   const { db, live } = services;
   const board = db.transaction(() => {
-    const row = requireRow(db, account, id);
+    const row = requireRow(db, account, id, "editor");
     const next = change(requireBoard(db, account, id));
     keepBoardVersion(db, account, row);
     write(services, account, id, next);
@@ -231,7 +241,7 @@ export function setBoardVisibility(
 }
 
 export function setBoardTemplate(db: Database, account: Account, id: string, isTemplate: boolean): void {
-  requireRow(db, account, id);
+  requireRow(db, account, id, "editor");
   db.run("UPDATE design_boards SET is_template = ? WHERE id = ?", Number(isTemplate), id);
 }
 

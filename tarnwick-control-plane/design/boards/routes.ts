@@ -2,10 +2,11 @@ import { z } from "zod";
 import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
 import type { Board, BrandCheckResult } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { whileSignedIn } from "../../accounts/session.ts";
 import { mountComments } from "../../comments/routes.ts";
 import type { Group } from "../../group.ts";
 import { documentMessages } from "../../live/room.ts";
-import { levelOf } from "../../rights/items.ts";
+import { levelOf, reaches } from "../../rights/items.ts";
 import { audit, nameInLog } from "../../shared/audit.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -83,6 +84,7 @@ export const boardsPart: Group = {
         showFiles(services, account, itemId, picturesOn(partsIn(message, "layer")));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
+      mayEdit: (account, id) => reaches(levelOf(db, account, id), "editor"),
     });
     mountComments(app, services, {
       path: "/v1/design/boards",
@@ -113,7 +115,7 @@ export const boardsPart: Group = {
       const { brief, template_id, role } = c.req.valid("json");
       const start = startFrom(db, account, template_id);
       const kit = defaultKit(db, account);
-      const wish = { board: start, text: brief, role, kit, signal: c.req.raw.signal };
+      const wish = { board: start, text: brief, role, kit, signal: whileSignedIn(c, services.db) };
       const answer = await askDesigner(services, account, CREATE_SYSTEM, wish);
       const titled = { ...answer, title: answer.title || brief.slice(0, 60).trim() };
       const finished = applyAnswer(start, titled, styleOf(kit).body);
@@ -143,7 +145,8 @@ export const boardsPart: Group = {
     });
     app.post("/v1/design/boards/:id/live/ticket", (c) => {
       const { id } = requireBoard(db, c.var.account, c.req.param("id"));
-      return c.json(live.ticket(c, "boards", id));
+      const canEdit = reaches(levelOf(db, c.var.account, id), "editor");
+      return c.json(live.ticket(c, "boards", id, { canEdit }));
     });
 
     app.get("/v1/design/boards/:id/versions", (c) => {
@@ -162,10 +165,10 @@ export const boardsPart: Group = {
       const { account } = c.var;
       const id = c.req.param("id");
       const { instruction, role, base_version } = c.req.valid("json");
-      const board = requireBoard(db, account, id);
+      const board = requireBoard(db, account, id, "editor");
       requireVersion(board, base_version);
       const kit = defaultKit(db, account);
-      const wish = { board, text: instruction, role, kit, signal: c.req.raw.signal };
+      const wish = { board, text: instruction, role, kit, signal: whileSignedIn(c, services.db) };
       const { title: _, ...answer } = await askDesigner(services, account, ASSIST_SYSTEM, wish);
       const apply = (now: Board) => applyAnswer(now, answer, styleOf(kit).body);
       return c.json({ ...replaceBoard(services, c.var.account, id, apply), summary: answer.summary });

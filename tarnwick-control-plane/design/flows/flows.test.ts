@@ -23,6 +23,8 @@ const content = (change: Partial<Flow> = {}) => ({
 const create = (who: TestAccount, change?: Partial<Flow>) => who.json<Flow>(FLOWS, content(change));
 const save = (who: TestAccount, { id }: Flow, change?: Partial<Flow>) =>
   who.request(`${FLOWS}/${id}`, content(change), "PUT");
+const share = (who: TestAccount, { id }: Flow, visibility: string) =>
+  who.request(`${FLOWS}/${id}`, { visibility }, "PATCH");
 const idsOf = async (who: TestAccount) =>
   (await who.json<{ flows: Flow[] }>(FLOWS)).flows.map(({ id }) => id);
 
@@ -30,12 +32,20 @@ test("teammates see and change a flow once it is shared; only its owner decides 
   const flow = await create(ada);
   expect(flow).toMatchObject({ ...content(), is_own: true });
   expect([await idsOf(ada), await idsOf(bob)]).toEqual([[flow.id], []]);
-  await save(ada, flow, { visibility: "workspace" });
+  await share(ada, flow, "workspace");
   const changed = await save(bob, flow, { visibility: "workspace", name: "Bob's", is_app: true });
   expect(await changed.json()).toMatchObject({ name: "Bob's", is_app: true, is_own: false });
-  expect((await save(bob, flow)).status).toBe(403);
+  expect((await share(bob, flow, "private")).status).toBe(403);
   expect((await bob.request(`${FLOWS}/${flow.id}`, undefined, "DELETE")).status).toBe(403);
   expect(await ada.json(FLOWS)).toMatchObject({ flows: [{ name: "Bob's", visibility: "workspace" }] });
+});
+
+test("a flow that was taken back isn't opened again by an editor that was away and saves", async () => {
+  const flow = await create(ada, { visibility: "workspace" });
+  await share(ada, flow, "private");
+  const saved = await save(ada, flow, { visibility: "workspace", name: "Renamed" });
+  expect(await saved.json()).toMatchObject({ name: "Renamed", visibility: "private" });
+  expect(await idsOf(bob)).not.toContain(flow.id);
 });
 
 test.each<[string, FlowGraph, RegExp]>([
@@ -60,7 +70,7 @@ test("whoever has the flow open hears of saves, and is sent away when it isn't t
   expect(await theirs.next()).toEqual({ type: "saved", visibility: "workspace", is_app: true });
   await ada.json(`${FLOWS}/${flow.id}/comments`, { body: "Nice", anchor: "n1" });
   expect(await theirs.next()).toEqual({ type: "comments" });
-  await save(ada, flow);
+  await share(ada, flow, "private");
   expect(await theirs.closed).toBe(4403);
   await ada.request(`${FLOWS}/${flow.id}`, undefined, "DELETE");
   expect(await mine.closed).toBe(4403);
@@ -80,16 +90,21 @@ test("a shared flow brings along the pictures that were chosen for it, but opens
   await create(bob, { graph, visibility: "workspace" });
   expect([await shownTo(ada), await shownTo(bob)]).toEqual([[asset.id], []]);
   // Nor when it gets into Ada's flow by Bob's hand, and her editor saves it.
-  const hers = await create(ada, { visibility: "workspace" });
-  const live = await openLive((await bob.json<{ url: string }>(`${FLOWS}/${hers.id}/live/ticket`, {})).url);
-  live.send({ type: "ops", receipt: 1, ops: [{ op: "node", node: graph.nodes[0] }] });
-  await expect.poll(async () => (await live.next()).type).toBe("receipt");
-  await save(ada, hers, { graph, visibility: "workspace" });
-  expect(await shownTo(bob)).toEqual([]);
-  // But when she chooses it herself.
-  const nodes = graph.nodes.flatMap((node) => [node, { ...node, id: "b" }]);
-  await save(ada, hers, { graph: { ...graph, nodes }, visibility: "workspace" });
-  expect(await shownTo(bob)).toEqual([asset.id]);
+  const hidden = { type: "state", receipt: 1, doc: {}, graph };
+  const sent = { type: "ops", receipt: 1, ops: [{ op: "node", node: graph.nodes[0] }] };
+  for (const message of [hidden, sent]) {
+    const hers = await create(ada, { visibility: "workspace" });
+    const live = await openLive((await bob.json<{ url: string }>(`${FLOWS}/${hers.id}/live/ticket`, {})).url);
+    live.send(message);
+    await expect.poll(async () => (await live.next()).type).toBe("receipt");
+    await save(ada, hers, { graph, visibility: "workspace" });
+    expect(await shownTo(bob)).toEqual([]);
+    if (message === hidden) continue;
+    // But when she chooses it herself.
+    const nodes = graph.nodes.flatMap((node) => [node, { ...node, id: "b" }]);
+    await save(ada, hers, { graph: { ...graph, nodes }, visibility: "workspace" });
+    expect(await shownTo(bob)).toEqual([asset.id]);
+  }
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { Flow } from "../../../src/lib/design/records.ts";
+import type { Flow, Visibility } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { addItem, READABLE_ITEMS, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
@@ -24,7 +24,7 @@ export const flowMigrations: Migrations = {
   ],
 };
 
-export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility"> & { heard_spans?: Heard };
+export type FlowContent = Pick<Flow, "name" | "graph" | "is_app"> & { heard_spans?: Heard };
 
 interface Row extends Pick<Flow, "id" | "name"> {
   graph: string;
@@ -77,32 +77,44 @@ export const picturesIn = (db: Database, nodes: readonly { id?: unknown; data?: 
     return files.map((fileId) => ({ fileId, parts: [id].filter(isText) }));
   });
 
-export function createFlow(services: Services, account: Account, content: FlowContent): Flow {
+export function createFlow(
+  services: Services,
+  account: Account,
+  { visibility, ...content }: FlowContent & Pick<Flow, "visibility">,
+): Flow {
   const { db } = services;
   const id = newId("flow");
   return db.transaction(() => {
     addItem(db, { id, owner: account });
     db.run("INSERT INTO design_flows VALUES (?, '', '{}', 0, '', '{}')", id);
+    shareFlow(db, id, visibility);
     return write(services, account, id, content);
   });
 }
 
-/** Everybody who may open a flow may change it; who that is, its owner decides. */
+const shareFlow = (db: Database, id: string, visibility: Visibility) =>
+  shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
+
+/** A decision of its own: an editor that was away would otherwise store the former one with its next save. */
+export function setFlowVisibility(db: Database, account: Account, id: string, to: Visibility): Flow {
+  if (!requireFlow(db, account, id).is_own)
+    throw failure(403, "Only the person who made this flow can change who may open it.");
+  shareFlow(db, id, to);
+  return requireFlow(db, account, id);
+}
+
 export function changeFlow(services: Services, account: Account, id: string, content: FlowContent): Flow {
   const { db } = services;
   return db.transaction(() => {
-    const { is_own, visibility } = requireFlow(db, account, id);
+    requireFlow(db, account, id);
     requireLevel(db, account, id, "editor");
-    if (!is_own && visibility !== content.visibility) {
-      throw failure(403, "Only the person who made this flow can change who may open it.");
-    }
     return write(services, account, id, content);
   });
 }
 
 function write(services: Services, account: Account, id: string, content: FlowContent): Flow {
   const { db } = services;
-  const { name, graph, is_app, visibility, heard_spans } = content;
+  const { name, graph, is_app, heard_spans } = content;
   const stored = db.get<{ heard: string }>("SELECT heard FROM design_flows WHERE id = ?", id);
   db.run(
     "UPDATE design_flows SET name = ?, graph = ?, heard = ?, is_app = ?, changed_at = ? WHERE id = ?",
@@ -113,7 +125,6 @@ function write(services: Services, account: Account, id: string, content: FlowCo
     new Date().toISOString(),
     id,
   );
-  shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
   showFiles(services, account, id, picturesIn(db, graph.nodes));
   return requireFlow(db, account, id);
 }

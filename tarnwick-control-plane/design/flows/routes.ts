@@ -1,5 +1,6 @@
 import { z } from "zod";
-import type { FlowGraph } from "../../../src/lib/design/records.ts";
+import type { Flow, FlowGraph } from "../../../src/lib/design/records.ts";
+import { whileSignedIn } from "../../accounts/session.ts";
 import { mountComments } from "../../comments/routes.ts";
 import type { Group } from "../../group.ts";
 import { documentMessages } from "../../live/room.ts";
@@ -18,9 +19,11 @@ import {
   listFlows,
   picturesIn,
   requireFlow,
+  setFlowVisibility,
   shownAssets,
 } from "./flows.ts";
 
+const visibility = z.enum(["private", "workspace"]);
 const content = z.object({
   name: z
     .string()
@@ -31,7 +34,6 @@ const content = z.object({
     .object({ nodes: z.array(z.unknown()), edges: z.array(z.unknown()) })
     .transform((graph) => checkGraph(graph as FlowGraph)),
   is_app: z.boolean(),
-  visibility: z.enum(["private", "workspace"]),
   heard_spans,
 });
 const wish = z.object({
@@ -48,6 +50,7 @@ export const flowsPart: Group = {
         showFiles(services, account, itemId, picturesIn(db, partsIn(message, "node")));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
+      mayEdit: (account, id) => reaches(levelOf(db, account, id), "editor"),
     });
     mountComments(app, services, {
       path: "/v1/design/flows",
@@ -60,19 +63,31 @@ export const flowsPart: Group = {
       const flows = listFlows(db, c.var.account);
       return c.json({ flows, assets: shownAssets(services, c.var.account, flows) });
     });
-    app.post("/v1/design/flows", valid("json", content), (c) =>
+    app.post("/v1/design/flows", valid("json", content.extend({ visibility })), (c) =>
       c.json(createFlow(services, c.var.account, c.req.valid("json")), 201),
     );
     app.post("/v1/design/flows/build", valid("json", wish), async (c) =>
-      c.json(await buildFlow(services, c.var.account, c.req.valid("json").description, c.req.raw.signal)),
+      c.json(
+        await buildFlow(
+          services,
+          c.var.account,
+          c.req.valid("json").description,
+          whileSignedIn(c, services.db),
+        ),
+      ),
     );
+    const tellOthers = ({ id, visibility, is_app }: Flow, exceptSession: string) =>
+      live.send("flows", id, { type: "saved", visibility, is_app }, { exceptSession });
     app.put("/v1/design/flows/:id", valid("json", content), (c) => {
-      const { account, sessionId } = c.var;
-      const flow = changeFlow(services, account, c.req.param("id"), c.req.valid("json"));
-      const { id, visibility, is_app } = flow;
-      live.send("flows", id, { type: "saved", visibility, is_app }, { exceptSession: sessionId });
-      live.recheck("flows", id);
+      const flow = changeFlow(services, c.var.account, c.req.param("id"), c.req.valid("json"));
+      tellOthers(flow, c.var.sessionId);
       return c.json(flow);
+    });
+    app.patch("/v1/design/flows/:id", valid("json", z.object({ visibility })), (c) => {
+      const wanted = c.req.valid("json");
+      tellOthers(setFlowVisibility(db, c.var.account, c.req.param("id"), wanted.visibility), c.var.sessionId);
+      live.recheck("flows", c.req.param("id"));
+      return c.json(wanted);
     });
     app.delete("/v1/design/flows/:id", (c) => {
       const { id, name, visibility } = deleteFlow(db, c.var.account, c.req.param("id"));

@@ -21,6 +21,7 @@ export const flowSubjects: Record<string, Subject> = {
     routes: {
       "GET /v1/design/flows": {},
       "PUT /v1/design/flows/:id": { body: contentOf("taken") },
+      "PATCH /v1/design/flows/:id": { body: { visibility: "workspace" } },
       "POST /v1/design/flows/:id/live/ticket": {},
       "DELETE /v1/design/flows/:id": {},
       ...commentRoutes("/v1/design/flows"),

@@ -147,7 +147,7 @@ export function removeUnshown({ db, files }: Services): void {
     `SELECT file_id FROM design_assets
      WHERE is_deleted = 1 AND file_id NOT IN (SELECT file_id FROM design_shown_files WHERE closed_by IS NULL)`,
   );
-  for (const { file_id } of unshown) files.remove(file_id);
+  for (const { file_id } of unshown) files.remove(file_id, "design");
 }
 
 /** What lies in the workspace's library is there for everybody in it. */

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { CADENCES, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
+import { whileSignedIn } from "../../accounts/session.ts";
 import type { Group } from "../../group.ts";
 import { audit, nameInLog } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
@@ -65,7 +66,14 @@ export const dashboardsGroup: Group = {
       return c.json(readWidget(db, c.var.account, asked, lastDays(days)));
     });
     app.post("/v1/manage/design", valid("json", wish), async (c) =>
-      c.json(await designDashboard(services, c.var.account, c.req.valid("json").request, c.req.raw.signal)),
+      c.json(
+        await designDashboard(
+          services,
+          c.var.account,
+          c.req.valid("json").request,
+          whileSignedIn(c, services.db),
+        ),
+      ),
     );
 
     app.get("/v1/manage/dashboards", (c) => c.json({ dashboards: listDashboards(db, c.var.account) }));

@@ -8,6 +8,7 @@ import {
   SEVERITIES,
 } from "../../../src/lib/manage/observability.ts";
 import { listMembers } from "../../accounts/accounts.ts";
+import { whileSignedIn } from "../../accounts/session.ts";
 import type { App, Group, Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
@@ -232,7 +233,7 @@ function mountIncidents(app: App, services: Services): void {
     },
   );
   app.post(`${BASE}/incidents/:id/triage`, async (c) => {
-    await triage(services, c.var.account, c.req.param("id"), c.req.raw.signal);
+    await triage(services, c.var.account, c.req.param("id"), whileSignedIn(c, services.db));
     return c.json(requireIncident(db, c.var.account, c.req.param("id")));
   });
   app.post(`${BASE}/incidents/:id/issue`, (c) => {

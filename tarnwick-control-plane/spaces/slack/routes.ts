@@ -6,6 +6,7 @@ import { requireOwner } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import { valid } from "../../shared/validation.ts";
+import { findUnsent, SPACES_FILES } from "../attachments.ts";
 import { type ImportState, type ImportStats, importSlack, type SlackJob } from "./import.ts";
 
 const NOTHING_YET: ImportStats = { messages: 0, channels: 0, matched_people: 0 };
@@ -24,7 +25,7 @@ export function mountSlackImport(app: App, services: Services): void {
       return await importSlack(services, job);
     } finally {
       // Interrupted, it goes on with the file later.
-      if (!job.signal.aborted) files.remove(job.input.fileId);
+      if (!job.signal.aborted) files.remove(job.input.fileId, SPACES_FILES);
     }
   };
   jobs.define("slack-import", run, { atOnce: 1 });
@@ -35,11 +36,11 @@ export function mountSlackImport(app: App, services: Services): void {
   });
   app.post("/v1/spaces/imports", valid("json", z.object({ file_id: z.string() })), (c) => {
     const { account } = c.var;
-    const file = files.find(c.req.valid("json").file_id);
+    const file = findUnsent(services, account, c.req.valid("json").file_id);
     // The export was uploaded for this alone.
-    if (file?.ownerId === account.id && account.role !== "owner") files.remove(file.id);
+    if (file && account.role !== "owner") files.remove(file.id, SPACES_FILES);
     requireOwner(account);
-    if (file?.ownerId !== account.id || file.status !== "clean") {
+    if (file?.status !== "clean") {
       throw failure(422, "Upload the export first, and wait until it was checked.");
     }
     audit(db, account, "imported", "a Slack workspace", file.name);

@@ -183,10 +183,7 @@ test("a flow that its owner deletes or takes back stays on the screen, to be sav
     const theirs = await join(bob, id);
     signIn(ada);
     if (end === "remove") await mine.remove();
-    else {
-      mine.setShared(false);
-      await mine.save();
-    }
+    else await mine.setShared(false);
     await vi.waitFor(() => expect(theirs.get().flow.id).toBeUndefined());
     signIn(bob);
     await theirs.save();
@@ -195,6 +192,18 @@ test("a flow that its owner deletes or takes back stays on the screen, to be sav
       visibility: "private",
     });
   }
+});
+
+test("an editor that was away learns that the flow was taken back", async () => {
+  const { id, mine } = await shareFlow();
+  const away = openEditor(ada);
+  await away.openSaved(id);
+  for (const socket of sockets) socket.terminate();
+  await mine.setShared(false);
+  away.rename("Renamed elsewhere");
+  await away.save();
+  expect(away.get().flow.visibility).toBe("private");
+  expect(await storedFlow(id)).toMatchObject({ name: "Renamed elsewhere", visibility: "private" });
 });
 
 test("a run hands on results from node to node, and stops where a tool fails", async () => {

@@ -7,7 +7,14 @@ import { wait } from "../../../lib/wait.ts";
 import type { LiveMessage } from "../../../services/controlPlane/liveChannel.ts";
 import { createCommenting } from "../../comments/commenting.ts";
 import { createLiveEditing, type LiveEditing } from "../../liveEditing.ts";
-import { buildFlowFromDescription, deleteFlow, listFlows, requestFlowTicket, saveFlow } from "../client.ts";
+import {
+  buildFlowFromDescription,
+  deleteFlow,
+  listFlows,
+  requestFlowTicket,
+  saveFlow,
+  setFlowVisibility,
+} from "../client.ts";
 import { type FlowContent, flowFormat, MAX_NAME } from "./flowFormat.ts";
 import {
   FIRST_STATE,
@@ -99,6 +106,9 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
       start: stored,
       async load() {
         const stored = await readStored(id);
+        // It may have been taken back while this computer was asleep.
+        if (live === editing && stored.visibility !== get().flow.visibility)
+          adoptVisibility(stored.visibility);
         return { doc: contentOf(stored), heard: stored.heard };
       },
       requestTicket: () => requestFlowTicket(id),
@@ -124,6 +134,11 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     set(({ live }) => ({ live: { ...live, isShared } }));
     if (isShared) live?.share();
     else live?.unshare();
+  }
+
+  function adoptVisibility(visibility: Visibility): void {
+    set(({ flow }) => ({ flow: { ...flow, visibility } }));
+    follow();
   }
 
   /** What the user sees stays, and can be saved as a flow of their own. */
@@ -169,8 +184,10 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
   async function catchUp(id: string, { signal }: AbortController): Promise<void> {
     while (live?.connection() === "joining") if (!(await wait(JOINING_LOOK_MS, signal))) return;
     if (live?.connection() === "current") return;
-    const newest = contentOf(await readStored(id));
+    const found = await readStored(id);
     if (signal.aborted) return;
+    adoptVisibility(found.visibility);
+    const newest = contentOf(found);
     const own = flowFormat.diff(stored, contentOf(get().flow));
     stored = newest;
     change(own ? flowFormat.apply(newest, own) : newest);
@@ -191,8 +208,9 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
       if (session.signal.aborted) return;
       stored = contentOf(sent);
       // What was typed meanwhile stays, and so does what others did.
-      const { is_app, is_own = true } = reply;
+      const { is_app, is_own = true, visibility } = reply;
       set(({ flow }) => ({ flow: { ...flow, id: reply.id, is_app, is_own } }));
+      if (id) adoptVisibility(visibility);
       tell("Saved.");
       if (!id) connect();
     } catch (error) {
@@ -279,9 +297,17 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     },
 
     rename: (name: string) => change({ name: name.slice(0, MAX_NAME) }),
-    setShared(isShared: boolean) {
-      set(({ flow }) => ({ flow: { ...flow, visibility: isShared ? "workspace" : "private" } }));
-      follow();
+    /** At once for a stored flow: others see it, or don't any more, whether or not it is saved again. */
+    async setShared(isShared: boolean): Promise<void> {
+      const { signal } = opened;
+      const { id } = get().flow;
+      const visibility = isShared ? "workspace" : "private";
+      try {
+        if (id) await setFlowVisibility(id, visibility);
+        if (!signal.aborted) adoptVisibility(visibility);
+      } catch (error) {
+        if (!signal.aborted) report(error);
+      }
     },
     setView: (view: FlowState["view"]) => set({ view }),
 

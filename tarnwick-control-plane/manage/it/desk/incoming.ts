@@ -127,7 +127,7 @@ async function takeOnce(
       continueThread(db, issueId, mail.messageId);
     });
   } catch (error) {
-    for (const file of stored) files.remove(file);
+    for (const file of stored) files.remove(file, "it");
     throw error;
   }
   return true;

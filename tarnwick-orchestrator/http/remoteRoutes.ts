@@ -4,6 +4,8 @@ import type { HostLinks } from "../remote/hostLinks.ts";
 import { sendDownload } from "../remote/sendDownload.ts";
 import { readBody } from "./json.ts";
 
+/** As in the addresses of its folders. */
+const hostBody = z.object({ host: z.string().min(1) });
 const linkBody = z.object({ folder: z.string() });
 const portBody = linkBody.extend({
   socket: z.string().regex(/^[\w-]+$/),
@@ -14,7 +16,10 @@ const sendBody = z.object({ url: z.url({ protocol: /^https?$/ }), ssh: z.array(z
 /** What the window needs of this computer to work on another one. */
 export function remoteRoutes(links: HostLinks): Hono {
   const routes = new Hono();
-  routes.post("/links", async (context) => context.json(await links.open()));
+  routes.post("/links", async (context) => {
+    const { host } = await readBody(context, hostBody);
+    return context.json(await links.open(host));
+  });
   routes.post("/links/close", async (context) => {
     await links.close((await readBody(context, linkBody)).folder);
     return context.body(null, 204);

@@ -29,10 +29,10 @@ export class HostLinks {
     this.#cloud = cloud;
   }
 
-  async open(): Promise<HostLink> {
+  async open(host: string): Promise<HostLink> {
     // Short: the path of a socket file may have some hundred characters at most.
     const folder = await mkdtemp(path.join(tmpdir(), "tw-"));
-    const models = createModelDoor(this.#models, this.#cloud);
+    const models = createModelDoor(this.#models, this.#cloud, host);
     await once(models.listen(path.join(folder, "models")), "listening");
     this.#links.set(folder, { models, ports: [] });
     return { folder };

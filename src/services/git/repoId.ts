@@ -1,4 +1,5 @@
 /** Names a repository towards the cloud: host and path of its origin. */
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { readGit } from "./run.ts";
 
@@ -22,12 +23,17 @@ export async function getOriginRepoId(root?: string): Promise<string | null> {
 
 let cached: string | null = null;
 
-/** The id under which a folder is indexed and remembered; its path when it has no origin. */
+/** The id under which a folder is remembered; its path when it has no origin. */
 export const repoIdOf = async (root: string): Promise<string | null> =>
   (await getOriginRepoId(root)) || root || null;
 
+/**
+ * The id under which the open folder is searched. Another computer could say that any repository lies there, so its
+ * folders go by their own address.
+ */
 export async function refreshRepoId(): Promise<string | null> {
-  cached = await repoIdOf(getWorkspaceRoot());
+  const root = getWorkspaceRoot();
+  cached = hostOfFolder(root) ? root : await repoIdOf(root);
   return cached;
 }
 export const getCachedRepoId = (): string | null => cached;

@@ -134,7 +134,7 @@ async function launch(target: SshTarget, folder: string): Promise<{ pid: number;
 }
 
 async function connect(target: SshTarget, home: string, pid: number, remotePort: number): Promise<Tunnel> {
-  const { folder: link } = await askThisComputer<HostLink>("/v1/remote/links");
+  const { folder: link } = await askThisComputer<HostLink>("/v1/remote/links", { host: target.label });
   const models = `${home}/.tarnwick-server/models.sock`;
   let output = "";
   let hasEnded = false;

@@ -3,6 +3,7 @@
 import { buildSettings } from "../lib/buildSettings.ts";
 import { createListeners } from "../lib/listeners.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
+import { endSignIn } from "./endedSignIns.ts";
 import { readStorage, writeStorage } from "./localStore.ts";
 import { forgetPlaces } from "./places.ts";
 
@@ -92,7 +93,10 @@ export function claimAccount(): void {
     writeStorage(KEY, JSON.stringify({ ...account, server: buildSettings.accountServer }));
 }
 
+/** Here at once; the server hears of it as soon as it can. */
 export function signOut(): void {
+  const token = controlPlaneToken();
+  if (token) void endSignIn(token, buildSettings.accountServer);
   forgetPlaces();
   writeStorage(KEY, null);
   syncModelAuth();

@@ -4,6 +4,7 @@ import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
 import { claimAccount, syncModelAuth } from "../services/account.ts";
 import { installPromptBridge } from "../services/desktopDialogs.ts";
+import { tellEndedSignIns } from "../services/endedSignIns.ts";
 
 export function startPage(): void {
   initTheme();
@@ -12,4 +13,5 @@ export function startPage(): void {
   installPromptBridge();
   claimAccount();
   syncModelAuth();
+  void tellEndedSignIns();
 }

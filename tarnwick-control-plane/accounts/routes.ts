@@ -22,7 +22,7 @@ import { findInvitation, redeemInvitation } from "./invitations.ts";
 import { approvalPage, codeEntryPage, type FormState, signInPage, signUpPage } from "./pages.ts";
 import { mountPasswordPages } from "./passwordPages.ts";
 import { endSession, findSession, startSession, systemName } from "./session.ts";
-import { findSignIn, tokenMigrations } from "./tokens.ts";
+import { findSignIn, revokeGrant, tokenMigrations } from "./tokens.ts";
 
 const userCode = z
   .string()
@@ -74,11 +74,18 @@ function mountDeviceApi(app: App, { db }: Services): void {
   });
 }
 
-/** Where hosted repositories are found: "<workspace>/<repository>", over SSH at a port of its own. */
-function mountProfile(app: App, { git }: Services): void {
+function mountProfile(app: App, { db, live, git }: Services): void {
+  /** Also where hosted repositories are found: "<workspace>/<repository>", over SSH at a port of its own. */
   app.get("/v1/auth/me", (c) => {
     const { id, name, email, tenantId } = c.var.account;
     return c.json({ id, name, email, tenant_id: tenantId, git_ssh_port: git.sshPort });
+  });
+
+  /** Ends the caller's own sign-in, with all of its tokens. */
+  app.post("/v1/auth/sign-out", (c) => {
+    revokeGrant(db, c.var.account.id, c.var.sessionId);
+    live.recheckAll();
+    return c.body(null, 204);
   });
 }
 

@@ -44,7 +44,8 @@ it("carries the token of the moment: API token, none after signing out", async (
   await fetchUsagePools();
   signOut();
   await fetchUsagePools();
-  expect(cloud.requests.map(({ headers }) => headers.authorization)).toEqual(["Bearer api", undefined]);
+  const asked = cloud.requests.filter(({ url }) => url !== "/v1/auth/sign-out");
+  expect(asked.map(({ headers }) => headers.authorization)).toEqual(["Bearer api", undefined]);
 });
 
 it("goes through the shell when there is one, also for replies without a body", async () => {

@@ -3,7 +3,9 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
-import { isSignedIn } from "../account.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { controlPlaneToken, getAccount, isSignedIn, signOut } from "../account.ts";
+import { tellEndedSignIns } from "../endedSignIns.ts";
 import { findModel, ingestRemoteModelCatalog, modelRequestParams } from "../models/index.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { chatOnce, getLastRequestId, streamChat, streamEdit } from "./chat.ts";
@@ -61,4 +63,31 @@ it("keeps memories, finds code and tells the usage", async () => {
   expect((await fetchUsagePools())?.pools[0]?.pool).toBe("auto");
   expect(await setAutoTopup(true, 5, 20)).toMatchObject({ auto_topup_enabled: true });
   expect(await buyCredits(10)).toMatch(/^http/);
+});
+
+it("signing out ends the sign-in on the server, without a connection at the next chance", async () => {
+  const account = getAccount();
+  const status = async (token = "") => {
+    const headers = { authorization: `Bearer ${token}` };
+    return (await fetch(`${cloud.url}/v1/auth/me`, { headers })).status;
+  };
+  expect([await status(account?.apiToken), await status(account?.accessToken)]).toEqual([200, 200]);
+  buildSettings.controlPlaneBase = "http://127.0.0.1:1";
+  signOut();
+  await tellEndedSignIns();
+  expect(await status(account?.apiToken)).toBe(200);
+  // Another server hears nothing of it, whatever the window uses by then.
+  buildSettings.accountServer = cloud.url;
+  buildSettings.controlPlaneBase = cloud.url;
+  await tellEndedSignIns();
+  expect(await status(account?.apiToken)).toBe(200);
+  buildSettings.accountServer = "";
+  await tellEndedSignIns();
+  expect([await status(account?.apiToken), await status(account?.accessToken)]).toEqual([401, 401]);
+  expect(localStorage.getItem("tarnwick.endedSignIns")).toBe("[]");
+
+  await signInTo(cloud);
+  const token = controlPlaneToken() ?? "";
+  signOut();
+  await expect.poll(() => status(token)).toBe(401);
 });

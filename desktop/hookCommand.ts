@@ -1,7 +1,7 @@
 /** One shell command of a lifecycle hook, from start to answer. */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { HookRunArgs, HookRunResult } from "../src/lib/bridgeTypes.ts";
-import { redactEnv } from "./childEnv.ts";
+import { redactEnv } from "../system/childEnv.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;

@@ -2,7 +2,7 @@
 import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
-import { redactEnv } from "../childEnv.ts";
+import { redactEnv } from "../../system/childEnv.ts";
 import { createOutputPacer } from "./outputPacer.ts";
 import { assertCanStart, defaultShell } from "./program.ts";
 

@@ -7,7 +7,7 @@ import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
-import { commandEnvironment } from "../workspace/shell.ts";
+import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
@@ -272,7 +272,7 @@ export class McpRuntime {
     return {
       root,
       // Not the service's own variables: a definition may send what it names anywhere.
-      env: commandEnvironment(),
+      env: userEnvironment(),
       secret: (name) => (secretsFile ? readSecret(secretsFile, userStorage, name) : null),
     };
   }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
+import { withoutSecrets } from "../../system/childEnv.ts";
 import { PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 
@@ -14,10 +15,16 @@ const RUN_VARIABLE = 'c=$TARNWICK_COMMAND; unset TARNWICK_COMMAND; eval "$c"';
 const RUN_PIPE = 'c=$(cat <&3); exec 3<&-; eval "$c"';
 const LONGEST_VARIABLE = 30_000;
 
-/** The user's own environment, with ripgrep at hand where the system has none. */
-export function commandEnvironment(): NodeJS.ProcessEnv {
+/** All that the user's environment holds, but for what is the service's own. */
+export function userEnvironment(): NodeJS.ProcessEnv {
   const env = { ...process.env };
   for (const name of PRIVATE_VARIABLES) delete env[name];
+  return env;
+}
+
+/** What all commands get, with ripgrep at hand where the system has none. */
+export function commandEnvironment(): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = withoutSecrets(userEnvironment());
   // Both together are the service's own address, which a development server must not take for its own.
   if (env.BIND_ADDR) for (const name of ["PORT", "BIND_ADDR"]) delete env[name];
   // A folder of plain files can pass for a repository, with settings that name programs.

@@ -77,6 +77,18 @@ test("fifty commands run at once, beside one that never ends", async () => {
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3000);
 });
 
+test("commands get the user's environment, but no secrets, as the terminal does", async () => {
+  vi.stubEnv("AWS_SECRET_ACCESS_KEY", "hidden");
+  vi.stubEnv("OPENAI_API_KEY", "hidden");
+  vi.stubEnv("JAVA_HOME", "/opt/java");
+  for (const tty of [false, true]) {
+    const { stdout } = await client.json<CommandResult>("/v1/workspace/exec", request("env", { tty }));
+    expect(stdout).toContain("JAVA_HOME=/opt/java");
+    expect(stdout).not.toContain("hidden");
+  }
+  vi.unstubAllEnvs();
+});
+
 test("a program left in the background doesn't hold up the answer", async () => {
   const started = performance.now();
   const { stdout } = await exec("sleep 30 & echo $!");

@@ -1,4 +1,7 @@
-/** The environment of terminals and hook commands: the shell's own without what looks like a secret. */
+/**
+ * What programs get of the user's environment, whoever starts them: terminals, hooks, agents, git. Nothing that looks
+ * like a secret: what they print is often read by others.
+ */
 
 const SECRET_ENV_PATTERNS: readonly RegExp[] = [
   /TOKEN/i,
@@ -24,11 +27,16 @@ export function isSecretEnvKey(name: string): boolean {
   return SECRET_ENV_PATTERNS.some((pattern) => pattern.test(name));
 }
 
-export function redactEnv(env: Record<string, string | undefined>): Record<string, string> {
+export function withoutSecrets(env: Record<string, string | undefined>): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(env)) {
     if (value !== undefined && !isSecretEnvKey(name)) kept[name] = value;
   }
-  kept.TERM = "xterm-256color";
   return kept;
 }
+
+/** For programs in a terminal of the application. */
+export const redactEnv = (env: Record<string, string | undefined>) => ({
+  ...withoutSecrets(env),
+  TERM: "xterm-256color",
+});

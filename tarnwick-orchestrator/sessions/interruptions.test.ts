@@ -95,6 +95,11 @@ test(`work that is stopped and killed at any moment is neither done twice nor fo
   }
   await service.client.send(at("cancel"));
   await killProcess(service.child, "SIGTERM");
+  // Many servers refuse a conversation in which the user's side speaks out of turn.
+  for (const { messages } of model.requests) {
+    const order = messages.map(({ role }) => role).join(" ");
+    expect(order).not.toMatch(/(user|tool) user/);
+  }
   const done = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
   expect(done.length).toBeGreaterThan(5);
   expect(done).toEqual([...new Set(done)]);

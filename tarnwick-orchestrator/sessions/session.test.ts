@@ -447,6 +447,29 @@ test("a follow-up may change what the agent is allowed to do", async () => {
   expect(readFileSync(file("a.txt"), "utf8")).toBe("x");
 });
 
+test("a session of an earlier version goes on", async () => {
+  await start(inOrder({ text: "Hello." }, { text: "Yes." }));
+  const id = await client.createSession("First", folders.root);
+  await client.finish(id);
+  const folder = path.join(folders.data, "sessions", id);
+  const record = JSON.parse(readFileSync(path.join(folder, "session.json"), "utf8"));
+  const conversation = [
+    { role: "user", content: "Before" },
+    { role: "assistant", content: "I did." },
+  ];
+  mkdirSync(path.join(folders.data, "sessions", "old"));
+  writeFileSync(
+    path.join(folders.data, "sessions", "old", "session.json"),
+    JSON.stringify({ ...record, id: "old", conversation }),
+  );
+  await client.json(at("old", "continue"), { message: "And now?", ...goOn });
+  await client.finish("old");
+  expect(model.requests.at(-1)?.messages.slice(1)).toEqual([
+    ...conversation,
+    { role: "user", content: "And now?" },
+  ]);
+});
+
 test("a session whose folder is gone says so", async () => {
   await start(inOrder({ text: "Hello." }));
   const id = await client.createSession("Hello", folders.root);

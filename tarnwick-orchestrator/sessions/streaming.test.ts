@@ -140,6 +140,21 @@ test("a killed service comes back with the session ended, readable and ready to 
   await killProcess(second.child, "SIGTERM");
 });
 
+test("what a killed service left running ends when its session is looked at again", async () => {
+  const env = { OSTREL_MODELS_URL: model.url };
+  const first = await startServiceProcess(folders, env);
+  const id = await first.client.createSession("wait", folders.root, { permission: "full-auto" });
+  const pid = await vi.waitFor(
+    () => Number(readFileSync(path.join(folders.root, "pid"), "utf8")) || expect.fail(),
+  );
+  await killProcess(first.child, "SIGKILL");
+  expect(isAlive(pid)).toBe(true);
+  const second = await startServiceProcess(folders, env);
+  await second.client.json(`/v1/orchestrator/sessions/${id}`);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+  await killProcess(second.child, "SIGTERM");
+});
+
 test("asked to end, the service ends at once with everything it started", async () => {
   const { child, client } = await startServiceProcess(folders, { OSTREL_MODELS_URL: model.url });
   const id = await client.createSession("wait", folders.root, { permission: "full-auto" });

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { MEMORY_BASE } from "../../memory/memoryStore.ts";
 import { RequestError } from "../../requestError.ts";
 import { replaceText } from "../textEdit.ts";
-import { defineTool, type ToolContext, ToolError } from "../tool.ts";
+import { defineTool, type Tool, type ToolContext, ToolError } from "../tool.ts";
 
 const parameters = z.object({
   command: z.enum(["view", "create", "str_replace", "insert", "delete", "rename"]).default("view"),
@@ -80,11 +80,12 @@ export const memoryTool = defineTool({
   run,
 });
 
-/** For agents that may only look. */
-export const readMemoryTool = defineTool({
-  name: "memory",
+/** For agents that may only look. It is described alike, since the description outlasts a change of mode. */
+export const readMemoryTool: Tool = {
+  ...memoryTool,
   access: "read",
-  description: "Reads the notes kept from earlier conversations; without a path it lists them.",
-  parameters: parameters.pick({ path: true }),
-  run: ({ path }, context) => run({ command: "view", path }, context),
-});
+  async run(args, context) {
+    if ((args.command ?? "view") !== "view") throw new ToolError("You can only view notes now.");
+    return memoryTool.run(args, context);
+  },
+};

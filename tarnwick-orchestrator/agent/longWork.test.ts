@@ -1,0 +1,225 @@
+/** What agents remember of long conversations, and that none goes on for ever. */
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import type { Message } from "../model/conversation.ts";
+import type { ModelBody, ScriptedModel, ScriptedReply } from "../testing/scriptedModel.ts";
+import { startScriptedService } from "../testing/scriptedService.ts";
+import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let model: ScriptedModel;
+let client: TestClient;
+let stop = async () => {};
+
+async function start(script: Parameters<typeof startScriptedService>[0]): Promise<void> {
+  ({ folders, model, client, stop } = await startScriptedService(script));
+}
+afterEach(() => stop());
+
+const file = (name: string) => path.join(folders.root, name);
+const at = (id: string, call: string) => `/v1/orchestrator/sessions/${id}/${call}`;
+const allowed = { permission: "full-auto" as const };
+const goOn = { model_class: "test-model", spend_chunk_usd: 0, ...allowed };
+const shell = (command: string): ScriptedReply => ({ calls: [["shell", { command }]] });
+const textOf = (message: Message | undefined) => JSON.stringify(message?.content);
+const isSummary = ({ tools }: ModelBody) => !tools;
+
+async function followUp(id: string, message: string, more: object = {}): Promise<SessionEvent[]> {
+  await client.json(at(id, "continue"), { message, ...goOn, ...more });
+  return client.finish(id);
+}
+
+test.each<[string, (index: number) => ScriptedReply, RegExp]>([
+  [
+    "never comes to the end of its answer",
+    () => ({ text: "and so on ", finish: "length" }),
+    /didn't come to/,
+  ],
+  ["does two things in turn", (index) => shell(`echo ${index % 2}`), /same things/],
+  ["asks for something that is always different", () => shell("date +%N"), /same things/],
+])("an agent that %s is stopped", async (_, reply, reason) => {
+  await start((_body, index) => reply(index));
+  const events = await client.finish(await client.createSession("Go", folders.root, allowed));
+  expect(events.at(-1)).toMatchObject({ type: "agent_failed", error: expect.stringMatching(reason) });
+  expect(model.requests.length).toBeLessThan(15);
+});
+
+test("tests between edits are no circle", async () => {
+  await start((_, index) => {
+    if (index >= 30) return { text: "Done." };
+    return index % 2 ? shell("cat a") : { calls: [["write_file", { path: "a", content: `${index}` }]] };
+  });
+  const events = await client.finish(await client.createSession("Go", folders.root, allowed));
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
+  expect(JSON.stringify(model.requests.at(-1))).not.toContain("exactly this");
+});
+
+test("after many steps the user is asked, also where nothing has a price", async () => {
+  await start((_, index) => ({ calls: [["list_dir", { path: `${index}` }]] }));
+  const id = await client.createSession("Go", folders.root, allowed);
+  const stream = client.stream(id);
+  const card = await stream.next("iterate_request");
+  expect(card.reason).toBe("This prompt has taken 200 steps so far. Continue working?");
+  await client.send(at(id, `resolve/${card.id}`), { kind: "iterate", choice: "pause" });
+  await stream.closed;
+  expect(stream.events.at(-1)?.type).toBe("session_completed");
+  expect(model.requests).toHaveLength(200);
+});
+
+test("what was done, written and said before a stop is known afterwards", async () => {
+  await start(({ messages }, index) => {
+    if (index === 0)
+      return {
+        calls: ["echo deployed >> log", "sleep 30", "touch later"].map((command) => ["shell", { command }]),
+      };
+    return messages.length > 10 ? { text: "Fine." } : { text: "I was just about to explain it", delayMs: 60 };
+  });
+  const id = await client.createSession("Deploy once", folders.root, allowed);
+  const first = client.stream(id);
+  await first.next("terminal", ({ command }) => command === "sleep 30");
+  await client.send(at(id, "steer"), { message: "Use pnpm" });
+  await client.send(at(id, "cancel"));
+  await first.closed;
+
+  await client.json(at(id, "continue"), { message: "Go on", ...goOn });
+  const second = client.stream(id);
+  await second.next("token", ({ text }) => text.includes("just"));
+  await client.send(at(id, "cancel"));
+  await second.closed;
+  await followUp(id, "And now?");
+
+  const sent = model.requests.at(-1)?.messages ?? [];
+  expect(sent.slice(1).map((message) => [message.role, textOf(message)])).toEqual([
+    ["user", '"Deploy once"'],
+    ["assistant", "null"],
+    ["tool", expect.stringContaining("Exit code 0")],
+    ["tool", expect.stringContaining("may have run in part")],
+    ["tool", expect.stringContaining("not begun")],
+    ["assistant", expect.any(String)],
+    ["user", '"Use pnpm"'],
+    ["assistant", expect.stringContaining("interrupted")],
+    ["user", '"Go on"'],
+    ["assistant", expect.stringMatching(/^"I was just.*interrupted/)],
+    ["user", '"And now?"'],
+  ]);
+});
+
+test.each([1, 2])("what a helper did before a stop is known afterwards (%i agents)", async (count) => {
+  await start(({ messages }) => {
+    if (textOf(messages.at(-1)).includes("Go on")) return { text: "Fine." };
+    const first = textOf(messages[1]);
+    if (first.includes("Deploy"))
+      return messages.some(({ role }) => role === "tool") ? shell("sleep 30") : shell("echo deployed >> log");
+    return { calls: [["subagent", { subagent: "worker", description: "Part", prompt: "Deploy" }]] };
+  });
+  const goal = count === 1 ? "Do it" : "Deploy";
+  const agents = Array.from({ length: count }, (_, key) => ({
+    key: `${key}`,
+    name: `Worker ${key}`,
+    role: "worker",
+    goal,
+    depends_on: [],
+  }));
+  const id = await client.createSession("Do it", folders.root, { agents, ...allowed });
+  await client.stream(id).next("terminal", ({ command }) => command === "sleep 30");
+  await client.send(at(id, "cancel"));
+  await followUp(id, "Go on");
+  const sent = textOf(model.requests.at(-1)?.messages.at(-2));
+  expect(sent).toContain("echo deployed >> log");
+  expect(sent).toContain("may have run in part");
+});
+
+test("a shortened conversation keeps the user's words, the tasks and the changed files", async () => {
+  const rule = `Never touch the migrations. ${"It matters. ".repeat(20)}`;
+  const summaries = ["", "Half a summ", "SUMMARY"];
+  await start((body) => {
+    if (isSummary(body)) {
+      const text = summaries.shift() ?? "SUMMARY";
+      return text.startsWith("Half") ? { text, finish: "length" } : { text };
+    }
+    const { messages } = body;
+    const last = messages.at(-1);
+    const words = textOf(last);
+    if (last?.role !== "user" || words.includes("was shortened")) return { text: "Done." };
+    if (words.includes("Begin"))
+      return {
+        calls: [
+          ["todos", { items: [{ title: "Build the ark", status: "in_progress" }] }],
+          ["write_file", { path: "ark.txt", content: "wood" }],
+          ["read_file", { path: "old.txt" }],
+        ],
+      };
+    if (words.includes("Read")) return { calls: [["read_file", { path: "big.txt" }]] };
+    if (words.includes("Replace")) return { calls: [["write_file", { path: "old.txt", content: "mine" }]] };
+    return { text: "Yes." };
+  });
+  writeFileSync(file("old.txt"), "not mine");
+  writeFileSync(file("big.txt"), "some words in a line\n".repeat(2000));
+  const options = { context_size: 18_000 };
+  const id = await client.createSession("Begin", folders.root, { ...allowed, ...options });
+  await client.finish(id);
+  await followUp(id, rule, options);
+  await followUp(id, "Read it", options);
+  const events = await followUp(id, "Replace old.txt", options);
+
+  const opening = String(model.requests.at(-1)?.messages[1]?.content);
+  for (const kept of ["Begin", rule, "Build the ark (in_progress)", "- ark.txt", "SUMMARY"])
+    expect(opening).toContain(kept);
+  expect(opening).not.toContain("Half a summ");
+  // It was read, but the agent no longer sees that.
+  expect(ofType(events, "tool_result").at(-1)?.output).toContain("haven't read");
+  expect(readFileSync(file("old.txt"), "utf8")).toBe("not mine");
+});
+
+test("old results go first, all at once, before anything is summed up", async () => {
+  await start((body, index) => {
+    if (isSummary(body)) return { text: "SUMMARY" };
+    if (index === 40) return { text: "Done." };
+    const size = JSON.stringify(body.messages).length / 4;
+    return { calls: [["read_file", { path: `${index}.txt` }]], promptTokens: Math.round(size) };
+  });
+  for (let index = 0; index < 40; index++)
+    writeFileSync(file(`${index}.txt`), `file ${index}\n${"some words in a line\n".repeat(150)}`);
+  await client.finish(await client.createSession("Read", folders.root, { ...allowed, context_size: 50_000 }));
+  const last = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(last).not.toContain("SUMMARY");
+  expect(last).toContain("left out");
+  expect(last).toContain("file 0");
+});
+
+test("from turn to turn, requests begin with the same bytes, whatever has changed", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2030-01-01T12:00:00Z") });
+  await start(({ messages }) =>
+    messages.at(-1)?.role === "user" ? { calls: [["list_dir", {}]] } : { text: "Done." },
+  );
+  const id = await client.createSession("Build", folders.root, allowed);
+  await client.finish(id);
+  writeFileSync(file("AGENTS.md"), "Use tabs.");
+  vi.setSystemTime(new Date("2030-01-02T12:00:00Z"));
+  await followUp(id, "Why?", { mode: "ask" });
+  await followUp(id, "Now do it", { mode: "build" });
+  await followUp(id, "More");
+  vi.useRealTimers();
+
+  const sent = model.requests.map(({ tools, messages }) => JSON.stringify([tools, ...messages]).slice(0, -1));
+  for (const [index, request] of sent.slice(1).entries())
+    expect(request.startsWith(sent[index] ?? "")).toBe(true);
+  const [, , ask, , build, , more] = model.requests.map(({ messages }) => String(messages.at(-1)?.content));
+  for (const news of ["Use tabs.", "2030-01-02", "Answer the question from the code"])
+    expect(ask).toContain(news);
+  expect(build).toContain("Carry the change through");
+  expect(build).not.toContain("Use tabs.");
+  expect(more).toBe("More");
+});
+
+test("in a mode that only looks, tools of an earlier mode do nothing", async () => {
+  await start((_, index) => (index === 1 ? shell("touch made") : { text: "Done." }));
+  const id = await client.createSession("Build", folders.root, allowed);
+  await client.finish(id);
+  const events = await followUp(id, "Why?", { mode: "ask" });
+  expect(ofType(events, "tool_result")).toMatchObject([
+    { ok: false, output: expect.stringContaining("read_file") },
+  ]);
+});

@@ -2,12 +2,14 @@
 
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
+import { holdsFile } from "../../lib/paths.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
+import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { onFileMove, placeAfterMove } from "./fileMoves.ts";
 import { type FilePlace, TextDocument } from "./textDocument.ts";
-import { findUnsavedText, forgetUnsavedText } from "./unsavedTexts.ts";
+import { findUnsavedText, forgetUnsavedText, getUnsavedTexts } from "./unsavedTexts.ts";
 
 const KEPT_DOCUMENTS = 30;
 
@@ -32,6 +34,7 @@ export function openDocument(place: FilePlace): Promise<TextDocument> {
   documents.delete(key);
   documents.set(key, document);
   document.then(closeOldDocuments, () => documents.delete(key));
+  saveWaitingTexts();
   return document;
 }
 
@@ -42,6 +45,25 @@ async function loadedDocuments(): Promise<TextDocument[]> {
 
 export async function saveAllDocuments(): Promise<void> {
   await Promise.all((await loadedDocuments()).map((document) => document.save()));
+}
+
+/** Before git, or a program, works with the folder's files. Answers those that the user saves by hand. */
+export async function saveOpenFiles(root: string): Promise<TextDocument[]> {
+  const dirty = (await loadedDocuments()).filter(
+    ({ state, place }) => state.dirty && holdsFile(root, keyOf(place)),
+  );
+  if (loadEditorSettings().autoSave === "off") return dirty;
+  await Promise.all(dirty.map((document) => document.save()));
+  return [];
+}
+
+let hasLookedForWaiting = false;
+/** Texts that the last window left unsaved. Where files are saved by themselves, nobody need open them first. */
+function saveWaitingTexts(): void {
+  if (hasLookedForWaiting) return;
+  hasLookedForWaiting = true;
+  if (loadEditorSettings().autoSave === "off") return;
+  for (const { root, path } of getUnsavedTexts()) openDocument({ root, path }).catch(() => {});
 }
 
 export const findDocumentOfModel = async (uri: string): Promise<TextDocument | undefined> =>
@@ -68,9 +90,19 @@ export async function discardChanges(file: FilePlace): Promise<void> {
   else forgetUnsavedText(file);
 }
 
+const held: ReadonlySet<string>[] = [];
+
+/** They stay open however many others are opened, until the answered function is called. */
+export function holdDocuments(places: readonly FilePlace[]): () => void {
+  const keys = new Set(places.map(keyOf));
+  held.push(keys);
+  return () => void held.splice(held.indexOf(keys) >>> 0, 1);
+}
+
 async function closeOldDocuments(): Promise<void> {
   for (const [key, opening] of [...documents].slice(0, -KEPT_DOCUMENTS)) {
     const document = await opening.catch(() => null);
+    if (held.some((keys) => keys.has(key))) continue;
     if (!document || document.state.dirty || document.model.isAttachedToEditor()) continue;
     documents.delete(key);
     document.dispose();

@@ -1,4 +1,7 @@
-/** The code editor gives all lines of a text the same end. Here each line of a file with mixed ends keeps its own. */
+/**
+ * What the code editor doesn't keep of a file: each line's own end, where they are mixed, and whether the file still
+ * begins with the mark that some programs write.
+ */
 import type { editor } from "monaco-editor";
 
 const ENDS = /\r\n|\r|\n/g;
@@ -6,6 +9,7 @@ const ENDS = /\r\n|\r|\n/g;
 export class LineEnds {
   /** One for each line but the last; null while all are the model's. */
   #own: string[] | null = null;
+  #mark = "";
   readonly #model: editor.ITextModel;
 
   constructor(model: editor.ITextModel, text: string) {
@@ -27,6 +31,7 @@ export class LineEnds {
 
   /** The model has been given this text. */
   take(text: string): void {
+    this.#mark = text.startsWith("\ufeff") ? "\ufeff" : "";
     const ends = text.match(ENDS) ?? [];
     const [first = this.#model.getEOL()] = ends;
     const isMixed = first === "\r" || ends.some((end) => end !== first);
@@ -34,11 +39,11 @@ export class LineEnds {
     if (!isMixed && first !== this.#model.getEOL()) this.#model.setEOL(first === "\n" ? 0 : 1);
   }
 
-  /** The text as it belongs into the file, with the mark at its start that some programs write. */
+  /** The text as it belongs into the file. */
   get text(): string {
     const own = this.#own;
-    if (!own) return this.#model.getValue(undefined, true);
-    const lines = this.#model.getValue(1, true).split("\n");
-    return lines.map((line, index) => line + (own[index] ?? "")).join("");
+    if (!own) return this.#mark + this.#model.getValue();
+    const lines = this.#model.getValue(1).split("\n");
+    return this.#mark + lines.map((line, index) => line + (own[index] ?? "")).join("");
   }
 }

@@ -21,7 +21,7 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
   const { root } = repository;
   const act = (action: () => Promise<GitActionResult>) => () => {
     onChosen();
-    void repository.run(action);
+    void repository.run(action, { replacesFiles: !isCurrent });
   };
   const rename = async () => {
     onChosen();

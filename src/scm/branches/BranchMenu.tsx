@@ -41,7 +41,7 @@ export function BranchMenu({ repository, anchor, onClose }: BranchMenuProps) {
   const matches = (name: string) => name.toLowerCase().includes(filter.toLowerCase());
   const act = (action: () => Promise<GitActionResult>) => {
     onClose();
-    void repository.run(action);
+    void repository.run(action, { replacesFiles: true });
   };
   const deleteRemote = async (name: string) => {
     onClose();

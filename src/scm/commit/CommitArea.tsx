@@ -17,6 +17,7 @@ import {
 } from "./commitFlows.ts";
 import "./commit.css";
 
+/** While "Amend" is ticked its own button stands alone: the others would make a new commit. */
 export function CommitArea({ repository }: RepositoryProps) {
   const { busy, draft } = useRepositoryState(repository);
   return (
@@ -28,7 +29,7 @@ export function CommitArea({ repository }: RepositoryProps) {
         onChange={(message) => repository.setDraft({ message })}
       />
       <CommitOptions repository={repository} />
-      <CommitButtons repository={repository} />
+      {!draft.amend && <CommitButtons repository={repository} />}
     </div>
   );
 }

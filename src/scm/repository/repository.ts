@@ -3,6 +3,8 @@
  * every action runs. It outlives the views, so that a message half written waits for the user's return.
  */
 
+import { saveOpenFiles } from "../../app/documents/documents.ts";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
@@ -16,6 +18,7 @@ import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
 import { type GitActionResult, runScript } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { ask } from "./ask.ts";
 
 /** What the user prepares for the next commit. */
 interface CommitDraft {
@@ -44,7 +47,9 @@ export interface RepositoryState {
   revision: number;
 }
 
-interface ActionTexts {
+interface ActionOptions {
+  /** git puts other texts in the place of the user's files. */
+  replacesFiles?: boolean;
   /** Shown while the action runs. */
   working?: string;
   /** Shown when it has worked. */
@@ -60,7 +65,7 @@ export interface Repository {
   refresh(): Promise<void>;
   refreshPullRequest(): Promise<void>;
   /** Runs one action at a time; a failure becomes the note. */
-  run(action: () => Promise<GitActionResult>, texts?: ActionTexts): Promise<GitActionResult>;
+  run(action: () => Promise<GitActionResult>, options?: ActionOptions): Promise<GitActionResult>;
   setNote(note: Note | null): void;
   setDraft(changes: Partial<CommitDraft>): void;
 }
@@ -174,15 +179,21 @@ function createRepository(root: string): Repository {
   let isOwnChange = false;
   async function run(
     action: () => Promise<GitActionResult>,
-    texts: ActionTexts = {},
+    options: ActionOptions = {},
   ): Promise<GitActionResult> {
     if (state.busy) return { ok: false, output: "" };
-    set({ busy: true, note: texts.working ? { kind: "info", text: texts.working } : pastNote() });
+    set({ busy: true, note: options.working ? { kind: "info", text: options.working } : pastNote() });
+    const unsaved = await saveOpenFiles(root);
+    const mayGoOn = !options.replacesFiles || unsaved.length === 0 || (await saveFirst(unsaved));
+    if (!mayGoOn) {
+      set({ busy: false, note: pastNote() });
+      return { ok: false, output: "" };
+    }
     const attempt = () =>
       action().catch((error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) }));
     let result = await attempt();
     if (result.needsTrust && (await letTrust(root))) result = await attempt();
-    const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;
+    const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
     set({ note: result.ok ? told : failureNote(result.output) });
     await showQuickly().catch(() => {});
@@ -271,6 +282,15 @@ function createRepository(root: string): Repository {
     setNote: (note) => set({ note }),
     setDraft: (changes) => set({ draft: { ...state.draft, ...changes } }),
   };
+}
+
+/** What is typed and not saved would otherwise stand against the new texts. */
+async function saveFirst(documents: readonly TextDocument[]): Promise<boolean> {
+  const names = documents.map(({ place }) => place.path).join(", ");
+  const question = `Save your open files first? git is about to change files. Not saved: ${names}.`;
+  if (!(await ask(question, "Save", false))) return false;
+  await Promise.all(documents.map((document) => document.save()));
+  return documents.every(({ state }) => !state.dirty);
 }
 
 /** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */

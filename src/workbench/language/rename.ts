@@ -1,21 +1,28 @@
-import type { editor, IPosition, languages } from "monaco-editor";
+import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
+import { holdDocuments, openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
-import { uriOfFile } from "../../app/documents/modelAddress.ts";
+import type { TextDocument } from "../../app/documents/textDocument.ts";
+import { showToast } from "../../app/notices/notices.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
 import { editorRange, lspPlace } from "./places.ts";
+import { changeTogether } from "./undoTogether.ts";
 
-/**
- * Renames a symbol in every file. Other files are changed and saved here; the edits of the asked text are the
- * answer. Throws, before anything is changed, when it can't be done.
- */
+/** The texts of the last renaming stay open, so that it can be taken back in all of them. */
+let letGo = () => {};
+
+const tellLeft = (documents: TextDocument[]): void => {
+  const names = documents.map(({ place }) => place.path).join(", ");
+  showToast(`Changed since, and so left as it is: ${names}`);
+};
+
+/** Renames a symbol in every file, and saves them. Throws, before anything is changed, when it can't be done. */
 export async function rename(
   { Uri }: CodeEditor,
   model: editor.ITextModel,
   position: IPosition,
   newName: string,
-): Promise<languages.IWorkspaceTextEdit[]> {
+): Promise<void> {
   const oldName = model.getWordAtPosition(position)?.word;
   // The language server sees other files as they are on disk.
   await saveAllDocuments();
@@ -23,27 +30,27 @@ export async function rename(
   const files = place && (await lspRename(place, newName));
   if (!place || !files?.length) throw new Error("This name can’t be changed here.");
 
-  const changes = await Promise.all(
-    files.map(async ({ uri, edits }) => {
-      const file = placeOfFile(Uri.parse(uri).path, place.root);
-      const isOwn = uriOfFile(Uri, file).toString() === model.uri.toString();
-      const document = isOwn ? null : await openDocument(file);
-      return {
-        document,
-        edits: edits.map(({ range, newText }) => ({ range: editorRange(range), text: newText })),
-      };
-    }),
-  );
+  const places = files.map(({ uri }) => placeOfFile(Uri.parse(uri).path, place.root));
+  letGo();
+  letGo = holdDocuments(places);
+  const documents = await Promise.all(places.map(openDocument));
+  const changes = documents.map((document, index) => ({
+    document,
+    edits: (files[index]?.edits ?? []).map(({ range, newText }) => ({
+      range: editorRange(range),
+      text: newText,
+    })),
+  }));
   for (const { document, edits } of changes)
-    if (edits.some(({ range }) => (document?.model ?? model).getValueInRange(range) !== oldName))
+    if (edits.some(({ range }) => document.model.getValueInRange(range) !== oldName))
       throw new Error("The files have just changed. Try again in a moment.");
 
-  for (const { document, edits } of changes) {
-    document?.model.pushEditOperations([], edits, () => null);
-    await document?.save();
-  }
-  return changes
-    .filter(({ document }) => !document)
-    .flatMap(({ edits }) => edits)
-    .map((textEdit) => ({ resource: model.uri, versionId: undefined, textEdit }));
+  changeTogether(
+    changes.map(({ document, edits }) => ({
+      document,
+      apply: () => void document.model.pushEditOperations([], edits, () => null),
+    })),
+    tellLeft,
+  );
+  await Promise.all(documents.map((document) => document.save()));
 }

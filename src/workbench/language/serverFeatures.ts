@@ -62,7 +62,8 @@ export function registerServerFeatures(monaco: CodeEditor): void {
   languages.registerRenameProvider(SERVED_LANGUAGES, {
     async provideRenameEdits(model, position, newName) {
       try {
-        return { edits: await rename(monaco, model, position, newName) };
+        await rename(monaco, model, position, newName);
+        return { edits: [] };
       } catch (error) {
         return { edits: [], rejectReason: messageOf(error) };
       }

@@ -1,0 +1,136 @@
+// @vitest-environment jsdom
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { updateEditorSettings } from "../../services/settings/editorSettings.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { loadTestCodeEditor } from "../codeEditor/testing/codeEditor.ts";
+import type { TextDocument } from "./textDocument.ts";
+
+const { folder: root } = await openTestWorkspace();
+const at = (name: string) => path.join(root, name);
+const read = (name: string) => readFileSync(at(name), "utf8");
+
+let documents: typeof import("./documents.ts");
+let moves: typeof import("./fileMoves.ts");
+beforeAll(async () => {
+  await loadTestCodeEditor();
+  documents = await import("./documents.ts");
+  moves = await import("./fileMoves.ts");
+}, 120_000);
+
+const setAutoSave = (autoSave: "off" | "afterDelay") => updateEditorSettings({ autoSave, autoSaveDelay: 20 });
+beforeEach(() => setAutoSave("off"));
+afterEach(() => vi.restoreAllMocks());
+
+const type = ({ model }: TextDocument, text: string, line = 1) => {
+  model.pushStackElement();
+  model.pushEditOperations(
+    [],
+    [{ range: { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 1 }, text }],
+    () => null,
+  );
+};
+const open = (name: string) => documents.openDocument({ root, path: name });
+const move = (from: string, to: string | null) => {
+  if (to) renameSync(at(from), at(to));
+  else rmSync(at(from));
+  moves.tellFileMove({ from: at(from), to: to && at(to) });
+};
+
+it("takes unsaved text along when a file is renamed, and back", async () => {
+  writeFileSync(at("c.txt"), "start\n");
+  type(await open("c.txt"), "X");
+  move("c.txt", "z.txt");
+  type(await open("z.txt"), "Y");
+  move("z.txt", "c.txt");
+  const document = await open("c.txt");
+  expect([document.text, document.state.dirty]).toEqual(["YXstart\n", true]);
+  await document.save();
+  expect(read("c.txt")).toBe("YXstart\n");
+});
+
+it("shows a file that was deleted and came back as it is on disk", async () => {
+  writeFileSync(at("gone.txt"), "start\n");
+  type(await open("gone.txt"), "X");
+  move("gone.txt", null);
+  writeFileSync(at("gone.txt"), "start\n");
+  const document = await open("gone.txt");
+  expect([document.text, document.state.dirty]).toEqual(["start\n", false]);
+});
+
+it("saves by itself what came back unsaved", async () => {
+  writeFileSync(at("auto.txt"), "start\n");
+  type(await open("auto.txt"), "X");
+  move("auto.txt", "later.txt");
+  setAutoSave("afterDelay");
+  const document = await open("later.txt");
+  await vi.waitFor(() => expect(read("later.txt")).toBe("Xstart\n"));
+
+  renameSync(at("later.txt"), at("elsewhere.txt"));
+  type(document, "Y");
+  await vi.waitFor(() => expect(document.state.onDisk).toBe("deleted"));
+  renameSync(at("elsewhere.txt"), at("later.txt"));
+  await document.checkDisk();
+  await vi.waitFor(() => expect(read("later.txt")).toBe("YXstart\n"));
+});
+
+it("leaves every line the end that it has", async () => {
+  writeFileSync(at("mixed.txt"), "\ufeffa\r\nb\nc\r\nd\n");
+  const document = await open("mixed.txt");
+  type(document, "X", 2);
+  await document.save();
+  expect(read("mixed.txt")).toBe("\ufeffa\r\nXb\nc\r\nd\n");
+  type(document, "new\n", 3);
+  document.model.undo();
+  type(document, "Y", 3);
+  await document.save();
+  expect(read("mixed.txt")).toBe("\ufeffa\r\nXb\nYc\r\nd\n");
+  writeFileSync(at("mixed.txt"), "a\r\nb\r\n");
+  await document.checkDisk();
+  type(document, "one\n");
+  await document.save();
+  expect(read("mixed.txt")).toBe("one\r\na\r\nb\r\n");
+});
+
+it("takes theirs, whatever save is under way", async () => {
+  writeFileSync(at("both.txt"), "start\n");
+  const document = await open("both.txt");
+  for (const order of [
+    () => [document.save(), document.reload()],
+    () => [document.reload(), document.save()],
+  ]) {
+    type(document, "mine");
+    writeFileSync(at("both.txt"), "theirs\n");
+    await Promise.all(order());
+    expect([read("both.txt"), document.text, document.state]).toEqual([
+      "theirs\n",
+      "theirs\n",
+      expect.objectContaining({ dirty: false, onDisk: "as-known" }),
+    ]);
+  }
+});
+
+it("knows its own text when the answer to a save was lost", async () => {
+  writeFileSync(at("lost.txt"), "start\n");
+  const document = await open("lost.txt");
+  type(document, "X");
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const reply = await fetch(input, init);
+    if (init?.method === "PUT") throw new TypeError("The connection was closed.");
+    return reply;
+  });
+  await document.save();
+  expect(read("lost.txt")).toBe("Xstart\n");
+  vi.restoreAllMocks();
+  type(document, "Y");
+  await document.checkDisk();
+  expect(document.state.onDisk).toBe("as-known");
+  // Also for a window that begins anew.
+  move("lost.txt", "found.txt");
+  const next = await open("found.txt");
+  expect(next.state).toMatchObject({ dirty: true, onDisk: "as-known" });
+  await next.save();
+  expect(read("found.txt")).toBe("YXstart\n");
+});

@@ -5,7 +5,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -180,4 +180,26 @@ it("is cloned, pushed to and pulled from by the application's own buttons", {
     expect(readFileSync(path.join(clone, ".git/config"), "utf8")).not.toMatch(/header|:[^/]+@/i);
   }
   expect(readFileSync(path.join(client.folder, "known_hosts"), "utf8")).toContain("ssh-ed25519");
+});
+
+it("opens a clone's pull request in Core", async () => {
+  const clone = path.join(app.home, "ssh", "ledger");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-C", clone, ...args], {
+      encoding: "utf8",
+      env: { ...process.env, HOME: app.home },
+    });
+  await press("Create branch");
+  await answerPrompt(app, "rates");
+  await expect.poll(() => git("branch", "--show-current").trim()).toBe("rates");
+  writeFileSync(path.join(clone, "rates.txt"), "2 for 1\n");
+  await expect.poll(() => app.page.$eval(".scm", (panel) => panel.textContent)).toContain("rates.txt");
+  await fill("Commit message", "Add rates");
+  await press("More commit actions");
+  await choose('[role="menuitem"]', "Commit & Create PR");
+  await press("Push & Create");
+  await shows(/Add rates.*rates → main.*\+2 for 1/s);
+  await runCommand(app.page, "source control");
+  await app.page.locator(".scm-pr").click();
+  await shows(/rates → main/);
 });

@@ -6,7 +6,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { useAction } from "../../app/useAction.ts";
 import type { CoreSearchHit, CoreSearchResult } from "../../lib/hostedGit/records.ts";
-import { searchCoreCode } from "./client.ts";
+import { searchCoreCode } from "../../services/hostedGit/client.ts";
 
 const SHORTEST = 2;
 

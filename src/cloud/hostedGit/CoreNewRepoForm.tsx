@@ -2,8 +2,8 @@ import { useState } from "react";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import type { CoreRepository, CoreVisibility } from "../../lib/hostedGit/records.ts";
+import { createCoreRepo } from "../../services/hostedGit/client.ts";
 import { CoreForm } from "./CoreForm.tsx";
-import { createCoreRepo } from "./client.ts";
 
 interface CoreNewRepoFormProps {
   onCreated(repository: CoreRepository): void;

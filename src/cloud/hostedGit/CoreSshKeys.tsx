@@ -9,8 +9,8 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CoreSshKey } from "../../lib/hostedGit/records.ts";
+import { addCoreSshKey, listCoreSshKeys, revokeCoreSshKey } from "../../services/hostedGit/client.ts";
 import { CoreForm } from "./CoreForm.tsx";
-import { addCoreSshKey, listCoreSshKeys, revokeCoreSshKey } from "./client.ts";
 import { coreTimeAgo } from "./coreTimeAgo.ts";
 
 export function CoreSshKeys() {

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { formatDate } from "../../lib/format/time.ts";
+import { coreHttpsCloneUrl, coreSshCloneUrl, listCoreRepos } from "../../services/hostedGit/client.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { groupHits } from "./CoreCodeSearch.tsx";
-import { coreHttpsCloneUrl, coreSshCloneUrl, listCoreRepos } from "./client.ts";
 import { coreTimeAgo } from "./coreTimeAgo.ts";
 
 const NOW = Date.parse("2026-03-31T12:00:00Z");

@@ -10,6 +10,7 @@ import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
+import { openTarget } from "../../services/targets.ts";
 import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
@@ -67,7 +68,7 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
       setChoices(loaded);
       setForm((current) => ({
         ...current,
-        base: chooseBaseBranch(loaded.branches) ?? current.base,
+        base: loaded.base ?? chooseBaseBranch(loaded.branches) ?? current.base,
         body: current.body.trim() ? current.body : loaded.template,
       }));
     });
@@ -97,6 +98,7 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
     };
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;
     if (made?.page) await openExternalUrl(made.page);
+    if (made?.target) openTarget(made.target);
     onCreated(made?.page ? "Complete the pull request in your browser." : `PR: ${made?.url ?? "opened"}`);
     onClose();
     keptForms.delete(root);
@@ -156,56 +158,70 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
             onChange={(base) => change({ base })}
           />
         </Choice>
-        <SuggestingField
-          label="Reviewers"
-          placeholder="comma-separated logins"
-          value={form.reviewers}
-          known={choices.logins}
-          onChange={(reviewers) => change({ reviewers })}
-        />
-        <SuggestingField
-          label="Assignees"
-          placeholder="comma-separated logins"
-          value={form.assignees}
-          known={choices.logins}
-          onChange={(assignees) => change({ assignees })}
-        />
-        <SuggestingField
-          label="Labels"
-          placeholder="comma-separated"
-          value={form.labels}
-          known={choices.labels}
-          before={/^(?:.*,\s*)?/s}
-          onChange={(labels) => change({ labels })}
-        />
-        <SuggestingField
-          label="Milestone"
-          placeholder="milestone title"
-          value={form.milestone}
-          known={choices.milestones}
-          before={/^/}
-          onChange={(milestone) => change({ milestone })}
-        />
-        <Choice label="Auto-merge">
-          <Dropdown
-            className="is-framed"
-            label="Auto-merge"
-            value={form.autoMerge}
-            groups={[{ options: AUTO_MERGE }]}
-            onChange={(autoMerge) => change({ autoMerge })}
-          />
-        </Choice>
-        <label className="pr-dialog-draft">
-          <input
-            type="checkbox"
-            checked={form.draft}
-            onChange={(event) => change({ draft: event.target.checked })}
-          />
-          Create as draft
-        </label>
+        {!choices.isHosted && <GitHubFields form={form} choices={choices} onChange={change} />}
         <NoteLine note={creating.note ?? writing.note} />
       </div>
     </Modal>
+  );
+}
+
+interface GitHubFieldsProps {
+  form: typeof EMPTY_FORM;
+  choices: PullRequestChoices;
+  onChange(changes: Partial<typeof EMPTY_FORM>): void;
+}
+
+function GitHubFields({ form, choices, onChange }: GitHubFieldsProps) {
+  return (
+    <>
+      <SuggestingField
+        label="Reviewers"
+        placeholder="comma-separated logins"
+        value={form.reviewers}
+        known={choices.logins}
+        onChange={(reviewers) => onChange({ reviewers })}
+      />
+      <SuggestingField
+        label="Assignees"
+        placeholder="comma-separated logins"
+        value={form.assignees}
+        known={choices.logins}
+        onChange={(assignees) => onChange({ assignees })}
+      />
+      <SuggestingField
+        label="Labels"
+        placeholder="comma-separated"
+        value={form.labels}
+        known={choices.labels}
+        before={/^(?:.*,\s*)?/s}
+        onChange={(labels) => onChange({ labels })}
+      />
+      <SuggestingField
+        label="Milestone"
+        placeholder="milestone title"
+        value={form.milestone}
+        known={choices.milestones}
+        before={/^/}
+        onChange={(milestone) => onChange({ milestone })}
+      />
+      <Choice label="Auto-merge">
+        <Dropdown
+          className="is-framed"
+          label="Auto-merge"
+          value={form.autoMerge}
+          groups={[{ options: AUTO_MERGE }]}
+          onChange={(autoMerge) => onChange({ autoMerge })}
+        />
+      </Choice>
+      <label className="pr-dialog-draft">
+        <input
+          type="checkbox"
+          checked={form.draft}
+          onChange={(event) => onChange({ draft: event.target.checked })}
+        />
+        Create as draft
+      </label>
+    </>
   );
 }
 

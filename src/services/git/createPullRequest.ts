@@ -1,13 +1,17 @@
 /** From the current branch to a pull request, through a fork where the user may not push. */
 
+import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import type { Target } from "../../lib/target.ts";
+import { openCorePull } from "../hostedGit/client.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
+import { getHostedRepository, hostedPage } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
 import { getOriginUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
-import { isOnGitHub } from "./remoteUrls.ts";
+import { hostedRepoName, isOnGitHub } from "./remoteUrls.ts";
 import { type GitActionResult, readGit, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
@@ -22,6 +26,8 @@ export type PullRequestResult = GitActionResult & {
   url?: string;
   /** The host's page on which the user completes it. */
   page?: string;
+  /** The same, where this window shows it. */
+  target?: Target;
 };
 
 const PERMISSION_DENIED_PATTERN = /denied|permission|403|not have|forbidden|read-only/i;
@@ -41,6 +47,7 @@ export async function createPullRequest(
   const origin = await withSshHost(await getOriginUrl(root), root);
   const pushed = await pushForPullRequest(origin, root);
   if (!pushed.ok) return pushed;
+  if (hostedRepoName(origin)) return openHostedPull({ title, body, base, branch: pushed.branch }, root);
   const { prDestination } = loadSettings();
   const text = { title, body, base, draft };
   const page = newPullRequestPage(origin, prDestination, pushed.branch, text);
@@ -59,6 +66,24 @@ export async function createPullRequest(
   if (result.ok && options.autoMerge && url)
     await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
   return { ...result, url };
+}
+
+async function openHostedPull(
+  { title, body, base, branch }: { title: string; body: string; base: string; branch: string },
+  root?: string,
+): Promise<PullRequestResult> {
+  try {
+    const repository = await getHostedRepository(root);
+    const { number } = await openCorePull(repository.id, {
+      title,
+      body,
+      source_branch: branch,
+      target_branch: base,
+    });
+    return { ok: true, output: "", url: `#${number}`, target: hostedPage(repository, number) };
+  } catch (error) {
+    return { ok: false, output: messageOf(error) };
+  }
 }
 
 /** `head` names the branch when it had to go to a fork. */

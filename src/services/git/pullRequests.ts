@@ -1,8 +1,10 @@
 /** Pull requests as the user's own `gh` login sees them. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import type { Target } from "../../lib/target.ts";
 import { readGhJson } from "./ghJson.ts";
-import { readGh, runQuery } from "./run.ts";
+import { findHostedPull, isHostedClone } from "./hostedRepository.ts";
+import { readGh, readGit, runQuery } from "./run.ts";
 
 export interface PullRequest {
   exists: true;
@@ -19,6 +21,8 @@ export interface PullRequest {
   author: string;
   headRef: string;
   baseRef: string;
+  /** Of the hosted git service: this window shows it. */
+  page?: Target;
 }
 export type PullRequestStatus = PullRequest | { exists: false };
 
@@ -100,6 +104,10 @@ const TEMPLATES = [
 
 /** The pull request of the branch that is checked out. */
 export async function getCurrentPullRequest(root?: string): Promise<PullRequestStatus> {
+  if (await isHostedClone(root)) {
+    const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
+    return (await findHostedPull(branch, root)) ?? { exists: false };
+  }
   const found = await readGhJson<GhPullRequest>(`pr view --json ${STATUS_FIELDS}`, root);
   return found ? toPullRequest(found) : { exists: false };
 }

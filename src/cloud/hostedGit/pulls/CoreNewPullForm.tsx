@@ -2,8 +2,8 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { CoreBranch, CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
+import { openCorePull } from "../../../services/hostedGit/client.ts";
 import { CoreForm } from "../CoreForm.tsx";
-import { openCorePull } from "../client.ts";
 
 interface CoreNewPullFormProps {
   repository: CoreRepository;

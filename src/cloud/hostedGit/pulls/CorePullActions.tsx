@@ -3,7 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import type { CorePullRequest } from "../../../lib/hostedGit/records.ts";
-import { closeCorePull, mergeCorePull, reopenCorePull } from "../client.ts";
+import { closeCorePull, mergeCorePull, reopenCorePull } from "../../../services/hostedGit/client.ts";
 
 interface CorePullActionsProps {
   pull: CorePullRequest;

@@ -8,7 +8,11 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { CorePullAgentStatus, CorePullRequest } from "../../../lib/hostedGit/records.ts";
-import { assignCorePullAgent, getCorePullAgent, unassignCorePullAgent } from "../client.ts";
+import {
+  assignCorePullAgent,
+  getCorePullAgent,
+  unassignCorePullAgent,
+} from "../../../services/hostedGit/client.ts";
 
 const POLL_MS = 4000;
 const LABELS: Record<string, string> = {

@@ -11,7 +11,7 @@ import {
   type CoreRepository,
   PULL_STATES,
 } from "../../../lib/hostedGit/records.ts";
-import { listCorePulls } from "../client.ts";
+import { listCorePulls } from "../../../services/hostedGit/client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { ChangedLines } from "./ChangedLines.tsx";
 import { CoreNewPullForm } from "./CoreNewPullForm.tsx";

@@ -6,7 +6,12 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
 import { LOOK_AGAIN_MS, useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { CorePullComment, CorePullRequest } from "../../../lib/hostedGit/records.ts";
-import { addCorePullComment, getCorePull, getCorePullDiff, listCorePullComments } from "../client.ts";
+import {
+  addCorePullComment,
+  getCorePull,
+  getCorePullDiff,
+  listCorePullComments,
+} from "../../../services/hostedGit/client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CoreDiffView } from "./CoreDiffView.tsx";
 import { CorePullActions } from "./CorePullActions.tsx";

@@ -2,7 +2,7 @@ import { CopyButton } from "../../../app/controls/CopyButton.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { CoreRepository } from "../../../lib/hostedGit/records.ts";
 import { controlPlaneToken } from "../../../services/account.ts";
-import { coreHttpsCloneUrl, coreSshCloneUrl, getCoreProfile } from "../client.ts";
+import { coreHttpsCloneUrl, coreSshCloneUrl, getCoreProfile } from "../../../services/hostedGit/client.ts";
 
 /** How git on the user's computer reaches the repository. */
 export function CoreCloneCommands({ repository }: { repository: CoreRepository }) {
@@ -18,8 +18,8 @@ export function CoreCloneCommands({ repository }: { repository: CoreRepository }
       <CoreCopyField label="HTTPS" value={`git clone ${https}`} />
       {ssh && <CoreCopyField label="SSH" value={`git clone ${ssh}`} />}
       <p className="suite-hint">
-        Over HTTPS, authenticate with your Tarnwick API token as the password; the username is ignored.
-        {ssh && " Over SSH, register a key first."}{" "}
+        Tarnwick signs in over HTTPS by itself. In other programs, your API token is the password; the
+        username is ignored.{ssh && " Over SSH, register a key first."}{" "}
         {token && <CopyButton className="core-link" label="Copy API token" text={token} />}
       </p>
       {empty && (

@@ -10,7 +10,7 @@ import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
 import type { CoreBranch, CoreRepository, CoreTreeEntry } from "../../../lib/hostedGit/records.ts";
 import { highlightLangForPath } from "../../../lib/languageIds.ts";
-import { listCoreTree, readCoreBlob } from "../client.ts";
+import { listCoreTree, readCoreBlob } from "../../../services/hostedGit/client.ts";
 
 interface CoreCodeBrowserProps {
   repository: CoreRepository;

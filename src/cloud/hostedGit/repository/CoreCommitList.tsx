@@ -3,7 +3,7 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { CoreRepository } from "../../../lib/hostedGit/records.ts";
-import { listCoreCommits } from "../client.ts";
+import { listCoreCommits } from "../../../services/hostedGit/client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 
 interface CoreCommitListProps {

@@ -7,7 +7,7 @@ import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
 import type { CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
-import { getCorePull, getCoreRepo, listCoreBranches } from "../client.ts";
+import { getCorePull, getCoreRepo, listCoreBranches } from "../../../services/hostedGit/client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CorePullList } from "../pulls/CorePullList.tsx";
 import { CorePullPage } from "../pulls/CorePullPage.tsx";

@@ -5,7 +5,7 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import type { CoreBranch, CoreRepository, CoreVisibility } from "../../../lib/hostedGit/records.ts";
-import { deleteCoreRepo, updateCoreRepo } from "../client.ts";
+import { deleteCoreRepo, updateCoreRepo } from "../../../services/hostedGit/client.ts";
 
 interface CoreRepoSettingsProps {
   repository: CoreRepository;

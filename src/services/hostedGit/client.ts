@@ -15,12 +15,7 @@ import type {
   CoreTreeEntry,
   NewCoreRepository,
 } from "../../lib/hostedGit/records.ts";
-import {
-  type CloudRequest,
-  cloudRequest,
-  controlPlaneBase,
-  queryString,
-} from "../../services/controlPlane/client.ts";
+import { type CloudRequest, cloudRequest, controlPlaneBase, queryString } from "../controlPlane/client.ts";
 
 interface Problem {
   msg?: string;

@@ -1,0 +1,50 @@
+/** A clone of a repository that the hosted git service holds: its pull requests are there, and no other program's. */
+import type { CorePullRequest, CoreRepository } from "../../lib/hostedGit/records.ts";
+import type { Target } from "../../lib/target.ts";
+import { listCorePulls, listCoreRepos } from "../hostedGit/client.ts";
+import type { PullRequest } from "./pullRequests.ts";
+import { getOriginUrl } from "./remotes.ts";
+import { hostedRepoName } from "./remoteUrls.ts";
+
+export const isHostedClone = async (root?: string): Promise<boolean> =>
+  hostedRepoName(await getOriginUrl(root)) !== undefined;
+
+/** Throws when the user can't reach it. */
+export async function getHostedRepository(root?: string): Promise<CoreRepository> {
+  const origin = await getOriginUrl(root);
+  const slug = hostedRepoName(origin);
+  const found = (await listCoreRepos(true)).find(
+    (repository) => repository.slug === slug && origin.includes(`${repository.tenant_id}/`),
+  );
+  if (!found) throw new Error(`Your workspace has no repository named ${slug ?? origin}.`);
+  return found;
+}
+
+export const hostedPage = ({ id }: CoreRepository, pull?: number): Target =>
+  pull === undefined
+    ? { module: "core", kind: "repository", id }
+    : { module: "core", kind: "pull", id: `${id}/${pull}` };
+
+/** The open pull request of a branch. */
+export async function findHostedPull(branch: string, root?: string): Promise<PullRequest | null> {
+  const repository = await getHostedRepository(root);
+  const pull = (await listCorePulls(repository.id)).find(({ source_branch }) => source_branch === branch);
+  return pull ? { ...toPullRequest(pull), page: hostedPage(repository, pull.number) } : null;
+}
+
+const toPullRequest = (pull: CorePullRequest): PullRequest => ({
+  exists: true,
+  number: pull.number,
+  state: pull.state.toUpperCase(),
+  title: pull.title,
+  url: "",
+  mergeable: pull.mergeable === false ? "CONFLICTING" : "MERGEABLE",
+  reviewDecision: "",
+  isDraft: false,
+  additions: pull.additions,
+  deletions: pull.deletions,
+  changedFiles: pull.changed_files,
+  author: "",
+  headRef: pull.source_branch,
+  baseRef: pull.target_branch,
+});

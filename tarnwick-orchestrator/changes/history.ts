@@ -1,0 +1,23 @@
+/** Puts one writer's changes into, or takes them out of, a text that others have changed as well. */
+import { type FileText, type MergedText, type TextStep, textWithSteps } from "../../src/lib/mergeText.ts";
+
+/** What one writer made of a text at one time. */
+export interface Change<Text = FileText> {
+  before: Text;
+  after: Text;
+}
+
+/** The steps of everybody, when one writer's are known: what lies between them was done by others. */
+const stepsOf = (changes: readonly Change[], isWanted: boolean): TextStep[] =>
+  changes.flatMap(({ before, after }) => [
+    { text: before, isWanted: !isWanted },
+    { text: after, isWanted },
+  ]);
+
+/** The text with these changes, which it doesn't hold yet. */
+export const withChanges = (text: FileText, changes: readonly Change[]): MergedText =>
+  textWithSteps(text, stepsOf(changes, true));
+
+/** The text without these changes. */
+export const withoutChanges = (text: FileText, changes: readonly Change[]): MergedText =>
+  textWithSteps(changes[0]?.before ?? null, [...stepsOf(changes, false), { text, isWanted: true }]);

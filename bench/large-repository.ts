@@ -11,6 +11,8 @@ import { stageFile, unstageAll } from "../src/services/git/staging.ts";
 import { exec } from "../src/services/orchestrator/workspace.ts";
 import { startTestServer } from "../src/services/testing/httpServer.ts";
 import { startTestWorkspace } from "../src/services/testing/localService.ts";
+import { ChangeRecorder } from "../tarnwick-orchestrator/changes/changeRecorder.ts";
+import { KeptFiles } from "../tarnwick-orchestrator/changes/keptFiles.ts";
 import {
   killServiceProcesses,
   startServiceProcess,
@@ -18,6 +20,7 @@ import {
 import { createLargeRepository, fileAt } from "./measure/largeRepository.ts";
 
 const CHANGED = 2000;
+const CHANGED_AT_WORK = 100;
 const ROUNDS = 9;
 const RATIO_GOAL = 1.3;
 const LOG_GOAL_MS = 300;
@@ -84,6 +87,18 @@ async function measureGit(root: string): Promise<void> {
   for (let round = 0; round < ROUNDS; round++) logs.push(await timed(() => getLog({}, root)));
   const log = median(logs);
   tell(`commit graph: ${log.toFixed(0)} ms (goal: at most ${LOG_GOAL_MS})`, log <= LOG_GOAL_MS);
+
+  const recorder = new ChangeRecorder(
+    new KeptFiles(path.join(root, "../kept")),
+    path.join(root, "../indexes"),
+  );
+  const listener = { nameOf: (file: string) => file, onDiff() {}, onUnclear() {} };
+  change(root, CHANGED_AT_WORK);
+  await compare(
+    `what a command has changed, beside ${CHANGED_AT_WORK} changed files`,
+    () => recorder.during(root, {}, listener, async () => {}),
+    () => shell("git status"),
+  );
 
   change(root, CHANGED);
   await compare(

@@ -7,6 +7,8 @@ import { isMissingAddress } from "../system/heldPort.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { PageProxy } from "./browser/pageProxy.ts";
+import { ChangeRecorder } from "./changes/changeRecorder.ts";
+import { KeptFiles } from "./changes/keptFiles.ts";
 import { CodeIndexes } from "./codeIndex/codeIndexes.ts";
 import { createApp } from "./http/app.ts";
 import { SIGN_IN_PATH } from "./http/mcpRoutes.ts";
@@ -58,9 +60,12 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
   const hostLinks = new HostLinks({ url: modelsUrl, token: modelsToken }, cloud);
   const codeIndexes = new CodeIndexes(cloud);
+  const kept = new KeptFiles(path.join(dataDir, "kept-files"));
+  const changes = new ChangeRecorder(kept, path.join(dataDir, "indexes"));
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
+    changes,
     mcpTools: mcp.agentTools.bind(mcp),
     firstRetryMs: clock.firstRetryMs,
   };
@@ -71,6 +76,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     instance,
     roots,
     memory,
+    kept,
     mcp,
     languages,
     pages,
@@ -92,6 +98,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     port = (server.address() as AddressInfo).port;
   }
   if (servers.length === 0) throw new Error("None of the addresses to listen on exists on this computer.");
+  kept.removeOld().catch((error: unknown) => console.warn("Old files could not be removed.", error));
   sessions.removeOld().catch((error: unknown) => console.warn("Old sessions could not be removed.", error));
 
   const stop = async () => {

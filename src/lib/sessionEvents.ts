@@ -70,7 +70,13 @@ interface EventFields {
   status: { label: string };
   tool_call: { tool: string; args: Record<string, unknown> };
   tool_result: { tool: string; ok: boolean; output: string; images?: EventImage[] };
-  diff: { path: string; unified: string };
+  /**
+   * `before`, `after`: what the local service keeps the file's states under, null for no file; absent in events of earlier
+   * versions.
+   */
+  diff: { path: string; unified: string; before?: string | null; after?: string | null };
+  /** Files that changed while a command ran: by others at work there too, or they are too many or too large to tell. */
+  unclear_changes: { paths: string[] };
   operation: {
     tool: "create" | "edit" | "explore" | "search" | "run" | (string & {});
     verb?: string;

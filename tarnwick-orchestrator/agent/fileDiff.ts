@@ -17,13 +17,13 @@ function coarseHunk(before: readonly string[], after: readonly string[]): string
   return [header, ...removed.map((line) => `-${line}`), ...added.map((line) => `+${line}`), ""].join("\n");
 }
 
-/** A change as unified diff text; `before` is null for a new file. */
-export function fileDiff(shown: string, before: string | null, after: string): string {
+/** A change as unified diff text; null stands for no file. */
+export function fileDiff(shown: string, before: string | null, after: string | null): string {
   const from = before === null ? "/dev/null" : `a/${shown}`;
-  const to = `b/${shown}`;
+  const to = after === null ? "/dev/null" : `b/${shown}`;
   const options = { context: 3, timeout: TIME_LIMIT_MS, headerOptions: FILE_HEADERS_ONLY };
   return (
-    createTwoFilesPatch(from, to, before ?? "", after, undefined, undefined, options) ??
-    `--- ${from}\n+++ ${to}\n${coarseHunk((before ?? "").split("\n"), after.split("\n"))}`
+    createTwoFilesPatch(from, to, before ?? "", after ?? "", undefined, undefined, options) ??
+    `--- ${from}\n+++ ${to}\n${coarseHunk((before ?? "").split("\n"), (after ?? "").split("\n"))}`
   );
 }

@@ -7,6 +7,7 @@ import type {
   SessionEventFields,
   SessionEventType,
 } from "../../src/lib/sessionEvents.ts";
+import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ToolDefinition } from "../model/conversation.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
@@ -38,6 +39,7 @@ export interface ToolContext {
   permissions: PermissionGate;
   memory: MemoryStore;
   terminals: TerminalRuns;
+  changes: ChangeRecorder;
   signal: AbortSignal;
   /** The user wants no questions about searches of the web. */
   searchesFreely: boolean;

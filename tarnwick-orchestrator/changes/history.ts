@@ -7,6 +7,17 @@ export interface Change<Text = FileText> {
   after: Text;
 }
 
+/** Changes between which nobody else wrote are one. */
+export function joinChanges<Text>(changes: readonly Change<Text>[]): Change<Text>[] {
+  const joined: Change<Text>[] = [];
+  for (const { before, after } of changes) {
+    const last = joined.at(-1);
+    if (last?.after === before) last.after = after;
+    else joined.push({ before, after });
+  }
+  return joined.filter(({ before, after }) => before !== after);
+}
+
 /** The steps of everybody, when one writer's are known: what lies between them was done by others. */
 const stepsOf = (changes: readonly Change[], isWanted: boolean): TextStep[] =>
   changes.flatMap(({ before, after }) => [

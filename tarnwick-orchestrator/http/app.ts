@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
 import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
 import type { PageProxy } from "../browser/pageProxy.ts";
+import type { KeptFiles } from "../changes/keptFiles.ts";
 import type { CodeIndexes } from "../codeIndex/codeIndexes.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
@@ -12,6 +13,7 @@ import type { HostLinks } from "../remote/hostLinks.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { changeRoutes } from "./changeRoutes.ts";
 import { codeIndexRoutes } from "./codeIndexRoutes.ts";
 import { callerGuard } from "./guard.ts";
 import { readBody } from "./json.ts";
@@ -28,6 +30,7 @@ export interface AppParts {
   instance: string;
   roots: WorkspaceRoots;
   memory: MemoryStore;
+  kept: KeptFiles;
   mcp: McpRuntime;
   languages: LanguageServers;
   pages: PageProxy;
@@ -45,6 +48,7 @@ export function createApp({
   instance,
   roots,
   memory,
+  kept,
   mcp,
   languages,
   pages,
@@ -60,6 +64,7 @@ export function createApp({
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
   app.route("/v1/workspace", workspaceRoutes(roots));
+  app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(codeIndexes, roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { recordChanges } from "../agent/recordChanges.ts";
 import { shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
 import type { McpConnection } from "./connection.ts";
 
@@ -45,7 +46,8 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
     },
     shownName: qualified,
     access: "run",
-    async run(args, { permissions, ask, fillForm, signal }) {
+    async run(args, context) {
+      const { permissions, ask, fillForm, signal } = context;
       const title = `Run ${tool.title ?? tool.name}?`;
       await permissions.check(
         `mcp ${qualified}`,
@@ -53,12 +55,12 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
         ask,
       );
       try {
-        return readResult(
-          await connection.callTool(tool.name, args, {
+        const call = () =>
+          connection.callTool(tool.name, args, {
             signal,
             fillForm: (message, schema) => fillForm({ server, message, schema }),
-          }),
-        );
+          });
+        return readResult(await (tool.annotations?.readOnlyHint ? call() : recordChanges(context, call)));
       } catch (error) {
         signal.throwIfAborted();
         throw error instanceof ToolError ? error : new ToolError(messageOf(error));

@@ -275,7 +275,12 @@ test("a server that ended goes on for all agents that use it", async () => {
   const no = async () => false;
   const toolsOfAgent = () =>
     runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellSlow() {} });
-  const context = { permissions: { check: async () => {} }, signal: new AbortController().signal };
+  const context = {
+    permissions: { check: async () => {} },
+    signal: new AbortController().signal,
+    folders,
+    changes: { during: (...[, , , call]: unknown[]) => (call as () => unknown)() },
+  };
   const greet = async (tools: Tool[]) => {
     const tool = tools.find(({ shownName }) => shownName === "test__greet");
     return (await tool?.run({ name: "Ada" }, context as unknown as ToolContext))?.output;

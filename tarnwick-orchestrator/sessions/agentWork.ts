@@ -171,6 +171,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: Hi
     permissions,
     memory: services.memory,
     terminals,
+    changes: services.changes,
     signal,
     searchesFreely: record.options.wishes?.search_freely ?? false,
     emit,

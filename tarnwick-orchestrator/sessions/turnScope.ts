@@ -5,6 +5,7 @@ import type { IsIgnored } from "../agent/ignoreFiles.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
 import type { EmitEvent, Tool } from "../agent/tool.ts";
+import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import type { ServerQuestions } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
@@ -18,6 +19,7 @@ import type { Spending } from "./spending.ts";
 export interface AgentServices {
   model: ModelClient;
   memory: MemoryStore;
+  changes: ChangeRecorder;
   /** Tools of the MCP servers that are set up for a folder. */
   mcpTools: (root: string, questions: ServerQuestions) => Promise<Tool[]>;
   firstRetryMs: number;

@@ -7,6 +7,8 @@ import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { createSafeStorage } from "../../system/safeStorage.ts";
+import { ChangeRecorder } from "../changes/changeRecorder.ts";
+import { KeptFiles } from "../changes/keptFiles.ts";
 import { McpRuntime } from "../mcp/runtime.ts";
 import { MemoryStore } from "../memory/memoryStore.ts";
 import { ModelClient } from "../model/modelClient.ts";
@@ -34,6 +36,7 @@ const mcp = new McpRuntime({
 const services = {
   model: new ModelClient(modelsUrl, modelsToken),
   memory: new MemoryStore(path.join(dataDir, "memory")),
+  changes: new ChangeRecorder(new KeptFiles(path.join(dataDir, "kept-files")), path.join(dataDir, "indexes")),
   mcpTools: mcp.agentTools.bind(mcp),
   firstRetryMs: 1000,
 };

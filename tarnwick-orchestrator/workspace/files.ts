@@ -1,5 +1,6 @@
 import { chmod, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
@@ -95,6 +96,16 @@ export async function readTextIfThere(file: string, shown: string): Promise<stri
   }
 }
 
+/** null: no file. */
+export interface FileWrite {
+  /** Its real place. */
+  file: string;
+  before: Uint8Array | null;
+  after: Uint8Array | null;
+}
+/** What agents and the editor write: without this it would pass for the work of a command that runs at the time. */
+export const fileWrites = createListeners<FileWrite>();
+
 /** Creates missing folders, keeps the file's mode and writes through links. */
 export async function writeText(file: string, content: string, shown: string): Promise<void> {
   const place = realPlace(file);
@@ -102,8 +113,10 @@ export async function writeText(file: string, content: string, shown: string): P
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
     const mode = before && before.mode & 0o7777;
+    const old = before && (await readFile(place));
     await writeFileAtomic(place, content, mode ? { mode } : {});
     if (mode) await chmod(place, mode);
+    fileWrites.notify({ file: place, before: old, after: Buffer.from(content) });
   } catch (error) {
     throw fileError(error, shown);
   }

@@ -118,7 +118,9 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 }
 
 function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringBackThread = () => {}): void {
-  const text = files.undone.length > 0 ? "The agent's edits are undone." : "The agent had edited no file.";
+  const left = files.left.length > 0 ? ` As you wished, these stay: ${files.left.join(", ")}.` : "";
+  const nothing = left ? "No file was changed." : "The agent had edited no file.";
+  const text = (files.undone.length > 0 ? "The agent's edits are undone." : nothing) + left;
   showToast({
     kind: "ok",
     text: text + whatStays(undone),

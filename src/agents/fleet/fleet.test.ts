@@ -181,7 +181,13 @@ test("a roll-back that can't be done keeps the thread and says so", async () => 
   const id = await launch("look");
   await finished(id);
   writeFileSync(file("a.txt"), "mine\n");
-  fleet.sessions.patch(id, { followUps: ["more"], checkpoints: [null, "refs/tarnwick/gone"] });
+  // As an earlier version has stored it.
+  const events = get(id).events.map((event) => ({ ...event, before: undefined, after: undefined }));
+  fleet.sessions.patch(id, {
+    followUps: ["more"],
+    checkpoints: [null, "refs/tarnwick/gone"],
+    events: events as AgentSession["events"],
+  });
   await fleet.restoreToTurn(id, 1, 1);
   expect(get(id)).toMatchObject({ status: "failed", followUps: ["more"] });
   expect(get(id).events.at(-1)).toMatchObject({ type: "agent_failed" });
@@ -356,6 +362,46 @@ test("what an agent's commands make of its files is in its commit, too", async (
   await finished(id);
   await createAutoCommit()(get(id));
   expect(git("show", "HEAD:a.txt")).toBe("one\nthree\n");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
+test("a commit holds what commands made, moved and changed, and nothing that others wrote meanwhile", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
+  writeFileSync(file("a.txt"), lines("1", "6"));
+  writeFileSync(file("gone.txt"), "x\n");
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  const shell = (command: string): ScriptedReply => ({ calls: [["shell", { command }]] });
+  replies = [
+    read("a.txt"),
+    write("a.txt", lines("agent", "6")),
+    write("x.txt", "x\n"),
+    shell("mv x.txt y.txt; echo lock > lock.json; rm gone.txt"),
+    // The user writes while nothing of the agent runs.
+    { text: "Nearly", delayMs: 300, calls: [["shell", { command: "true" }]] },
+  ];
+  const id = await launch("work");
+  await until(id, () => typesOf(id).includes("token"));
+  writeFileSync(file("a.txt"), lines("agent", "half"));
+  writeFileSync(file("mine.txt"), "half\n");
+  await finished(id);
+  await createAutoCommit()(get(id));
+  expect(git("show", "--name-status", "--format=", "--no-renames").trim().split("\n")).toEqual([
+    "M\ta.txt",
+    "D\tgone.txt",
+    "A\tlock.json",
+    "A\ty.txt",
+  ]);
+  expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "6"));
+  expect(git("status", "--porcelain")).toBe(" M a.txt\n?? mine.txt\n");
+  expect(toasts.get().at(-1)?.text).toContain("left out: a.txt");
+
+  expect(await fleet.revertRun(id)).toBe(true);
+  expect(git("status", "--porcelain")).toBe(" M a.txt\n D lock.json\n D y.txt\n?? gone.txt\n?? mine.txt\n");
+  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("1", "half"));
   saveSettings(DEFAULT_SETTINGS);
 });
 

@@ -1,141 +1,124 @@
-/** Takes back what an agent did to files, and leaves what others have changed in them since. */
+/** Takes back what an agent did to files, and leaves what others have changed in them. */
 import { chooseAction } from "../../app/notices/notices.ts";
+import type { ChangesOfFile, WayBack } from "../../lib/fileChanges.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
-import { readSnapshotFile, replaceFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
-import { readFileIfExists } from "../../services/orchestrator/index.ts";
+import { runGitOnPaths } from "../../services/git/run.ts";
+import { readSnapshotFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
+import { planWayBack, takeSteps } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { diffsByPath, textBefore } from "./agentEdits.ts";
-import { type FileText, mergeText, withEdits, withoutEdits } from "./textMerge.ts";
-
-/** The way of one file from one text to another. */
-interface FileStep {
-  path: string;
-  /** undefined: others have changed so much that nobody can tell. */
-  from: FileText | undefined;
-  to: FileText;
-}
+import { changesByFile } from "./agentEdits.ts";
 
 export interface UndoRequest {
   root: string;
-  /** Holds the files as they were before the edits; null without git. */
+  /** Holds the files as they were before the agent; null without git. */
   snapshot: string | null;
   events: readonly SessionEvent[];
   /** What the user finds the present files under, in the list of checkpoints. */
   title: string;
 }
 
+interface Failure {
+  path: string;
+  reason: string;
+}
+
 export interface UndoResult {
-  /** The files that are without the agent's edits now. */
+  /** The files that are without the agent's changes now. */
   undone: string[];
-  failed: { path: string; reason: string }[];
+  /** Those that the user wants left as they are. */
+  left: string[];
+  failed: Failure[];
   takeBack(): Promise<void>;
 }
 
 /** Answers null when the user would rather leave all as it is. */
 export async function undoEdits({ root, snapshot, events, title }: UndoRequest): Promise<UndoResult | null> {
-  const failed: UndoResult["failed"] = [];
-  const steps: FileStep[] = [];
-  for (const [path, diffs] of diffsByPath(events)) {
-    const step = pathWithin(pathOnHost(root), path) ? await stepBefore(path, diffs, root, snapshot) : null;
-    if (step) steps.push(step);
-    else failed.push({ path, reason: `${path} has changed too much since, and no snapshot holds it.` });
-  }
-  const back = await takeSteps(steps, root, snapshot, title, failed);
-  return (
-    back && {
-      undone: back.done,
-      failed,
-      async takeBack() {
-        const problems: UndoResult["failed"] = [];
-        await takeSteps(back.steps, root, back.snapshot, "Before taking an undo back", problems);
-        if (problems.length > 0) throw new Error(problems.map(({ reason }) => reason).join("\n"));
-      },
-    }
-  );
+  const all = changesByFile(events, root);
+  const files = all.filter(({ path }) => pathWithin(pathOnHost(root), path));
+  const outside = all.filter((file) => !files.includes(file));
+  const back = await goBack(files, root, snapshot, title);
+  if (!back) return null;
+  const reason = "It lies outside the folder.";
+  return {
+    undone: back.done,
+    left: back.left,
+    failed: [...outside.map(({ path }) => ({ path, reason: `${path}: ${reason}` })), ...back.failed],
+    async takeBack() {
+      const again = await goBack(back.steps, root, null, "Before taking an undo back");
+      if (again?.failed.length) throw new Error(again.failed.map((failure) => failure.reason).join("\n"));
+    },
+  };
 }
 
-async function stepBefore(
-  path: string,
-  diffs: readonly string[],
-  root: string,
-  snapshot: string | null,
-): Promise<FileStep | null> {
-  const before = await textBefore(path, diffs, root, snapshot);
-  const from = before === undefined ? undefined : withEdits(before, diffs);
-  if (before !== undefined && from !== undefined) return { path, from, to: before };
-  // The agent also edited lines that others had written meanwhile.
-  const now = await readFileIfExists(path, root);
-  const to = withoutEdits(now, diffs);
-  if (to !== undefined) return { path, from: now, to };
-  return before === undefined ? null : { path, from, to: before };
-}
-
-interface WayBack {
-  /** Also those that had arrived already. */
-  done: string[];
-  steps: FileStep[];
-  snapshot: string | null;
-}
-
-/** Asks where others have changed the same lines. Answers the way back; null when the user says no. */
-async function takeSteps(
-  steps: readonly FileStep[],
-  root: string,
-  snapshot: string | null,
-  title: string,
-  failed: UndoResult["failed"],
-): Promise<WayBack | null> {
-  const planned = await Promise.all(
-    steps.map(async ({ path, from, to }) => {
-      const now = await readFileIfExists(path, root);
-      const merged = from === undefined ? { text: to, clashes: now !== to } : mergeText(now, from, to);
-      return { path, now, isAsBefore: merged.text === to, ...merged };
+/** Asks where others have changed the same lines. Null when the user says no. */
+async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: string | null, title: string) {
+  const ways = await planWayBack(root, files);
+  const lost: WayBack[] = [];
+  for (const way of ways)
+    if (way.to === undefined && !(await isInSnapshot(way.path, root, snapshot))) lost.push(way);
+  const possible = ways.filter((way) => !lost.includes(way));
+  const clashing = possible.filter(({ clashes }) => clashes);
+  const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
+  if (!choice) return null;
+  const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
+  const changing = chosen.filter(({ from, to }) => from !== to);
+  const failed = lost.map(
+    ({ path }): Failure => ({
+      path,
+      reason: `${path} has changed too much since, and no snapshot holds it.`,
     }),
   );
-  const clashing = planned.filter(({ clashes }) => clashes).map(({ path }) => path);
-  const choice = clashing.length > 0 ? await askAboutClashes(clashing) : "all";
-  if (!choice) return null;
-  const chosen = planned.filter(({ clashes }) => choice === "all" || !clashes);
-  const done = chosen.filter(({ now, text }) => now === text).map(({ path }) => path);
-  if (done.length === chosen.length) return { done, steps: [], snapshot };
-
-  const present = await createCheckpoint(`before-restore-${Date.now()}`, root, title);
-  const back: FileStep[] = [];
-  for (const { path, now, text, isAsBefore } of chosen) {
-    if (now === text) continue;
-    // The user may have thought about the question for a while.
-    if ((await readFileIfExists(path, root)) !== now) {
-      failed.push({ path, reason: `${path} was changed in this moment. Try again.` });
-      continue;
-    }
-    const result = await putText(path, now, text, root, isAsBefore ? snapshot : null).catch(
-      (error: unknown) => ({
-        ok: false,
-        output: messageOf(error),
-      }),
-    );
-    if (result.ok) back.push({ path, from: text, to: now });
-    else failed.push({ path, reason: result.output.trim() });
+  if (changing.length > 0) {
+    await createCheckpoint(`before-restore-${Date.now()}`, root, title);
+    failed.push(...(await takeWays(changing, root, snapshot)));
+    notifyWorkspaceChanged();
   }
-  notifyWorkspaceChanged();
-  done.push(...back.map(({ path }) => path));
-  return { done, steps: back, snapshot: present?.ref ?? null };
+  const isDone = ({ path }: WayBack) => !failed.some((failure) => failure.path === path);
+  return {
+    done: chosen.filter(isDone).map(({ path }) => path),
+    left: possible.filter((way) => !chosen.includes(way)).map(({ path }) => path),
+    failed,
+    steps: changing.filter(isDone).map(({ path, from, to = null }): ChangesOfFile => {
+      return { path, changes: [{ before: from, after: to }] };
+    }),
+  };
 }
 
-/** git also knows the file's mode, and what of it was staged. */
-async function putText(path: string, now: FileText, text: FileText, root: string, snapshot: string | null) {
-  const isHeld = snapshot !== null && (await readSnapshotFile(path, root, snapshot)) === text;
-  return isHeld ? revertFileToSnapshot(path, true, root, snapshot) : replaceFile(path, now, text, root);
+const isInSnapshot = async (path: string, root: string, snapshot: string | null) =>
+  snapshot !== null && typeof (await readSnapshotFile(path, root, snapshot)) === "string";
+
+const stateNow = async (path: string, root: string) =>
+  (await planWayBack(root, [{ path, changes: [] }]))[0]?.from ?? null;
+
+async function takeWays(ways: WayBack[], root: string, snapshot: string | null): Promise<Failure[]> {
+  const known = ways.flatMap(({ path, from, to }) => (to === undefined ? [] : [{ path, from, to }]));
+  const results = await takeSteps(root, known);
+  const failed = results.flatMap(({ path, problem }) =>
+    problem ? [{ path, reason: `${path}: ${problem}` }] : [],
+  );
+  for (const way of ways) {
+    if (way.to !== undefined) continue;
+    // The user may have thought about the question for a while.
+    const isSame = (await stateNow(way.path, root)) === way.from;
+    const { ok, output } = isSame
+      ? await revertFileToSnapshot(way.path, false, root, snapshot ?? "")
+      : { ok: false, output: `${way.path} was changed in this moment. Try again.` };
+    if (ok) way.to = await stateNow(way.path, root);
+    else failed.push({ path: way.path, reason: output.trim() });
+  }
+  const done = results.flatMap(({ path, problem }) => (problem ? [] : [path]));
+  // What was staged of them would go into the next commit.
+  if (done.length > 0) await runGitOnPaths("reset -q", done, root);
+  return failed;
 }
 
 const askAboutClashes = (paths: readonly string[]) =>
   chooseAction<"all" | "others">({
     title: "Others have changed the same lines",
-    message: `Since the agent's edit, these were changed in the same places, by you or by somebody else:\n\n${paths.join("\n")}\n\nTo undo the agent's work there means to lose those changes as well.`,
+    message: `These were also changed by you or by somebody else, in the same places or so close that it can't be told apart:\n\n${paths.join("\n")}\n\nTo undo the agent's work there means to lose those changes as well.`,
     choices: [
       { value: "all", label: "Undo there, too" },
       { value: "others", label: "Leave these files" },

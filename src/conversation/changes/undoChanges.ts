@@ -8,7 +8,7 @@ import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/noti
 import { messageOf } from "../../lib/messageOf.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
 
-const PROMISE = "Only the agent's edits are taken back: what you, others or its commands changed stays.";
+const PROMISE = "Only what the agent changed is taken back: what you and others changed stays.";
 const countText = (files: readonly unknown[], noun: string) =>
   `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
 

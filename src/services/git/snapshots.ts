@@ -1,10 +1,9 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { parentPath, pathWithin } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { writeFileOver } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { restoreScript } from "./checkpoints.ts";
-import { type GitActionResult, runAction, runGitOnPaths, runScript } from "./run.ts";
+import { type GitActionResult, runAction, runScript } from "./run.ts";
 
 const NOT_IN_SNAPSHOT = 4;
 const NO_SNAPSHOT = 5;
@@ -45,24 +44,6 @@ function removeScript(file: string): string {
   const folder = parentPath(file);
   const tidy = folder && ` && { rmdir -p -- ${quoteShellArg(folder)} 2>/dev/null || true; }`;
   return `rm -f -- ${quoteShellArg(file)} 2>&1${tidy}`;
-}
-
-/** Puts a text in the place of `before`, or takes the file away. Nothing of it stays staged. */
-export async function replaceFile(
-  path: string,
-  before: string | null,
-  text: string | null,
-  root: string,
-): Promise<GitActionResult> {
-  const file = pathWithin(pathOnHost(root), path);
-  if (!file) return { ok: false, output: `${path} lies outside the folder.` };
-  if (text === null) {
-    const removed = await runAction(removeScript(file), root);
-    if (!removed.ok) return removed;
-  } else if (!(await writeFileOver(before, file, text, root)))
-    return { ok: false, output: `${path} was changed in this moment. Try again.` };
-  await runGitOnPaths("reset -q", [file], root);
-  return { ok: true, output: "" };
 }
 
 /** A file's text as it was; null when there was none, undefined when the snapshot can't tell. */

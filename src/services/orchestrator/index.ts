@@ -2,6 +2,7 @@
 export * from "./baseUrl.ts";
 export * from "./changeFile.ts";
 export * from "./commands.ts";
+export * from "./fileChanges.ts";
 export * from "./folderWatch.ts";
 export * from "./memory.ts";
 export * from "./sessions.ts";

@@ -8,7 +8,9 @@ import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { WebSocket, WebSocketServer } from "ws";
+import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { CodeIndexes } from "../../../tarnwick-orchestrator/codeIndex/codeIndexes.ts";
+import { changeRoutes } from "../../../tarnwick-orchestrator/http/changeRoutes.ts";
 import { codeIndexRoutes } from "../../../tarnwick-orchestrator/http/codeIndexRoutes.ts";
 import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRoutes.ts";
 import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
@@ -38,6 +40,7 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
   const roots = await WorkspaceRoots.load(folder, path.join(home, "roots.json"));
   const indexes = new CodeIndexes(cloud);
   app.route("/v1/workspace", workspaceRoutes(roots));
+  app.route("/v1/changes", changeRoutes(new KeptFiles(path.join(home, "kept-files")), roots));
   app.route("/v1/code-index", codeIndexRoutes(indexes, roots));
   app.onError((error, context) =>
     context.text(error.message, error instanceof RequestError ? (error.status as 400) : 500),

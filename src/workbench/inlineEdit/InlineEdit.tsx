@@ -1,10 +1,10 @@
-import { applyPatch, createPatch } from "diff";
 import type { IRange } from "monaco-editor";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { replaceText, type TextDocument } from "../../app/documents/textDocument.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { mergeText } from "../../lib/mergeText.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import { type EditedPart, type Proposal, partOf, proposeEdit, wholeText } from "./proposeEdit.ts";
@@ -128,10 +128,8 @@ export function InlineEdit({ document, range, hidden, onReview, onClose }: Inlin
 
 /** One step for undo. What was changed in the file elsewhere stays; answers false when that can't be. */
 function applyText({ model }: TextDocument, part: EditedPart, text: string): boolean {
-  const original = wholeText(part);
-  const current = model.getValue(1);
-  const next = current === original ? text : applyPatch(current, createPatch("file", original, text));
-  if (next === false) return false;
+  const { text: next, clashes } = mergeText(model.getValue(1), wholeText(part), text);
+  if (next === null || clashes) return false;
   replaceText(model, next.replaceAll("\n", model.getEOL()));
   return true;
 }

@@ -1,6 +1,6 @@
 import { writeText } from "../../workspace/files.ts";
 import type { FilePlace } from "../agentFolders.ts";
-import { fileDiff } from "../fileDiff.ts";
+import { changeListener } from "../recordChanges.ts";
 import type { ToolContext } from "../tool.ts";
 
 /** Writes a file and reports the change; `before` is null for a new one. */
@@ -8,9 +8,9 @@ export async function changeFile(
   { absolute, shown }: FilePlace,
   before: string | null,
   after: string,
-  { emit, history }: ToolContext,
+  context: ToolContext,
 ): Promise<void> {
   await writeText(absolute, after, shown);
-  history.noteChange(shown);
-  emit("diff", { path: shown, unified: fileDiff(shown, before, after) });
+  context.history.noteChange(shown);
+  await context.changes.noteEdit(context.folders.root, absolute, { before, after }, changeListener(context));
 }

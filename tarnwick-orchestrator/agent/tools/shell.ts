@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { CommandRun } from "../../workspace/commandRun.ts";
+import { recordChanges } from "../recordChanges.ts";
 import { waitForRun } from "../terminalRuns.ts";
 import { defineTool, shorten, ToolError } from "../tool.ts";
 
@@ -24,11 +25,15 @@ export const shellTool = defineTool({
     cwd: z.string().optional().describe("Folder to run in, if not the workspace folder"),
     wait_seconds: z.int().min(1).max(1800).default(180),
   }),
-  async run({ command, cwd, wait_seconds }, { folders, permissions, terminals, ask, emit, signal }) {
+  async run({ command, cwd, wait_seconds }, context) {
+    const { folders, permissions, terminals, ask, emit, signal } = context;
     const folder = cwd ? (await folders.open(cwd, "read", ask)).absolute : folders.root;
     await permissions.checkCommand(command, ask);
-    const run = terminals.start(command, folder, emit);
-    await waitForRun(run, wait_seconds, signal);
+    const run = await recordChanges(context, async () => {
+      const started = terminals.start(command, folder, emit);
+      await waitForRun(started, wait_seconds, signal);
+      return started;
+    });
     const text = report(run);
     if (run.exitCode) throw new ToolError(text);
     return text;
@@ -44,11 +49,11 @@ export const checkTerminalTool = defineTool({
     wait_seconds: z.int().min(0).max(1800).default(30),
     stop: z.boolean().default(false),
   }),
-  async run({ id, wait_seconds, stop }, { terminals, signal }) {
-    const run = terminals.get(id);
+  async run({ id, wait_seconds, stop }, context) {
+    const run = context.terminals.get(id);
     if (!run) throw new ToolError(`No background command has the id ${id}.`);
     if (stop) run.stop();
-    await waitForRun(run, stop ? 5 : wait_seconds, signal);
+    await recordChanges(context, () => waitForRun(run, stop ? 5 : wait_seconds, context.signal));
     return report(run);
   },
 });

@@ -1,0 +1,38 @@
+/** What the local service tells of agents' changes to files, and does with them. Paths are relative to a root. */
+
+/** One change, as its event told it: by the names of the states before and after, or by a diff of earlier versions. */
+export type KnownChange = { before: string | null; after: string | null } | { unified: string };
+
+export interface ChangesOfFile {
+  path: string;
+  changes: KnownChange[];
+}
+
+/** The way of a file without the changes of one agent. */
+export interface WayBack {
+  path: string;
+  /** Names of states; null for no file. */
+  from: string | null;
+  /** undefined: nobody can tell how the file was. */
+  to?: string | null;
+  /** Others have changed the same lines, or it can't be told whose they are: their changes aren't in `to`. */
+  clashes: boolean;
+}
+
+export interface StepResult {
+  path: string;
+  /** "" when it is done. */
+  problem: string;
+}
+
+/** What of a file belongs into the commit of an agent's work. */
+export interface OwnPart {
+  path: string;
+  /** "all": the file as it is; "part": with `text` instead; "none": nothing, or nobody can tell. */
+  part: "all" | "part" | "none";
+  text?: string;
+  /** The file also holds changes that don't belong there. */
+  isMixed: boolean;
+  /** Against the last commit. */
+  unified: string;
+}

@@ -1,0 +1,142 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { aloneWith, writeText } from "../workspace/files.ts";
+import { ChangeRecorder } from "./changeRecorder.ts";
+import { KeptFiles } from "./keptFiles.ts";
+
+let base: string;
+let root: string;
+let kept: KeptFiles;
+let recorder: ChangeRecorder;
+
+const file = (name: string) => path.join(root, name);
+const git = (...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
+    cwd: root,
+    encoding: "utf8",
+  });
+const sh = async (text: string) => void execFileSync("sh", ["-c", text], { cwd: root });
+/** As the editor does it. */
+const save = (name: string, text: string) => aloneWith(file(name), () => writeText(file(name), text, name));
+
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(path.join(tmpdir(), "changes-")));
+  root = path.join(base, "work");
+  mkdirSync(root);
+  kept = new KeptFiles(path.join(base, "kept"));
+  recorder = new ChangeRecorder(kept, path.join(base, "indexes"));
+  writeFileSync(file("a.txt"), "a\n");
+  writeFileSync(file("b.txt"), "b\n");
+  writeFileSync(file(".gitignore"), "out\n");
+  git("init", "-q");
+  git("add", "-A");
+  git("commit", "-qm", "first");
+});
+afterEach(() => rmSync(base, { recursive: true, force: true }));
+
+const AGENT = {};
+
+/** What is told of an action: each file's texts before and after, and what is unclear. */
+async function changesOf(action: () => Promise<void>, owner = AGENT) {
+  const diffs: SessionEventFields<"diff">[] = [];
+  const unclear: string[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
+    onUnclear: (paths: string[]) => void unclear.push(...paths),
+  };
+  await recorder.during(root, owner, listener, action);
+  const read = async (name: string | null | undefined) =>
+    name ? (await kept.read(name.slice(0, 64)))?.toString() : name;
+  const changes: Record<string, unknown[]> = {};
+  for (const diff of diffs)
+    changes[diff.path] = [...(changes[diff.path] ?? []), await read(diff.before), await read(diff.after)];
+  return { changes, unclear };
+}
+
+test("a command's changes are those that it made, whoever had changed the file before", async () => {
+  writeFileSync(file("b.txt"), "b, by me\n");
+  writeFileSync(file("mine.txt"), "mine\n");
+  const command =
+    "echo 1 > a.txt; sed -i s/me/you/ b.txt; mkdir n out; echo c > n/c.txt; echo > out/x; rm mine.txt";
+  expect(await changesOf(() => sh(command))).toEqual({
+    changes: {
+      "a.txt": ["a\n", "1\n"],
+      "b.txt": ["b, by me\n", "b, by you\n"],
+      "n/c.txt": [null, "c\n"],
+      "mine.txt": ["mine\n", null],
+    },
+    unclear: [],
+  });
+  writeFileSync(file("a.txt"), "mine now\n");
+  expect(await changesOf(() => sh("mv n/c.txt d.txt; chmod +x b.txt; git add -A"))).toEqual({
+    changes: {
+      "n/c.txt": ["c\n", null],
+      "d.txt": [null, "c\n"],
+      "b.txt": ["b, by you\n", "b, by you\n"],
+    },
+    unclear: [],
+  });
+});
+
+test("commits and branches are no changes of files", async () => {
+  git("checkout", "-qb", "other");
+  writeFileSync(file("a.txt"), "other\n");
+  git("commit", "-qam", "other");
+  writeFileSync(file("b.txt"), "half\n");
+  expect(await changesOf(() => sh("git checkout -q main 2>/dev/null || git checkout -q master"))).toEqual({
+    changes: {},
+    unclear: [],
+  });
+  const commit = "git -c user.name=A -c user.email=a@b.c commit -qam half";
+  expect(await changesOf(() => sh(commit))).toEqual({ changes: {}, unclear: [] });
+  expect((await changesOf(() => sh("echo new > b.txt"))).changes).toEqual({ "b.txt": ["half\n", "new\n"] });
+});
+
+test("what the editor saves while a command runs is the user's", async () => {
+  const { changes } = await changesOf(async () => {
+    await sh("echo 1 >> a.txt");
+    await save("a.txt", "a\n1\nmine\n");
+    await save("b.txt", "mine\n");
+    await sh("echo 2 >> a.txt");
+  });
+  expect(changes).toEqual({ "a.txt": ["a\n", "a\n1\n", "a\n1\nmine\n", "a\n1\nmine\n2\n"] });
+});
+
+test("of two agents' commands at the same time nobody can tell what each has changed", async () => {
+  const [first, second] = await Promise.all([
+    changesOf(async () => {
+      await pause(300);
+      await sh("echo 1 > a.txt");
+    }),
+    changesOf(() => pause(600), {}),
+  ]);
+  expect([first, second]).toEqual([
+    { changes: {}, unclear: ["a.txt"] },
+    { changes: {}, unclear: ["a.txt"] },
+  ]);
+});
+
+test("without git, files that an agent has edited are followed", async () => {
+  rmSync(file(".git"), { recursive: true });
+  const listener = { nameOf: (place: string) => place, onDiff() {}, onUnclear() {} };
+  await recorder.noteEdit(root, file("a.txt"), { before: "a\n", after: "a\n" }, listener);
+  expect((await changesOf(() => sh("echo 1 > a.txt; echo 1 > b.txt"))).changes).toEqual({
+    "a.txt": ["a\n", "1\n"],
+  });
+});
+
+test("what is kept goes when nobody has needed it for long", async () => {
+  const id = await kept.keep(Buffer.from("old"));
+  const place = path.join(base, "kept", id.slice(0, 2), id.slice(2));
+  await kept.removeOld();
+  expect(existsSync(place)).toBe(true);
+  execFileSync("touch", ["-d", "70 days ago", place]);
+  await kept.removeOld();
+  expect(await kept.read(id)).toBeNull();
+});

@@ -1,0 +1,227 @@
+import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { fileDiff } from "../agent/fileDiff.ts";
+import { aloneWith, type FileWrite, fileWrites } from "../workspace/files.ts";
+import { realPlace } from "../workspace/roots.ts";
+import {
+  FileReader,
+  type FileState,
+  type Glimpse,
+  type MaybeState,
+  readState,
+  stateBeside,
+  stateInCommit,
+  textOf,
+} from "./fileState.ts";
+import type { KeptFiles } from "./keptFiles.ts";
+import { WorkTree } from "./workTree.ts";
+
+/** More than these are dependencies or build output that nobody has ignored yet. */
+const MAX_READ = 2000;
+const MAX_SEEN = 10_000;
+const MAX_BYTES = 100 * 1024 * 1024;
+/** A longer diff tells nobody anything, and would fill the thread's record. */
+const MAX_DIFF = 50_000;
+const AT_ONCE = 16;
+const FORGET_MS = 5 * 60_000;
+
+type Diff = SessionEventFields<"diff">;
+
+/** Who hears what an agent has changed. */
+export interface ChangeListener {
+  /** How the thread names a file. */
+  nameOf(file: string): string;
+  onDiff(diff: Diff): void;
+  /** Changed, but by whom or how isn't known. */
+  onUnclear(paths: string[]): void;
+}
+
+/** A command, or a server's tool, that may change any file. */
+interface Work {
+  /** One's own commands don't have to be told apart. */
+  owner: object;
+  /** Others were at work in the folder as well. */
+  isShared: boolean;
+  /** What the service itself has written meanwhile, by place. */
+  writes: Map<string, FileWrite[]>;
+}
+
+/** One folder in which agents work. */
+interface Watched {
+  tree: WorkTree;
+  reader: FileReader;
+  work: Set<Work>;
+  /** Files that agents have edited: git may ignore them. */
+  edited: Set<string>;
+  forgetting?: NodeJS.Timeout;
+}
+
+interface Look {
+  head: string;
+  files: Map<string, Glimpse>;
+}
+
+interface Change {
+  before: FileState | null;
+  after: FileState | null;
+}
+
+async function inTurns<T>(items: Iterable<T>, work: (item: T) => Promise<void>): Promise<void> {
+  const rest = [...items].values();
+  await Promise.all(
+    Array.from({ length: AT_ONCE }, async () => {
+      for (const item of rest) await work(item);
+    }),
+  );
+}
+
+/** Knows what each edit and each command of an agent has changed, by looking before and after. */
+export class ChangeRecorder {
+  readonly #kept: KeptFiles;
+  readonly #indexes: string;
+  readonly #folders = new Map<string, Watched>();
+
+  /** `indexes`: a folder for what may be lost at any time. */
+  constructor(kept: KeptFiles, indexes: string) {
+    this.#kept = kept;
+    this.#indexes = indexes;
+    fileWrites.add((write) => {
+      for (const { work } of this.#folders.values())
+        for (const { writes } of work) writes.set(write.file, [...(writes.get(write.file) ?? []), write]);
+    });
+  }
+
+  /** For an edit that has just been made: both texts are at hand. */
+  async noteEdit(
+    folder: string,
+    file: string,
+    { before, after }: { before: string | null; after: string },
+    listener: ChangeListener,
+  ): Promise<void> {
+    this.#watched(folder).edited.add(file);
+    const beside = (await readState(realPlace(file))) ?? null;
+    const change = {
+      before: before === null ? null : stateBeside(Buffer.from(before), beside),
+      after: stateBeside(Buffer.from(after), beside),
+    };
+    await this.#report(file, change, listener);
+  }
+
+  /** Does what may change any file of the folder, and tells what it has changed. */
+  async during<T>(
+    folder: string,
+    owner: object,
+    listener: ChangeListener,
+    action: () => Promise<T>,
+  ): Promise<T> {
+    const watched = this.#watched(folder);
+    const work: Work = { owner, isShared: false, writes: new Map() };
+    for (const other of watched.work) {
+      if (other.owner === owner) continue;
+      other.isShared = true;
+      work.isShared = true;
+    }
+    watched.work.add(work);
+    try {
+      const before = await this.#look(watched, [], (file) => work.writes.delete(file));
+      try {
+        return await action();
+      } finally {
+        await this.#compare(folder, watched, work, before, listener);
+      }
+    } finally {
+      watched.work.delete(work);
+      clearTimeout(watched.forgetting);
+      watched.forgetting = setTimeout(() => watched.reader.forget(), FORGET_MS).unref();
+    }
+  }
+
+  #watched(folder: string): Watched {
+    const known = this.#folders.get(folder);
+    if (known) return known;
+    const tree = new WorkTree(folder, this.#indexes);
+    const watched: Watched = {
+      tree,
+      reader: new FileReader(),
+      work: new Set<Work>(),
+      edited: new Set<string>(),
+    };
+    this.#folders.set(folder, watched);
+    return watched;
+  }
+
+  /** `onRead` is called while nobody writes the file. */
+  async #look(
+    { tree, reader, edited }: Watched,
+    more: Iterable<string>,
+    onRead: (place: string) => void,
+  ): Promise<Look> {
+    const listing = await tree.list();
+    const files = new Map<string, Glimpse>();
+    let bytes = 0;
+    await inTurns(
+      [...new Set([...edited, ...more, ...(listing?.files ?? [])])].slice(0, MAX_SEEN),
+      async (file) => {
+        const reads = files.size < MAX_READ && bytes < MAX_BYTES;
+        // Whoever writes it has to wait: what was noted until then is in the state.
+        const look = () => {
+          onRead(realPlace(file));
+          return reader.look(file, reads);
+        };
+        const glimpse = (await reader.lookAgain(file)) ?? (await aloneWith(file, look));
+        bytes += glimpse.state?.content.length ?? 0;
+        files.set(file, glimpse);
+      },
+    );
+    return { head: listing?.head ?? "", files };
+  }
+
+  async #compare(folder: string, watched: Watched, work: Work, before: Look, listener: ChangeListener) {
+    const writes = new Map<string, FileWrite[]>();
+    const after = await this.#look(watched, before.files.keys(), (place) => {
+      const noted = work.writes.get(place);
+      if (noted) writes.set(place, noted);
+    });
+    const unclear: string[] = [];
+    await inTurns(after.files, async ([file, now]) => {
+      const known = before.files.get(file);
+      const others = writes.get(realPlace(file)) ?? [];
+      if (known && known.stamp === now.stamp && others.length === 0) return;
+      const start: MaybeState = known
+        ? known.state
+        : await stateInCommit(folder, before.head, file).catch(() => undefined);
+      const changes =
+        start === undefined || now.state === undefined ? undefined : between(start, others, now.state);
+      if (!changes || (work.isShared && changes.length > 0)) unclear.push(file);
+      else for (const change of changes) await this.#report(file, change, listener);
+    });
+    if (unclear.length > 0) listener.onUnclear(unclear.map(listener.nameOf));
+  }
+
+  async #report(file: string, { before, after }: Change, { nameOf, onDiff }: ChangeListener): Promise<void> {
+    for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
+    const shown = nameOf(file);
+    const texts = [textOf(before), textOf(after)];
+    const unified = texts.includes(undefined) ? "" : fileDiff(shown, texts[0] ?? null, texts[1] ?? null);
+    onDiff({
+      path: shown,
+      unified: unified.length > MAX_DIFF ? unified.slice(0, unified.indexOf("\n@@") + 1) : unified,
+      before: before?.name ?? null,
+      after: after?.name ?? null,
+    });
+  }
+}
+
+/** What is left when the service's own writes are taken out: each tells what it found, and what it left. */
+function between(start: FileState | null, writes: readonly FileWrite[], end: FileState | null): Change[] {
+  const changes: Change[] = [];
+  let before = start;
+  for (const write of writes) {
+    const [found, left] = [write.before, write.after].map(
+      (content) => content && stateBeside(content, before),
+    );
+    changes.push({ before, after: found ?? null });
+    before = left ?? null;
+  }
+  changes.push({ before, after: end });
+  return changes.filter((change) => change.before?.name !== change.after?.name);
+}

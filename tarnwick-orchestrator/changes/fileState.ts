@@ -1,0 +1,113 @@
+import type { BigIntStats } from "node:fs";
+import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { decodeText } from "../workspace/files.ts";
+import { idOf, type KeptFiles } from "./keptFiles.ts";
+import { readCommitted } from "./quietGit.ts";
+
+/** Larger files can't be compared, and would fill the disk. */
+const MAX_BYTES = 20 * 1024 * 1024;
+/** The clock of a file system goes in steps: what was written just before may change again in the same one. */
+const CLOCK_STEP_MS = 20;
+
+/** Programs and links have a sign behind the id of their content. */
+type Sign = "" | "x" | "l";
+
+export interface FileState {
+  /** Tells one state from another. */
+  name: string;
+  content: Buffer;
+}
+/** null: no file. undefined: it can't be known. */
+export type MaybeState = FileState | null | undefined;
+
+const signOf = (name: string): Sign => (/[xl]$/.exec(name)?.[0] ?? "") as Sign;
+
+export const makeState = (content: Buffer, sign: Sign): FileState => ({
+  name: idOf(content) + sign,
+  content,
+});
+
+/** null: no file. undefined: it has no text. */
+export function textOf(state: FileState | null): string | null | undefined {
+  if (!state) return null;
+  return signOf(state.name) === "l" ? undefined : (decodeText(state.content) ?? undefined);
+}
+
+/** Another content of the same file. */
+export const stateBeside = (content: Uint8Array, other: FileState | null): FileState =>
+  makeState(Buffer.from(content), other ? signOf(other.name) : "");
+
+export async function stateInCommit(folder: string, commit: string, file: string): Promise<FileState | null> {
+  const committed = await readCommitted(folder, commit, file);
+  const signs = { "100644": "", "100755": "x", "120000": "l" } as const;
+  return committed && makeState(committed.content, signs[committed.mode]);
+}
+
+/** By the name that an event gave. */
+export async function keptState(name: string | null, kept: KeptFiles): Promise<MaybeState> {
+  if (name === null) return null;
+  const content = await kept.read(name.replace(/[xl]$/, ""));
+  return content ? { name, content } : undefined;
+}
+
+export interface Glimpse {
+  /** Another one means that the file may have changed; "" without a file. */
+  stamp: string;
+  state: MaybeState;
+}
+
+/** Null where there is no file. */
+async function readStats(file: string): Promise<BigIntStats | null> {
+  const stats = await lstat(file, { bigint: true }).catch(() => null);
+  return stats?.isFile() || stats?.isSymbolicLink() ? stats : null;
+}
+
+const stampOf = (stats: BigIntStats | null): string =>
+  stats ? [stats.ino, stats.size, stats.mode, stats.mtimeNs, stats.ctimeNs].join() : "";
+
+/** Reads files, but only those again that have changed. */
+export class FileReader {
+  readonly #seen = new Map<string, Glimpse>();
+
+  forget(): void {
+    this.#seen.clear();
+  }
+
+  /** Undefined when the file has changed since it was read, or never was. */
+  async lookAgain(file: string): Promise<Glimpse | undefined> {
+    const known = this.#seen.get(file);
+    return known?.stamp === stampOf(await readStats(file)) ? known : undefined;
+  }
+
+  async look(file: string, reads: boolean): Promise<Glimpse> {
+    const stats = await readStats(file);
+    const stamp = stampOf(stats);
+    if (!stats) return { stamp, state: null };
+    if (!reads || stats.size > MAX_BYTES) return { stamp, state: undefined };
+    const isLink = stats.isSymbolicLink();
+    const content = await (isLink ? readlink(file, { encoding: "buffer" }) : readFile(file)).catch(
+      () => null,
+    );
+    if (!content) return { stamp, state: undefined };
+    const glimpse = { stamp, state: makeState(content, isLink ? "l" : stats.mode & 0o100n ? "x" : "") };
+    if (Date.now() - Number(stats.ctimeMs) > CLOCK_STEP_MS) this.#seen.set(file, glimpse);
+    return glimpse;
+  }
+}
+
+export const readState = async (file: string): Promise<MaybeState> =>
+  (await new FileReader().look(file, true)).state;
+
+/** Brings a file into a state, whatever it is now. */
+export async function writeState(file: string, state: FileState | null): Promise<void> {
+  const sign = state && signOf(state.name);
+  if (!state || sign === "l") await rm(file, { force: true });
+  if (!state) return;
+  if (sign === "l") return symlink(state.content, file);
+  const before = await lstat(file).catch(() => null);
+  if (before?.isSymbolicLink()) await rm(file);
+  await writeFileAtomic(file, state.content);
+  const mode = before?.isFile() ? before.mode & 0o7777 : 0o644;
+  await chmod(file, sign === "x" ? mode | 0o111 : mode & ~0o111);
+}

@@ -1,0 +1,143 @@
+import { rmdir } from "node:fs/promises";
+import path from "node:path";
+import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
+import { fileDiff } from "../agent/fileDiff.ts";
+import { aloneWith, fileWrites } from "../workspace/files.ts";
+import { realPlace } from "../workspace/roots.ts";
+import {
+  type FileState,
+  keptState,
+  type MaybeState,
+  readState,
+  stateBeside,
+  stateInCommit,
+  textOf,
+  writeState,
+} from "./fileState.ts";
+import { type Change, joinChanges, withChanges, withoutChanges } from "./history.ts";
+import type { KeptFiles } from "./keptFiles.ts";
+import { withoutDiff } from "./oldDiffs.ts";
+
+type Named = Change<string | null>;
+
+const nameOf = (state: FileState | null) => state?.name ?? null;
+const hasStates = (change: KnownChange): change is Named => "after" in change;
+
+/** The changes with their texts; undefined when one is kept no longer, or is none. */
+async function readTexts(changes: readonly Named[], kept: KeptFiles): Promise<Change[] | undefined> {
+  const texts: Change[] = [];
+  for (const { before, after } of changes) {
+    const [from, to] = [await keptState(before, kept), await keptState(after, kept)];
+    const [old, next] = [from === undefined ? from : textOf(from), to === undefined ? to : textOf(to)];
+    if (old === undefined || next === undefined) return undefined;
+    texts.push({ before: old, after: next });
+  }
+  return texts;
+}
+
+/** A link that somebody has put in the file's place leads to where edits go. */
+const placeOf = (file: string, changes: readonly KnownChange[]) =>
+  changes.some((change) => hasStates(change) && /l$/.test(`${change.before} ${change.after}`))
+    ? file
+    : realPlace(file);
+
+/** How a file is without these changes, which are in it. Nothing is written but what `to` stands for. */
+export async function planWayBack(
+  file: string,
+  changes: readonly KnownChange[],
+  kept: KeptFiles,
+): Promise<Omit<WayBack, "path">> {
+  const now = await readState(placeOf(file, changes));
+  if (now === undefined) return { from: null, clashes: true };
+  const from = nameOf(now);
+  if (now) await kept.keep(now.content);
+  const lost = { from, clashes: true };
+
+  const known = changes.filter(hasStates);
+  let left: MaybeState = now;
+  let clashes = false;
+  const joined = joinChanges(known);
+  const [only] = joined.length === 1 ? joined : [];
+  if (only?.after === from) left = await keptState(only.before, kept);
+  else if (joined.length > 0 && only?.before !== from) {
+    const texts = await readTexts(joined, kept);
+    const text = textOf(now);
+    if (!texts || text === undefined) return lost;
+    const merged = withoutChanges(text, texts);
+    clashes = merged.clashes;
+    left = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now);
+  }
+  for (const change of changes.toReversed()) {
+    if (hasStates(change)) continue;
+    const text: string | null | undefined = left && withoutDiff(textOf(left) ?? null, change.unified);
+    if (text === undefined) return lost;
+    left = text === null ? null : stateBeside(Buffer.from(text), left ?? null);
+  }
+  if (left === undefined) return lost;
+  if (left) await kept.keep(left.content);
+  return { from, to: nameOf(left), clashes };
+}
+
+/** Brings a file from one state to another. Answers why not, "" when it is done. */
+export function takeStep(
+  root: string,
+  file: string,
+  { from, to }: { from: string | null; to: string | null },
+  kept: KeptFiles,
+): Promise<string> {
+  const isLink = /l$/.test(`${from} ${to}`);
+  const place = isLink ? file : realPlace(file);
+  return aloneWith(place, async () => {
+    const now = await readState(place);
+    if (now === undefined || nameOf(now) !== from) return "It was changed in this moment. Try again.";
+    const next = await keptState(to, kept);
+    if (next === undefined) return "Its text is kept no longer.";
+    await writeState(place, next);
+    fileWrites.notify({ file: place, before: now?.content ?? null, after: next?.content ?? null });
+    // Folders that hold nothing any more go with the file.
+    if (!next)
+      for (let folder = path.dirname(file); folder.startsWith(root + path.sep); folder = path.dirname(folder))
+        if (
+          !(await rmdir(folder).then(
+            () => true,
+            () => false,
+          ))
+        )
+          break;
+    return "";
+  });
+}
+
+/** What these changes make of the last commit's file. `latest`: the first of them that isn't in a commit for sure. */
+export async function planCommit(
+  root: string,
+  file: string,
+  changes: readonly KnownChange[],
+  latest: number,
+  kept: KeptFiles,
+): Promise<Omit<OwnPart, "path">> {
+  const none = { part: "none" as const, isMixed: true, unified: "" };
+  const [now, committed] = [await readState(file), await stateInCommit(root, "HEAD", file).catch(() => null)];
+  const known = changes.filter(hasStates);
+  if (now === undefined || known.length < changes.length) return none;
+  // Where a commit has failed, the file still holds earlier changes.
+  const start = known.findLastIndex(({ before }, index) => index <= latest && before === nameOf(committed));
+  const own = joinChanges(known.slice(start < 0 ? latest : start));
+  let result: MaybeState = committed;
+  if (own.length === 1 && own[0]?.before === nameOf(committed)) result = await keptState(own[0].after, kept);
+  else if (own.length > 0) {
+    const [texts, text] = [await readTexts(own, kept), textOf(committed)];
+    const merged = texts && text !== undefined ? withChanges(text, texts) : undefined;
+    if (!merged || merged.clashes) return none;
+    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? committed);
+  }
+  if (result === undefined) return none;
+  const isMixed = nameOf(result) !== nameOf(now);
+  if (nameOf(result) === nameOf(committed)) return { part: "none", isMixed, unified: "" };
+  const [before, after] = [textOf(committed), textOf(result)];
+  const shown = path.relative(root, file);
+  const unified = before === undefined || after === undefined ? "" : fileDiff(shown, before, after);
+  if (!isMixed) return { part: "all", isMixed, unified };
+  // A file that only one side has can't be committed in part.
+  return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;
+}

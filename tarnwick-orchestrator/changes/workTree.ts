@@ -1,0 +1,83 @@
+import { createHash } from "node:crypto";
+import { copyFile, mkdir } from "node:fs/promises";
+import path from "node:path";
+import { quietGit } from "./quietGit.ts";
+
+/** git then remembers which folders hold nothing new. It does so for one way of asking only. */
+const LOOK = ["-c", "core.untrackedCache=true", "-c", "status.showUntrackedFiles=all"];
+
+export interface Listing {
+  /** The commit that the files are compared with; "" before the first. */
+  head: string;
+  /** Full paths of all files that aren't as in that commit, the new ones too. */
+  files: string[];
+}
+
+/**
+ * What git lists as changed in a folder. Asked before and after each command, so it has an index of its own: there git may
+ * note what it has seen, without ever locking that of the user, and what is staged makes no difference.
+ */
+export class WorkTree {
+  readonly #folder: string;
+  readonly #index: string;
+  /** From the top of the repository to the folder; null while none was found. */
+  #prefix: string | null = null;
+  /** The commit that the index holds. */
+  #base: string | null = null;
+
+  /** `indexes`: a folder for what may be lost at any time. */
+  constructor(folder: string, indexes: string) {
+    this.#folder = folder;
+    this.#index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
+  }
+
+  /** Null without a repository. */
+  async list(): Promise<Listing | null> {
+    try {
+      this.#prefix ??= await this.#begin();
+    } catch {
+      return null;
+    }
+    try {
+      let listing = await this.#status();
+      if (listing.head !== this.#base) {
+        const { head } = listing;
+        await quietGit(this.#folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], this.#index);
+        this.#base = head;
+        listing = await this.#status();
+      }
+      return listing;
+    } catch (error) {
+      // Removed, or made anew.
+      this.#prefix = null;
+      this.#base = null;
+      console.warn("[changes] git could not list what has changed:", error);
+      return null;
+    }
+  }
+
+  async #begin(): Promise<string> {
+    const printed = await quietGit(this.#folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
+    const [dir = "", prefix = ""] = printed.toString().split("\n");
+    await mkdir(path.dirname(this.#index), { recursive: true, mode: 0o700 });
+    // For the times of the files, which git would otherwise have to read once.
+    await copyFile(path.join(dir, "index"), this.#index).catch(() => {});
+    return prefix;
+  }
+
+  async #status(): Promise<Listing> {
+    const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
+    const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
+    const prefix = this.#prefix ?? "";
+    const listing: Listing = { head: "", files: [] };
+    for (const line of (await quietGit(this.#folder, args, this.#index)).toString().split("\0")) {
+      const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
+      if (oid) listing.head = oid;
+      const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
+      // Repositories in this one have their own history.
+      if (name?.startsWith(prefix) && !name.endsWith("/"))
+        listing.files.push(path.join(this.#folder, name.slice(prefix.length)));
+    }
+    return listing;
+  }
+}

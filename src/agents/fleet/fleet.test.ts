@@ -381,7 +381,11 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
     write("x.txt", "x\n"),
     shell("mv x.txt y.txt; echo lock > lock.json; rm gone.txt"),
     // The user writes while nothing of the agent runs.
-    { text: "Nearly", delayMs: 300, calls: [["shell", { command: "true" }]] },
+    {
+      text: "It is nearly done: one look, then that was all.",
+      delayMs: 700,
+      calls: [["shell", { command: "true" }]],
+    },
   ];
   const id = await launch("work");
   await until(id, () => typesOf(id).includes("token"));

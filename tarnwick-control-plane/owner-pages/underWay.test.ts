@@ -37,7 +37,7 @@ test("what somebody has under way when their access ends changes nothing afterwa
       ),
     );
     const headers = { "content-type": form.headers.get("content-type") ?? "" };
-    const upload = await holdRequest(ticket.upload.url, headers, await form.text());
+    const upload = await holdRequest(ticket.upload.url, headers, await form.text(), 1_000_000);
 
     const board = await ada.json<Board>("/v1/design/boards", { template_id: "blank" });
     const path = `/v1/design/boards/${board.id}`;

@@ -1,5 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { RunMetrics } from "../../src/lib/agentTeam/records.ts";
 import { PRACTICE_LABEL } from "../practice-model/jobs/modules.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { handOffTo, hire, listTasksOf, taskWith } from "../testing/team.ts";
@@ -126,6 +127,21 @@ test("reviewed work waits for a manager, is changed by the note, and tells when 
   expect(await taskWith(bob, id, "done")).toMatchObject({ result: "Shorter" });
   const { reviews } = await ada.json<{ reviews: object }>("/v1/run/metrics");
   expect(reviews).toEqual({ reviewed: 2, on_time_rate: 0.5, escalated: 1 });
+});
+
+test("what the whole team costs, only managers are told", async () => {
+  const dora = await cloud.signUp("Dora", ada);
+  const spentBy = async (who: TestAccount) => {
+    const { savings, budget, spend_usd, agents } = await who.json<RunMetrics>("/v1/run/metrics");
+    return {
+      total: spend_usd.total,
+      byAgents: agents.reduce((sum, agent) => sum + agent.spend_usd, 0),
+      isOfAll: Boolean(savings && budget),
+    };
+  };
+  expect(await spentBy(dora)).toEqual({ total: 0, byAgents: 0, isOfAll: false });
+  const all = await spentBy(ada);
+  expect([all.total > 0, all.isOfAll]).toEqual([true, true]);
 });
 
 test("an agent reads what all in the workspace may open, and for outsiders nothing of it", async () => {

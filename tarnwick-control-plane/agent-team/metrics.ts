@@ -1,5 +1,7 @@
 /** What the team did in the last days, and what that is worth. */
 import type { RunMetrics } from "../../src/lib/agentTeam/records.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { can } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
 import { listAllAgents } from "./agents.ts";
 import { runSettingsOf } from "./settings.ts";
@@ -10,7 +12,13 @@ const DAYS_OF_MONTH = 30;
 const round = (value: number) => Math.round(value * 10) / 10;
 const share = (part: number, whole: number) => (whole > 0 ? part / whole : null);
 
-export function readMetrics(db: Database, tenantId: string, days: number): RunMetrics {
+/** What the whole team costs, managers see; others see what their own questions and tasks cost. */
+const SPENDING = `FROM run_spending WHERE tenant_id = ?1 AND created_at >= ?2 AND (?3 IS NULL OR account_id = ?3)`;
+
+export function readMetrics(db: Database, account: Account, days: number): RunMetrics {
+  const { tenantId } = account;
+  const isManager = can(db, account, "manager");
+  const spender = isManager ? null : account.id;
   const settings = runSettingsOf.read(db, tenantId);
   const dates = Array.from({ length: days }, (_, back) =>
     new Date(Date.now() - (days - 1 - back) * DAY).toISOString().slice(0, 10),
@@ -26,11 +34,13 @@ export function readMetrics(db: Database, tenantId: string, days: number): RunMe
        count(*) FILTER (WHERE status = 'in_review') AS in_review
      FROM run_tasks WHERE tenant_id = ?1 AND parent_task_id IS NULL`,
   );
-  const spending = one<Record<"total" | "tasks" | "chat", number>>(
+  const spending = db.get<Record<"total" | "tasks" | "chat", number>>(
     `SELECT coalesce(sum(usd), 0) AS total, coalesce(sum(usd) FILTER (WHERE kind = 'task'), 0) AS tasks,
-       coalesce(sum(usd) FILTER (WHERE kind = 'chat'), 0) AS chat
-     FROM run_spending WHERE tenant_id = ? AND created_at >= ?`,
-  );
+       coalesce(sum(usd) FILTER (WHERE kind = 'chat'), 0) AS chat ${SPENDING}`,
+    tenantId,
+    since,
+    spender,
+  ) ?? { total: 0, tasks: 0, chat: 0 };
   const reviews = one<{ reviewed: number; on_time: number }>(
     `SELECT count(*) AS reviewed, coalesce(sum(on_time), 0) AS on_time
      FROM run_reviews WHERE tenant_id = ? AND created_at >= ?`,
@@ -50,7 +60,7 @@ export function readMetrics(db: Database, tenantId: string, days: number): RunMe
   const replaced = settings.replaced_tools.reduce((sum, { monthly_usd }) => sum + (monthly_usd ?? 0), 0);
   const replaced_tools_usd = (replaced * days) / DAYS_OF_MONTH;
   const saved = time_value_usd + replaced_tools_usd;
-  return {
+  const figuresOfAll = {
     savings: {
       net_usd: saved - spending.total,
       time_value_usd,
@@ -63,6 +73,9 @@ export function readMetrics(db: Database, tenantId: string, days: number): RunMe
       monthly_usd: settings.monthly_budget_usd,
       spent_this_month_usd: spentThisMonth(db, { tenantId }),
     },
+  };
+  return {
+    ...(isManager && figuresOfAll),
     tasks: { ...tasks, success_rate: share(tasks.done, tasks.done + tasks.failed) },
     time_saved: { hours: round(hours), minutes_per_task: settings.minutes_per_task },
     spend_usd: spending,
@@ -72,12 +85,12 @@ export function readMetrics(db: Database, tenantId: string, days: number): RunMe
       escalated: reviews.reviewed - reviews.on_time + (overdue?.n ?? 0),
     },
     workflows,
-    daily: dailyFigures(db, tenantId, dates),
-    agents: agentFigures(db, tenantId, since),
+    daily: dailyFigures(db, tenantId, dates, spender),
+    agents: agentFigures(db, tenantId, since, spender),
   };
 }
 
-function dailyFigures(db: Database, tenantId: string, dates: readonly string[]) {
+function dailyFigures(db: Database, tenantId: string, dates: readonly string[], spender: string | null) {
   const ended = db.all<{ date: string; done: number; failed: number }>(
     `SELECT substr(ended_at, 1, 10) AS date, sum(status = 'done') AS done, sum(status <> 'done') AS failed
      FROM run_tasks WHERE tenant_id = ? AND ended_at >= ? AND parent_task_id IS NULL GROUP BY 1`,
@@ -85,10 +98,10 @@ function dailyFigures(db: Database, tenantId: string, dates: readonly string[]) 
     dates[0] ?? "",
   );
   const spent = db.all<{ date: string; usd: number }>(
-    `SELECT substr(created_at, 1, 10) AS date, sum(usd) AS usd
-     FROM run_spending WHERE tenant_id = ? AND created_at >= ? GROUP BY 1`,
+    `SELECT substr(created_at, 1, 10) AS date, sum(usd) AS usd ${SPENDING} GROUP BY 1`,
     tenantId,
     dates[0] ?? "",
+    spender,
   );
   return dates.map((date) => {
     const tasks = ended.find((day) => day.date === date);
@@ -98,7 +111,7 @@ function dailyFigures(db: Database, tenantId: string, dates: readonly string[]) 
 }
 
 /** Everybody who belongs to the team or did something in the period. */
-function agentFigures(db: Database, tenantId: string, since: string) {
+function agentFigures(db: Database, tenantId: string, since: string, spender: string | null) {
   const figures = db.all<Record<"done" | "failed" | "in_progress", number> & { agent_id: string }>(
     `SELECT agent_id, count(*) FILTER (WHERE status = 'done' AND ended_at >= ?2) AS done,
        count(*) FILTER (WHERE status IN ('failed', 'rejected') AND ended_at >= ?2) AS failed,
@@ -108,9 +121,10 @@ function agentFigures(db: Database, tenantId: string, since: string) {
     since,
   );
   const spent = db.all<{ agent_id: string; usd: number }>(
-    "SELECT agent_id, sum(usd) AS usd FROM run_spending WHERE tenant_id = ? AND created_at >= ? GROUP BY agent_id",
+    `SELECT agent_id, sum(usd) AS usd ${SPENDING} GROUP BY agent_id`,
     tenantId,
     since,
+    spender,
   );
   return listAllAgents(db, tenantId).flatMap(({ id, name, status }) => {
     const { done = 0, failed = 0, in_progress = 0 } = figures.find(({ agent_id }) => agent_id === id) ?? {};

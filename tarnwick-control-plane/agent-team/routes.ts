@@ -188,7 +188,7 @@ function mountWork(app: App, services: Services): void {
 
 function mountFigures(app: App, { db }: Services): void {
   app.get("/v1/run/metrics", valid("query", period), (c) =>
-    c.json(readMetrics(db, c.var.account.tenantId, c.req.valid("query").days)),
+    c.json(readMetrics(db, c.var.account, c.req.valid("query").days)),
   );
   app.get("/v1/run/settings", (c) => {
     const { account } = c.var;

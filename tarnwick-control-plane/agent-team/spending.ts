@@ -27,6 +27,8 @@ export const spendingMigrations: Migrations = {
        usd REAL NOT NULL,
        created_at TEXT NOT NULL
      );`,
+    `-- Who had asked; of older answers it isn't known
+     ALTER TABLE run_spending ADD COLUMN account_id TEXT;`,
   ],
 };
 
@@ -34,12 +36,12 @@ const now = () => new Date().toISOString();
 
 export function recordSpending(
   db: Database,
-  { tenantId }: Pick<Account, "tenantId">,
+  { id, tenantId }: Pick<Account, "id" | "tenantId">,
   agentId: string,
   kind: "task" | "chat",
   usd: number,
 ): void {
-  db.run("INSERT INTO run_spending VALUES (?, ?, ?, ?, ?)", tenantId, agentId, kind, usd, now());
+  db.run("INSERT INTO run_spending VALUES (?, ?, ?, ?, ?, ?)", tenantId, agentId, kind, usd, now(), id);
 }
 
 /** Months begin at midnight UTC. */

@@ -94,7 +94,7 @@ function WorkTiles({ metrics }: { metrics: RunMetrics }) {
         hint={`${time_saved.minutes_per_task} min per finished task`}
       />
       <StatTile
-        label="Spend"
+        label={metrics.savings ? "Spend" : "Your spend"}
         value={formatUsd(spend_usd.total)}
         hint={`tasks ${formatUsd(spend_usd.tasks)} · chat ${formatUsd(spend_usd.chat)}`}
       />

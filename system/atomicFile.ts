@@ -1,6 +1,35 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, rename, rm } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+
+/** Where this process notes the temporary files that it is writing; null: nowhere. */
+let notes: string | null = null;
+
+const isRunning = (pid: number): boolean => {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+};
+
+/**
+ * Removes the temporary files that killed processes have left beside people's own, as noted in `folder`, and notes
+ * there what this one writes.
+ */
+export async function clearUnfinishedWrites(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  for (const name of await readdir(folder)) {
+    if (isRunning(Number.parseInt(name, 10))) continue;
+    const note = path.join(folder, name);
+    const temporary = await readFile(note, "utf8").catch(() => "");
+    // The note itself may be torn.
+    if (temporary.endsWith(`.${name.split("-")[1]}.tmp`)) await rm(temporary, { force: true });
+    await rm(note, { force: true });
+  }
+  notes = folder;
+}
 
 /**
  * Replaces a whole file so that a reader, also one after a crash, finds either the old or the new content.
@@ -12,8 +41,11 @@ export async function writeFileAtomic(
   options: { mode?: number } = {},
 ): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true });
-  const temporary = `${file}.${randomBytes(6).toString("hex")}.tmp`;
+  const id = randomBytes(6).toString("hex");
+  const temporary = path.resolve(`${file}.${id}.tmp`);
+  const note = notes && path.join(notes, `${process.pid}-${id}`);
   try {
+    if (note) await writeFile(note, temporary, { mode: 0o600 });
     const handle = await open(temporary, "wx", options.mode ?? 0o666);
     try {
       await handle.writeFile(data);
@@ -25,5 +57,7 @@ export async function writeFileAtomic(
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  } finally {
+    if (note) await rm(note, { force: true });
   }
 }

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
+import { clearUnfinishedWrites } from "../system/atomicFile.ts";
 import { isMissingAddress } from "../system/heldPort.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
@@ -46,6 +47,7 @@ function listen(server: Server, address: ListenAddress): Promise<boolean> {
 
 export async function startService(settings: ServiceSettings, clock: ServiceClock = CLOCK): Promise<Service> {
   const { dataDir, firstRoot, modelsUrl, modelsToken, cloud, origins, build, instance } = settings;
+  await clearUnfinishedWrites(path.join(dataDir, "unfinished"));
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;

@@ -148,6 +148,17 @@ describe("a server that others reach", () => {
     expect((await from("2.2.2.2", "/auth/device", approve)).status).toBe(200);
     expect((await from("2.2.2.2", "/auth/sign-in", ada)).status).toBe(302);
   });
+
+  test("guesses from ever new places are stopped, not those who sign in where they did before", async () => {
+    await cloud.signUp("Ada");
+    expect((await from("2.2.2.2", "/auth/sign-in", ada)).status).toBe(302);
+    const guess = { email: ada.email, password: "guess" };
+    const tries = Array.from({ length: 55 }, (_, n) => from(`2001:db8:0:${n}::1`, "/auth/sign-in", guess));
+    const statuses = (await Promise.all(tries)).map(({ status }) => status);
+    expect(statuses.filter((status) => status === 403).length).toBeLessThanOrEqual(50);
+    expect(statuses).toContain(429);
+    expect((await from("2.2.2.2", "/auth/sign-in", ada)).status).toBe(302);
+  });
 });
 
 test("an invitation lets one person join the workspace", async () => {
@@ -180,6 +191,18 @@ test("an invitation lets one person join the workspace", async () => {
     (await submit(url, "/dashboard/invite", { email: "eve@example.com" }, cookieOf(bob))).status,
     "members can't invite",
   ).toBe(403);
+});
+
+test("an invitation that went to a wrong address is seen and taken back", async () => {
+  const { url } = cloud;
+  const cookie = cookieOf(await submit(url, "/auth/sign-up", ada));
+  const page = await (await submit(url, "/dashboard/invite", { email: "wrong@example.com" }, cookie)).text();
+  const link = /invitation=([\w-]+)/.exec(page)?.[1] ?? "";
+  const invitation = /name="invitation" value="(\w+)"/.exec(page)?.[1] ?? "";
+  expect(page).toContain("Take back the invitation of wrong@example.com");
+  expect((await submit(url, "/dashboard/withdraw-invitation", { invitation }, cookie)).status).toBe(302);
+  const join = { invitation: link, name: "Eve", email: "wrong@example.com", password: "long enough" };
+  expect((await submit(url, "/auth/sign-up", join)).status).toBe(403);
 });
 
 test("after signing in, the browser never leaves for another site", async () => {

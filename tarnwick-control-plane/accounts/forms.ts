@@ -42,11 +42,15 @@ export type PasswordSignIn = (c: Context, form: Fields) => Promise<Account>;
 
 export function passwordSignIn({ db, settings }: Pick<Services, "db" | "settings">): PasswordSignIn {
   const limit = createGuessLimit(10);
+  /** For one account, from all places together where nobody has signed in to it since the start. */
+  const strangers = createGuessLimit(50);
+  const known = new Set<string>();
   return async (c, form) => {
     const { email, password } = parseForm(credentials, form);
     // By both: whoever guesses shuts neither the account's owner out nor those who come from the same place.
     const key = `${visitorAddress(c, settings)} ${email}`;
     limit.attempt(key);
+    if (!known.has(key)) strangers.attempt(email);
     const account = await checkPassword(db, email, password);
     if (!account)
       throw failure(
@@ -54,6 +58,7 @@ export function passwordSignIn({ db, settings }: Pick<Services, "db" | "settings
         "The e-mail address or the password is wrong. If you forgot it, the owner of your workspace can make you a link for a new one.",
       );
     limit.succeeded(key);
+    known.add(key);
     return account;
   };
 }

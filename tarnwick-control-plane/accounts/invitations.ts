@@ -26,6 +26,17 @@ export const findInvitation = (db: Database, secret: string) =>
     Date.now(),
   );
 
+/** Links that nobody has used yet; the id opens nothing. */
+export const listInvitations = (db: Database, tenantId: string) =>
+  db.all<{ id: string; email: string | null; expires_at: number }>(
+    "SELECT hash AS id, email, expires_at FROM invitations WHERE tenant_id = ? AND expires_at > ? ORDER BY expires_at",
+    tenantId,
+    Date.now(),
+  );
+
+export const withdrawInvitation = (db: Database, tenantId: string, id: string): boolean =>
+  db.run("DELETE FROM invitations WHERE tenant_id = ? AND hash = ?", tenantId, id) === 1;
+
 /** False when somebody else used it first. */
 export const redeemInvitation = (db: Database, secret: string): boolean =>
   db.run("DELETE FROM invitations WHERE hash = ?", hashSecret(secret)) === 1;

@@ -2,7 +2,7 @@ import type { Context } from "hono";
 import { html } from "hono/html";
 import { confirmEmail, isHost, listMembers, requireFreeEmail } from "../accounts/accounts.ts";
 import { email, parseForm } from "../accounts/forms.ts";
-import { createInvitation } from "../accounts/invitations.ts";
+import { createInvitation, withdrawInvitation } from "../accounts/invitations.ts";
 import { createPasswordLink } from "../accounts/passwords.ts";
 import { requireSession } from "../accounts/session.ts";
 import { revokeGrant } from "../accounts/tokens.ts";
@@ -85,6 +85,14 @@ export const ownerPagesGroup: Group = {
       const link = `${address()}/auth/sign-up?invitation=${invitation}`;
       const text = `Send this link to ${invitee}. It works once, for a week.`;
       return c.html(await render(c.var, { link: { text, address: link } }));
+    });
+
+    app.post("/dashboard/withdraw-invitation", async (c) => {
+      requireOwner(c.var.account);
+      const { invitation } = await c.req.parseBody();
+      if (withdrawInvitation(db, c.var.account.tenantId, String(invitation)))
+        audit(db, c.var.account, "took back", "an invitation");
+      return c.redirect("/dashboard");
     });
 
     app.post("/dashboard/password-link", async (c) => {

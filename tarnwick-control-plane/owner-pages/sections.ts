@@ -2,6 +2,7 @@ import { html } from "hono/html";
 import { formatUsd } from "../../src/lib/format/money.ts";
 import { formatDay } from "../../src/lib/format/time.ts";
 import { type Account, listConfirmed, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import { listInvitations } from "../accounts/invitations.ts";
 import { listGrants } from "../accounts/tokens.ts";
 import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
 import type { FoundServer } from "../models/findServer.ts";
@@ -98,6 +99,7 @@ export function membersSection(db: Database, account: Account, link?: NewLink): 
       ? html`<li>${text}<span class="muted small">${member.role === "owner" ? "Owner" : "Member"}</span></li>`
       : html`<li><details class="wide"><summary>${text}</summary>${memberActions(member, confirmed.has(member.id))}</details></li>`;
   };
+  const invitations = isOwner ? listInvitations(db, account.tenantId) : [];
   const former = isOwner ? listFormerMembers(db, account.tenantId) : [];
   return html`<section class="card">
     <h2>${account.tenantName}</h2>
@@ -109,6 +111,15 @@ export function membersSection(db: Database, account: Account, link?: NewLink): 
             <label>A teammate's e-mail <input name="email" type="email" required maxlength="200" autocomplete="off" /></label>
             <button>Invite a teammate</button>
           </form>`
+        : ""
+    }
+    ${
+      invitations.length > 0
+        ? html`<h3>Open invitations</h3><ul class="rows">${invitations.map(({ id, email, expires_at }) => {
+            const invitee = email ?? "anybody with the link";
+            return html`<li><span>${invitee} <span class="muted small">until ${day(new Date(expires_at).toISOString())}</span></span>
+            <form method="post" action="/dashboard/withdraw-invitation"><input type="hidden" name="invitation" value="${id}" /><button class="small" aria-label="Take back the invitation of ${invitee}">Take back</button></form></li>`;
+          })}</ul>`
         : ""
     }
     ${

@@ -63,6 +63,8 @@ export interface Board {
   version: number;
   visibility: Visibility;
   is_template: boolean;
+  /** Decides who may open it. Missing from earlier control planes. */
+  is_own?: boolean;
   /** Which changes of the live editors are in it. */
   heard?: object;
 }

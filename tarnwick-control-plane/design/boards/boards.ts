@@ -93,6 +93,7 @@ export function requireBoard(db: Database, account: Account, id: string, needed:
     heard: JSON.parse(heard),
     visibility: visibilityOf({ isForAll }),
     is_template: isTemplate === 1,
+    is_own: reaches(levelOf(db, account, id), "owner"),
   };
 }
 

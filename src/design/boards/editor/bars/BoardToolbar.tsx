@@ -26,6 +26,7 @@ export function BoardToolbar({ onClose }: { onClose(): void }) {
   const title = useSelected(document, (board) => board.title);
   const save = useSelected(saving, (state) => state.save);
   const isShared = useSelected(record, ({ visibility }) => visibility === "workspace");
+  const isOwn = useSelected(record, ({ is_own = true }) => is_own);
   const { isOpen, peers } = useSelected(live, (state) => state);
   return (
     <header className="board-bar">
@@ -50,16 +51,21 @@ export function BoardToolbar({ onClose }: { onClose(): void }) {
         <TemplateButton />
         <CommentsButton comments={session.comments} />
         <ExportMenu />
-        <Button
-          onClick={() =>
-            session.attempt(async () => {
-              const { visibility } = await setBoardVisibility(session.id, isShared ? "private" : "workspace");
-              session.setVisibility(visibility);
-            })
-          }
-        >
-          {isShared ? "Make private" : "Share with workspace"}
-        </Button>
+        {isOwn && (
+          <Button
+            onClick={() =>
+              session.attempt(async () => {
+                const { visibility } = await setBoardVisibility(
+                  session.id,
+                  isShared ? "private" : "workspace",
+                );
+                session.setVisibility(visibility);
+              })
+            }
+          >
+            {isShared ? "Make private" : "Share with workspace"}
+          </Button>
+        )}
       </div>
     </header>
   );

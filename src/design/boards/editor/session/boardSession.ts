@@ -17,7 +17,7 @@ import { createPointer } from "./pointer.ts";
 import { createSelection } from "./selection.ts";
 import { createViewport } from "./viewport.ts";
 
-type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility" | "is_template">;
+type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility" | "is_template" | "is_own">;
 
 /** Others see a drag as a flow of changes, without one message for each frame. */
 const BATCH_MS = 40;

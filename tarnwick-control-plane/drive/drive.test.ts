@@ -185,6 +185,11 @@ test("the owner sees an editor's link for everybody, and ends it", async () => {
   ]);
   await remove(ada, `/v1/drive/shares/${shares[1]?.id}`);
   expect((await fetch(url)).status).toBe(404);
+
+  const { url: other } = await bob.json<{ url: string }>(`/v1/drive/files/${id}/links`, {});
+  expect((await fetch(other)).status).toBe(200);
+  await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "viewer" });
+  expect((await fetch(other)).status, "who may only look gives nothing out").toBe(404);
 });
 
 test("what lay in a folder can be had back by whoever looks after it when its owner has left", async () => {

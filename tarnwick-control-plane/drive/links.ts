@@ -1,6 +1,6 @@
 /**
- * Addresses with which anybody can download a file, for some days and as long as whoever made them may read it. In the
- * trash a file has none.
+ * Addresses with which anybody can download a file, for some days and as long as whoever made them may give them out.
+ * In the trash a file has none.
  */
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";

@@ -130,7 +130,7 @@ export const driveGroup: Group = {
       const link = findLink(db, c.req.param("secret"));
       const file = link && files.find(currentVersion(db, link.item_id) ?? "");
       const maker = link && findAccount(db, link.account_id);
-      if (file?.status !== "clean" || !maker || !files.isReadable(maker, file.id))
+      if (file?.status !== "clean" || !maker || !mayOpenFile(db, maker, file.id, "editor"))
         throw failure(404, "This link has expired, or its file isn't shared any more.");
       return c.redirect(files.downloadUrl(file.id, maker.id, link.expires_at));
     });

@@ -59,4 +59,8 @@ test("a phone sees and steers a computer only after its user let it in", async (
   expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({
     commands: [{ state: "done", error: "" }],
   });
+
+  await phone(ada, `/${id}/commands`, { kind: "follow_up", agent_id: "a1", text: "delete everything" });
+  await ada.page("/auth/sign-out", {});
+  expect((await exchange()).commands, "the phone was signed out before the computer asked").toEqual([]);
 });

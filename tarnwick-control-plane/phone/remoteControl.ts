@@ -48,6 +48,8 @@ export const remoteMigrations: Migrations = {
      );
      CREATE INDEX remote_commands_by_device ON remote_commands (device_id, state);`,
     "ALTER TABLE remote_devices ADD COLUMN sign_in_id TEXT NOT NULL DEFAULT ''",
+    // The phone's; null: sent before this was kept
+    "ALTER TABLE remote_commands ADD COLUMN session_id TEXT",
   ],
 };
 
@@ -126,6 +128,12 @@ export function createRemoteControl(db: Database) {
       snapshots.set(deviceId, { at: Date.now(), agents });
       return db.transaction(() => {
         db.run("DELETE FROM remote_commands WHERE created_at < ?", Date.now() - COMMAND_MS);
+        // Somebody else may have sent it from a phone that was signed out since.
+        db.run(
+          `DELETE FROM remote_commands WHERE device_id = ? AND state = 'queued'
+             AND session_id NOT IN (SELECT grant_id FROM tokens)`,
+          deviceId,
+        );
         const commands = db.all<RemoteCommand>(
           `SELECT id, agent_id, kind, text FROM remote_commands WHERE device_id = ? AND state = 'queued' ORDER BY created_at, rowid`,
           deviceId,
@@ -226,13 +234,15 @@ export function createRemoteControl(db: Database) {
       requirePairing(accountId, deviceId, sessionId);
       const id = newId("cmd");
       db.run(
-        "INSERT INTO remote_commands (id, device_id, agent_id, kind, text, state, created_at) VALUES (?, ?, ?, ?, ?, 'queued', ?)",
+        `INSERT INTO remote_commands (id, device_id, agent_id, kind, text, state, created_at, session_id)
+         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`,
         id,
         deviceId,
         command.agent_id,
         command.kind,
         command.text,
         Date.now(),
+        sessionId,
       );
       return id;
     },

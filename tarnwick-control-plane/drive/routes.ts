@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/drive/records.ts";
+import { formatDay } from "../../src/lib/format/time.ts";
 import { findAccount, findMember } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
 import { listShares, requireLevel, shareItem } from "../rights/items.ts";
@@ -163,7 +164,7 @@ export const driveGroup: Group = {
       const links = listLinks(db, itemId).map(({ hash, expires_at, maker }) => ({
         id: shareId(itemId, `${LINK}${hash}`),
         email: "",
-        name: `Anyone with the link from ${maker ?? "somebody who has left"}, until ${new Date(expires_at).toISOString().slice(0, 10)}`,
+        name: `Anyone with the link from ${maker ?? "somebody who has left"}, until ${formatDay(new Date(expires_at).toISOString(), "en-US")}`,
         role: "viewer",
       }));
       return c.json({ shares: [...shares, ...links] });

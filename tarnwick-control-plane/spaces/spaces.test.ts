@@ -270,7 +270,7 @@ test("what is said in a closed conversation stays among its readers, wherever it
   await vi.waitFor(async () => expect((await tasksOf(bob))[0]?.status).toBe("done"), { timeout: 20_000 });
   const [[own], [managers]] = [await tasksOf(bob), await tasksOf(ada)];
   expect(own?.title).toContain("union");
-  expect(managers).toMatchObject({ id: own?.id, status: "done", cost_usd: own?.cost_usd, result: null });
+  expect(managers).toMatchObject({ id: own?.id, status: "done", cost_usd: own?.cost_usd });
   expect(JSON.stringify(managers)).not.toMatch(/union|May/);
   expect((await ada.request(`/v1/targets?kind=task&id=${own?.id}`)).status).toBe(403);
 });

@@ -190,8 +190,9 @@ export function describeTask(services: Pick<Reading, "mayOpen">, account: Accoun
     title: "From a private conversation",
     progress: rest.progress.map(({ note: _note, ...entry }) => entry),
     partial_result: null,
-    result: null,
-    error: CLOSED_TASK,
+    // Shown as what there is to read of the task, and not as a failure.
+    result: CLOSED_TASK,
+    error: null,
     review_note: null,
     ...("can_repeat" in rest && { can_repeat: false }),
   };

@@ -382,14 +382,17 @@ describe("pull requests", () => {
     await bob.json(`${pull}/comments`, { body: "Why?" });
     await ada.json(`${pull}/comments`, { body: "It was missing." });
     await bob.json(`${pull}/close`, {});
-    await repository.send("", { visibility: "private" }, "PATCH");
-    await ada.json(`${pull}/reopen`, {});
-
     const noticesOf = async (who: TestAccount) =>
       (await who.json<{ items: { title: string; link: string }[] }>("/v1/notifications")).items
         .filter(({ link }) => link?.includes(repository.id))
         .map(({ title }) => title);
+    const toldWhileOpen = await noticesOf(bob);
+    await repository.send("", { visibility: "private" }, "PATCH");
+    await ada.json(`${pull}/reopen`, {});
     expect(await noticesOf(ada)).toEqual(["Bob closed “From work”", "Bob commented on “From work”"]);
-    expect(await noticesOf(bob)).toEqual(["Ada commented on “From work”"]);
+    expect(toldWhileOpen).toEqual(["Ada commented on “From work”"]);
+    expect(await noticesOf(bob), "and what they say is closed with it").toEqual([]);
+    await repository.send("", { visibility: "internal" }, "PATCH");
+    expect(await noticesOf(bob), "nor were there others meanwhile").toEqual(toldWhileOpen);
   });
 });

@@ -65,6 +65,32 @@ test("an agent has code changed in its repositories, and again on the same pull 
   expect((await diff()).patch).toContain("+two");
 });
 
+test("teammates don't see the run of what was asked in a private conversation", async () => {
+  const { id: agentId } = await hire(ada, "Vera");
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  await ada.json(`/v1/core/repos/${repositoryId}`, { visibility: "internal" }, "PATCH");
+  const bob = await cloud.signUp("Bob", ada);
+  const { db, runs } = cloud.services;
+  const isSeen = async (isPrivate: boolean) => {
+    const channel = await ada.json<{ id: string }>("/v1/spaces/channels", {
+      name: `private ${isPrivate}`,
+      private: isPrivate,
+    });
+    await ada.json(`/v1/spaces/channels/${channel.id}/messages`, { body: "@Vera Say one" });
+    const runOf = () =>
+      db.get<{ run: string | null }>(
+        "SELECT build_run_id AS run FROM run_tasks WHERE agent_id = ? ORDER BY rowid DESC",
+        agentId,
+      )?.run ?? "";
+    await expect.poll(runOf, SOON).toBeTruthy();
+    const run = runOf();
+    const { status } = await bob.request(`/v1/agent/sessions/${run}`);
+    await runs.remove(ada.account, run);
+    return status;
+  };
+  expect([await isSeen(false), await isSeen(true)]).toEqual([200, 404]);
+});
+
 test("a task ends when the run that changes its code is deleted", async () => {
   const { id: agentId } = await hire(ada, "Dora");
   await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");

@@ -115,6 +115,21 @@ test("credentials go only into commands of somebody who may use them, also when 
   expect(await open()).toHaveLength(1);
 });
 
+test("what somebody who has left saved gets credentials again once somebody else has saved it", async () => {
+  const cy = await cloud.signUp("Cy", ada);
+  const { id } = await create("Cy's", cy);
+  await cy.json(`/v1/environments/${id}/secrets`, { name: "KEY", value: "terces" }, "PUT");
+  const open = async () =>
+    (await environmentForRun(cloud.services, ada.account, { environmentId: id, repoUrl: shared }))?.secrets;
+  expect(await open()).toHaveLength(1);
+  await ada.page("/dashboard/end-access", { person: cy.account.id });
+  const { items } = await ada.json<{ items: { body: string }[] }>("/v1/notifications");
+  expect(items[0]?.body).toMatch(/no credentials until .*: Cy's\./);
+  await expect(open()).rejects.toThrow("Somebody who has left has changed this environment last");
+  await ada.json(`/v1/environments/${id}`, { spec: spec("make one") }, "PATCH");
+  expect(await open()).toHaveLength(1);
+});
+
 test("a teammate's commands don't run beside files that this person may not read", async () => {
   const plans = await makeRepository("Own plans", "private");
   const { id } = await create("Open");

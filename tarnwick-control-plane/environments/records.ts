@@ -210,6 +210,18 @@ function addVersion(
   return version;
 }
 
+/** Names of those whose credentials wait until somebody else saves what this person saved last. */
+export const environmentsLeftBy = (db: Database, accountId: string): string[] =>
+  db
+    .all<{ name: string }>(
+      `SELECT e.name FROM environments e
+       JOIN environment_versions v ON v.environment_id = e.id AND v.version = e.version
+       WHERE v.account_id = ? AND e.archived = 0
+         AND EXISTS (SELECT 1 FROM environment_secrets WHERE environment_id = e.id) ORDER BY e.name`,
+      accountId,
+    )
+    .map(({ name }) => name);
+
 /** Newest first. */
 export const listEnvironmentVersions = (db: Database, id: string) =>
   db.all<{ version: number; note: string }>(

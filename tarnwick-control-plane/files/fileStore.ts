@@ -235,6 +235,7 @@ export function createFileStore({
           begin(file.id);
           const isAllowed = () => findAccount(db, file.ownerId) !== undefined;
           const refusal = failure(403, "Your access has ended.");
+          if (!isAllowed()) throw refusal;
           const right = watchRight(isAllowed, () => content.destroy(refusal));
           await save(file, content, file.sizeBytes).finally(right.stop);
           if (!isAllowed()) throw refusal;

@@ -3,6 +3,7 @@ import { type Account, listFormerMembers, listMembers } from "../accounts/accoun
 import { listAutomations } from "../automations/records.ts";
 import { inheritMeetings } from "../calendar/meetings.ts";
 import { inheritTrash } from "../drive/trash.ts";
+import { environmentsLeftBy } from "../environments/records.ts";
 import type { Services } from "../group.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
 import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
@@ -50,10 +51,13 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
 function tellWhatIsLeft(db: Database, owner: Account, member: Account): void {
   const meetings = inheritMeetings(db, member.id, owner);
   const automations = listAutomations(db, member).filter(({ enabled }) => enabled);
+  const environments = environmentsLeftBy(db, member.id);
   const parts = [
     meetings.length > 0 && `Meetings with guests, now on your calendar: ${meetings.join(", ")}.`,
     automations.length > 0 &&
       `Automations that don't run any more: ${automations.map(({ name }) => name).join(", ")}.`,
+    environments.length > 0 &&
+      `Cloud environments that get no credentials until you have looked at their commands and saved them: ${environments.join(", ")}.`,
   ].filter(Boolean);
   if (parts.length > 0) notify(db, owner.id, { title: `${member.name} has left`, body: parts.join(" ") });
 }

@@ -27,17 +27,17 @@ test("what somebody has under way when their access ends changes nothing afterwa
       file: { id: string };
       upload: { url: string; fields: { ticket: string } };
     }>("/v1/drive/files", { size_bytes: content.length, replaces: plan.id });
-    const form = new Response(
-      Object.entries({ ...ticket.upload.fields, file: new File([content], "plan.txt") }).reduce(
-        (data, [name, value]) => {
-          data.append(name, value);
-          return data;
-        },
-        new FormData(),
-      ),
-    );
+    const formOf = ({ upload }: typeof ticket, text: string) => {
+      const form = new FormData();
+      form.append("ticket", upload.fields.ticket);
+      form.append("file", new File([text], "plan.txt"));
+      return form;
+    };
+    const form = new Response(formOf(ticket, content));
     const headers = { "content-type": form.headers.get("content-type") ?? "" };
     const upload = await holdRequest(ticket.upload.url, headers, await form.text(), 1_000_000);
+
+    const later = await bob.json<typeof ticket>("/v1/files", { size_bytes: 1, module: "drive" });
 
     const board = await ada.json<Board>("/v1/design/boards", { template_id: "blank" });
     const path = `/v1/design/boards/${board.id}`;
@@ -66,6 +66,8 @@ test("what somebody has under way when their access ends changes nothing afterwa
     his.send({ type: "ops", ops: [] });
     answer.resolve();
     expect((await upload.finish().catch(() => ({ status: 0 }))).status).not.toBe(204);
+    const late = await fetch(later.upload.url, { method: "POST", body: formOf(later, "x") });
+    expect(late.status, "an address that was fetched before").toBe(403);
     expect(await his.closed).toBe(4401);
     expect(await hers.next(), "and no edit of his").toMatchObject({ type: "leave" });
     expect([401, 403]).toContain((await assist).status);

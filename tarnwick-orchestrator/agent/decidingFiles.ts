@@ -1,10 +1,14 @@
 /** Files through which commands run later without anyone asking, or which hold the user's own permissions. */
-import { existsSync, readFileSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { isInside, realPlace } from "../workspace/roots.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
 
-/** Every repository has a file HEAD, also one that hides among plain files. */
-const BY_NAME = /\/\.git(\/|$)|\/HEAD$|\/\.(tarnwick|cursor)\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
+/** Every repository has a file HEAD, also one that hides among plain files. Some programs write git's hooks from a list. */
+const BY_NAME =
+  /\/\.(git|husky)(\/|$)|\/(\.pre-commit-config|\.?lefthook(-local)?)\.\w+$|\/HEAD$|\/\.(tarnwick|cursor)\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 
@@ -27,12 +31,54 @@ function namesInHooks(root: string): Set<string> {
   return names;
 }
 
+const MAX_HOOK_BYTES = 100_000;
+
+const askGit = (folder: string, ...args: string[]) =>
+  new Promise<string>((resolve) => {
+    execFile("git", args, { cwd: folder, env: commandEnvironment() }, (_, output) => resolve(output.trim()));
+  });
+
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .filter((name) => !name.endsWith(".sample"))
+      .map((name) => path.join(folder, name))
+      .filter((file) => statSync(file).isFile() && statSync(file).size < MAX_HOOK_BYTES);
+  } catch {
+    return [];
+  }
+}
+
+/** Whether git runs the file at the next commit: a hook, what lies beside the folder of hooks, or a file that one names. */
+async function runsWithGit(file: string): Promise<boolean> {
+  let folder = path.dirname(file);
+  while (!existsSync(folder)) folder = path.dirname(folder);
+  const [shownTop, hooksPath, records] = await Promise.all([
+    askGit(folder, "rev-parse", "--show-toplevel"),
+    askGit(folder, "config", "--type=path", "core.hooksPath"),
+    askGit(folder, "rev-parse", "--absolute-git-dir"),
+  ]);
+  if (!shownTop) return false;
+  const top = realPlace(shownTop);
+  const hooks = realPlace(path.resolve(top, hooksPath || path.join(records, "hooks")));
+  const beside = path.dirname(hooks);
+  // Tools for hooks keep the user's own one level above those that git starts.
+  const hasOwnBeside = hooksPath !== "" && !isInside(beside, top);
+  if (isInside(hooks, file) || (hasOwnBeside && path.dirname(file) === beside)) return true;
+  return [...filesIn(hooks), ...(hasOwnBeside ? filesIn(beside) : [])].some((hook) =>
+    readFileSync(hook, "utf8")
+      .split(/[\s'"`;&|()<>=]+/)
+      .some((word) => /[./]/.test(word) && path.resolve(top, word) === file),
+  );
+}
+
 /** `file`: its real place. */
-export function decidesWhatRuns(file: string, root: string): boolean {
+export async function decidesWhatRuns(file: string, root: string): Promise<boolean> {
   const isGitConfig = path.basename(file) === "config" && existsSync(path.join(path.dirname(file), "HEAD"));
   return (
     isGitConfig ||
     BY_NAME.test(file.split(path.sep).join("/")) ||
-    namesInHooks(root).has(path.basename(file).toLowerCase())
+    namesInHooks(root).has(path.basename(file).toLowerCase()) ||
+    runsWithGit(file)
   );
 }

@@ -1,0 +1,45 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, realpathSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { decidesWhatRuns } from "./decidingFiles.ts";
+
+function repository(hooksPath: string, files: Record<string, string> = {}): string {
+  const root = realpathSync(tempFolder());
+  execFileSync("git", ["init", "-q"], { cwd: root });
+  if (hooksPath) execFileSync("git", ["config", "core.hooksPath", hooksPath], { cwd: root });
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+    writeFileSync(path.join(root, name), text);
+  }
+  return root;
+}
+
+test.each([
+  [".husky/_", ".husky/pre-commit", true],
+  [".husky/_", ".husky/_/pre-commit", true],
+  // Before the tool has set it up.
+  ["", ".husky/pre-commit", true],
+  ["", ".git/hooks/pre-commit", true],
+  [".githooks", ".githooks/pre-push", true],
+  [".githooks", "src/new/folder/index.js", false],
+  [".githooks", "README.md", false],
+  ["tools/hooks/run", "tools/hooks/lint.sh", true],
+  ["tools/hooks/run", "tools/build.sh", false],
+  ["", "lefthook.yml", true],
+  ["", ".pre-commit-config.yaml", true],
+  ["", "package.json", false],
+])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {
+  const root = repository(hooksPath);
+  expect(await decidesWhatRuns(path.join(root, file), root)).toBe(asks);
+});
+
+test.each([".husky/_", ""])("what a hook starts asks too (hooks in %j)", async (hooksPath) => {
+  const hook = "#!/bin/sh\nsh scripts/check.sh && ./tool --fast\nnpm test\n";
+  const root = repository(hooksPath, { [hooksPath ? ".husky/pre-commit" : ".git/hooks/pre-commit"]: hook });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  expect(
+    await Promise.all(["scripts/check.sh", "tool", "other/check.sh", "test", "scripts"].map(asks)),
+  ).toEqual([true, true, false, false, false]);
+});

@@ -256,6 +256,10 @@ describe("signing in", () => {
     await service.setModelAuth("mine");
     await starting;
     expect(await token()).toBe("mine");
+    // Whatever the service starts can read what the service was started with.
+    const [pid = 0] = started();
+    if (process.platform === "linux")
+      expect(readFileSync(`/proc/${pid}/environ`, "latin1")).not.toMatch(/_TOKEN=/);
     expect(started()).toHaveLength(1);
     await service.stopOrchestrator();
   });

@@ -10,6 +10,7 @@ import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { splitEnvironment } from "../system/handedSecrets.ts";
 import { holdPort } from "../system/heldPort.ts";
 import type { ServiceAddress } from "./serviceAddress.ts";
 import { probeHealth, probeIdentity } from "./serviceIdentity.ts";
@@ -130,19 +131,21 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
       mkdirSync(path.dirname(spec.logFile), { recursive: true });
       log = openSync(spec.logFile, "a", 0o600);
       writeSync(log, `\n--- ${new Date().toISOString()} starting ${spec.name} ---\n`);
+      const { env, hand } = splitEnvironment({
+        ...process.env,
+        ...compileCache(),
+        ...port?.environment,
+        ...spec.environment(),
+        TARNWICK_INSTANCE: spec.instance,
+        TARNWICK_PARENT_PID: String(process.pid),
+      });
       const started = spawn(launch.cmd, launch.args, {
         cwd: launch.cwd,
-        env: {
-          ...process.env,
-          ...compileCache(),
-          ...port?.environment,
-          ...spec.environment(),
-          TARNWICK_INSTANCE: spec.instance,
-          TARNWICK_PARENT_PID: String(process.pid),
-        },
+        env,
         // The service writes straight to the file, so that it never depends on this process for its output.
-        stdio: ["ignore", log, log, ...(port?.sockets ?? [])],
+        stdio: ["pipe", log, log, ...(port?.sockets ?? [])],
       });
+      if (started.stdin) hand(started.stdin);
       child = started;
       const startedAt = Date.now();
       const forget = () => {

@@ -1,4 +1,5 @@
 import { messageOf } from "../src/lib/messageOf.ts";
+import { takeSecrets } from "../system/handedSecrets.ts";
 import { startControlPlane } from "./server.ts";
 import { serverNotes } from "./serverNotes.ts";
 import { readSettings } from "./settings.ts";
@@ -12,6 +13,7 @@ function watchParent(pid: number, end: () => void): void {
 }
 
 try {
+  await takeSecrets();
   const settings = readSettings(process.env);
   const controlPlane = await startControlPlane(settings, () => {
     try {

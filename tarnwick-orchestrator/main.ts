@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { messageOf } from "../src/lib/messageOf.ts";
+import { takeSecrets } from "../system/handedSecrets.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
@@ -30,6 +31,7 @@ process.on("uncaughtException", (error) => console.error("[orchestrator] unexpec
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
 try {
+  await takeSecrets();
   const settings = readSettings(process.env);
   const service = await startService(settings);
   let isStopping = false;

@@ -241,6 +241,22 @@ test("uploads that are announced at once can't go over the quota together", asyn
   expect((await list(ada, "view=mine")).files.filter(({ name }) => name === "big")).toHaveLength(1);
 });
 
+test("whoever restores a file of their own takes it out of nobody's folder", async () => {
+  const folder = await newFolder(ada, { name: "Kept together" });
+  const share = (role: string) =>
+    ada.json("/v1/drive/shares", { folder_id: folder, email: "bob@example.com", role });
+  await share("editor");
+  const { id, doc_id } = await uploadToDrive(bob, { name: "begun by bob.txt", folder_id: folder }, "b");
+  await uploadToDrive(ada, { replaces: id }, "ada's words");
+  await share("viewer");
+  const restore = () => bob.json(`/v1/drive/trash/${doc_id}/restore`, undefined, "POST");
+  for (const path of [`files/${id}`, `folders/${folder}`]) {
+    await remove(ada, `/v1/drive/${path}`);
+    await restore();
+    expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["begun by bob.txt: owner"]);
+  }
+});
+
 test("an upload that was begun before its sender was unshared doesn't count", async () => {
   const { id, doc_id } = await uploadToDrive(ada, { name: "begun.txt" }, "ada's");
   await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "editor" });

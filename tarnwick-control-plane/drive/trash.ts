@@ -116,13 +116,11 @@ function levelAround(db: Database, account: Account, folderId: string | null): L
 const findFolder = (db: Database, id: string) =>
   db.get<TrashedFolder>("SELECT * FROM drive_trashed_folders WHERE id = ?", id);
 
-/** Where something goes back to; a deleted folder is made anew by its owner. Null: no place for this account. */
+/** Everything goes back to where it lay; a deleted folder is made anew, as it was. Null: none is known. */
 function placeFor(db: Database, account: Account, folderId: string | null): string | null {
-  const level = levelAround(db, account, folderId);
-  if (!folderId || !level || !reaches(level, "editor")) return null;
+  if (!folderId || db.get("SELECT 1 FROM items WHERE id = ?", folderId)) return folderId;
   const folder = findFolder(db, folderId);
-  if (!folder) return folderId;
-  if (level !== "owner") return null;
+  if (!folder) return null;
   bringBack(db, account, folder.id, folder);
   db.run("INSERT INTO drive_folders VALUES (?, ?)", folder.id, folder.name);
   db.run("DELETE FROM drive_trashed_folders WHERE id = ?", folder.id);

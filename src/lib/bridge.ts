@@ -121,8 +121,12 @@ export const bridgeTable = {
     home: request("userfs:home").as<() => string>(),
   },
   sessions: {
+    /** What was appended to a file since it was written stands behind it, each time after a LOG_MARK. */
     list: request("sessions:list").as<() => string[]>(),
-    write: request("sessions:write").as<(id: string, json: string) => boolean>(),
+    /** Long texts come in pieces, so that none holds up the page: `write` brings the last one. */
+    writePiece: request("sessions:writePiece").as<(id: string, index: number, piece: string) => boolean>(),
+    write: request("sessions:write").as<(id: string, json: string, pieces?: number) => boolean>(),
+    append: request("sessions:append").as<(id: string, text: string) => boolean>(),
     remove: request("sessions:remove").as<(id: string) => boolean>(),
   },
   editorImport: {

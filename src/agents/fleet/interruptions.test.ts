@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dice } from "../../../system/testing/dice.ts";
 import {
   type ModelBody,
   type ScriptedModel,
@@ -78,11 +79,7 @@ async function replaceWindow(): Promise<void> {
 test.each([1, 2, 3, 4, 5, 6])(
   "queued messages go out once and in order, whatever ends in between (seed %i)",
   async (seed) => {
-    let state = seed * 7919;
-    const random = () => {
-      state = (state * 48271) % 2147483647;
-      return state / 2147483647;
-    };
+    const random = dice(seed * 7919).next;
     const id = await launch("note first");
     for (const word of ["a", "b", "c"]) fleet.enqueueFollowUp(id, `note ${word}`);
     await vi.waitFor(() => expect(get(id).status).toBe("running"));

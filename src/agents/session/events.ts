@@ -19,6 +19,51 @@ export function eventDedupKey(event: SessionEvent): string | null {
  */
 const JOIN_EVERY = 8192;
 
+/** As many of the latest events are kept as they came, for whoever stores only what is new. */
+const LATEST_EVENTS = 4096;
+
+/** All that one list has become by appending. */
+interface Growth {
+  /** Number of events that were ever in it. */
+  total: number;
+  latest: SessionEvent[];
+}
+
+/** A list in the growth that it belongs to. */
+export interface EventsPlace {
+  growth: Growth;
+  total: number;
+}
+
+const placeByList = new WeakMap<readonly SessionEvent[], EventsPlace>();
+
+export function placeOfEvents(events: readonly SessionEvent[]): EventsPlace {
+  let place = placeByList.get(events);
+  if (!place) {
+    place = { growth: { total: events.length, latest: [] }, total: events.length };
+    placeByList.set(events, place);
+  }
+  return place;
+}
+
+/** What was appended since then; null for a list that has become another one. */
+export function eventsSince(place: EventsPlace, events: readonly SessionEvent[]): SessionEvent[] | null {
+  const { growth, total } = placeOfEvents(events);
+  const first = place.total - (growth.total - growth.latest.length);
+  if (growth !== place.growth || first < 0) return null;
+  return growth.latest.slice(first, first + total - place.total);
+}
+
+function noteGrowth(from: readonly SessionEvent[], to: readonly SessionEvent[], added: SessionEvent[]): void {
+  const { growth, total } = placeOfEvents(from);
+  // Somebody appended to the older list before.
+  if (total !== growth.total) return;
+  growth.total += added.length;
+  growth.latest.push(...added);
+  if (growth.latest.length > 2 * LATEST_EVENTS) growth.latest = growth.latest.slice(-LATEST_EVENTS);
+  placeByList.set(to, { growth, total: growth.total });
+}
+
 /** What is known of a list, built once and handed on from one append to the next. */
 interface Seen {
   /** Also those of pieces that have been joined since: a stream that begins again sends them all. */
@@ -101,11 +146,10 @@ export function appendSessionEvents(
     seen.joinAt = before.length + JOIN_EVERY;
   }
   const next = before.concat(added);
-  return handOn(
-    seen,
-    events,
-    next.length > MAX_SESSION_EVENTS ? capEvents(next, MAX_SESSION_EVENTS - CUT_MARGIN) : next,
-  );
+  if (next.length > MAX_SESSION_EVENTS)
+    return handOn(seen, events, capEvents(next, MAX_SESSION_EVENTS - CUT_MARGIN));
+  noteGrowth(events, next, added);
+  return handOn(seen, events, next);
 }
 
 export function dedupeEvents(events: SessionEvent[]): SessionEvent[] {

@@ -2,14 +2,19 @@
  * Sessions outlive the window: one file each through the shell, or, in a plain browser, one list in local
  * storage that is cut until it fits.
  */
+
 import { createListeners } from "../../lib/listeners.ts";
+import { LOG_MARK } from "../../lib/logMark.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
-import { joinTokens, tidyEvents } from "../session/events.ts";
+import { tidyEvents } from "../session/events.ts";
 import { isBusy } from "../session/record.ts";
 import { dropLeadingEmptyTurns, trimSessionToBudget } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
+import { changeText, parse, piecesOf, readSessionText } from "./sessionText.ts";
 import { soundRecord } from "./storedRecord.ts";
+
+type SessionFiles = NonNullable<ReturnType<typeof getDesktopBridge>>["sessions"];
 
 const FALLBACK_KEY = "tarnwick.sessions";
 const MAX_STORED_SESSIONS = 250;
@@ -48,14 +53,6 @@ export function normalizeStoredSessions(list: unknown): AgentSession[] {
   });
 }
 
-function parse(text: string | null): unknown {
-  try {
-    return text === null ? null : (JSON.parse(text) as unknown);
-  } catch {
-    return null;
-  }
-}
-
 export const loadStoredSessions = (): AgentSession[] =>
   normalizeStoredSessions(parse(readStorage(FALLBACK_KEY)));
 export const listSessions = (): AgentSession[] => storedList ?? loadStoredSessions();
@@ -64,7 +61,9 @@ export async function loadSessionsFromBridge(): Promise<void> {
   const files = getDesktopBridge()?.sessions;
   if (!files) return;
   try {
-    const fromFiles = normalizeStoredSessions((await files.list()).map(parse));
+    const texts = await files.list();
+    const stored = texts.map(readSessionText);
+    const fromFiles = normalizeStoredSessions(stored);
     const known = new Set(fromFiles.map(({ id }) => id));
     const toMove = loadStoredSessions().filter(({ id }) => !known.has(id));
     let allMoved = true;
@@ -75,18 +74,31 @@ export async function loadSessionsFromBridge(): Promise<void> {
     if (allMoved) writeStorage(FALLBACK_KEY, null);
     storedList = [...fromFiles, ...toMove].sort((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
     for (const session of storedList) written.set(session.id, session);
+    noteLogs(texts, stored);
   } catch (error) {
     console.warn("The stored sessions could not be read.", error);
   }
 }
 
-/** A finished answer is stored in one piece: its hundreds of small ones would slow down every later start. */
-const fileText = (session: AgentSession): string =>
-  JSON.stringify(isBusy(session) ? session : { ...session, events: joinTokens(session.events) });
-
 /** Records as they were last written. Records are replaced, never changed, so identity tells. */
 const written = new Map<string, AgentSession>();
+/** Which files can go on growing: those whose records are just as they were stored. */
+function noteLogs(texts: readonly string[], stored: readonly unknown[]): void {
+  stored.forEach((record, i) => {
+    const session = record as AgentSession | null;
+    if (!session || written.get(session.id) !== session) return;
+    const text = texts[i] as string;
+    // What an ended turn had left to append is written whole at the next chance, as earlier versions read it.
+    if (text.includes(LOG_MARK) && !isBusy(session)) written.delete(session.id);
+    else logs.set(session.id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, text.length) });
+  });
+}
+
+/** What was appended to each file since it was written whole. */
+const logs = new Map<string, { size: number; limit: number }>();
+const LEAST_LOG_LIMIT = 1024 * 1024;
 let writing = false;
+let inFlight = "";
 const RETRY_MS = 5000;
 let retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -103,6 +115,32 @@ export async function saveBefore(id: string, list: AgentSession[]): Promise<void
   });
 }
 
+/** A running session's file grows by what is new. It is written whole at the end of a turn, or when that became much. */
+async function write(files: SessionFiles, next: AgentSession): Promise<boolean> {
+  const { id } = next;
+  const before = written.get(id);
+  const log = logs.get(id);
+  const text = before && log && isBusy(next) && log.size < log.limit ? changeText(before, next) : null;
+  if (log && text !== null && (await files.append(id, text))) {
+    log.size += text.length;
+    return true;
+  }
+  logs.delete(id);
+  const pieces = piecesOf(next);
+  let count = 0;
+  let size = 0;
+  let piece = pieces.next().value as string;
+  for (const following of pieces) {
+    if (!(await files.writePiece(id, count, piece))) return false;
+    count += 1;
+    size += piece.length;
+    piece = following;
+  }
+  if (!(await files.write(id, piece, count))) return false;
+  logs.set(id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, size + piece.length) });
+  return true;
+}
+
 /** One loop at a time, always over the newest list, so that an older state never lands on a newer one. */
 async function writeChanged(): Promise<void> {
   const files = getDesktopBridge()?.sessions;
@@ -116,7 +154,9 @@ async function writeChanged(): Promise<void> {
       if (!next) return;
       const waiting = awaited.get(next.id) ?? [];
       awaited.delete(next.id);
-      const ok = await files.write(next.id, fileText(next)).catch(() => false);
+      inFlight = next.id;
+      const ok = await write(files, next).catch(() => false);
+      inFlight = "";
       if (ok) written.set(next.id, next);
       else refused.add(next);
       // Deleted while it was being written: the file must not come back.
@@ -165,11 +205,19 @@ export function persistSessionsAtOnce(list: AgentSession[]): void {
     return;
   }
   const unsaved = list.filter((session) => written.get(session.id) !== session);
-  for (const session of unsaved) files.write(session.id, fileText(session)).catch(() => false);
+  for (const session of unsaved) {
+    const { id } = session;
+    const before = written.get(id);
+    // Nobody knows yet what became of a write that is under way.
+    const text = before && logs.has(id) && id !== inFlight ? changeText(before, session) : null;
+    const write = text === null ? files.write(id, [...piecesOf(session)].join("")) : files.append(id, text);
+    write.catch(() => false);
+  }
 }
 
 export async function deleteSessionFile(id: string): Promise<void> {
   written.delete(id);
+  logs.delete(id);
   if (storedList) storedList = storedList.filter((session) => session.id !== id);
   await getDesktopBridge()
     ?.sessions.remove(id)

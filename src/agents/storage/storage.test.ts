@@ -2,10 +2,12 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dice } from "../../../system/testing/dice.ts";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import { createThreadModel } from "../../conversation/thread/threadModel.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
+import { joinTokens } from "../session/events.ts";
 import { sessionDisplayTitle } from "../session/record.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
 import type { AgentSession } from "../types.ts";
@@ -141,6 +143,84 @@ test("a new session is saved at once, one that never stops changing now and then
   saver.dispose();
   await shell.settled();
   expect(filesOf(shell)).toHaveLength(3);
+});
+
+/** As another window, or an earlier version, finds it. */
+const readFileOf = (id: string) =>
+  JSON.parse(
+    readFileSync(path.join((shell as TestShell).userData, `sessions/${id}.json`), "utf8"),
+  ) as AgentSession;
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  "a running session grows by what is new, and is all there whenever the window goes (seed %i)",
+  async (seed) => {
+    const random = dice(seed * 7919).next;
+    const running = installTestShell(tempFolder());
+    shell = running;
+    let storage = await start();
+    let number = 0;
+    let now = session("a", { status: "running", goal: "Go" });
+    const events = (count: number) =>
+      Array.from({ length: count }, (): SessionEvent => {
+        number += 1;
+        const common = {
+          id: `${number}`,
+          session_id: "s",
+          agent_id: "main",
+          at: new Date(number).toISOString(),
+        };
+        return random() < 0.9
+          ? { ...common, type: "token", text: `${number} ` }
+          : { ...common, type: "intent", text: "x".repeat(random() * 2000) };
+      });
+    for (let round = 0; round < 30; round++) {
+      const { applySessionEvents } = await import("../session/fold.ts");
+      now = applySessionEvents(now, events(random() * (random() < 0.1 ? 9000 : 40)));
+      if (random() < 0.2) now = { ...now, name: `${round}`, queued: [...(now.queued ?? []), "more"] };
+      if (random() < 0.1) now = { ...now, events: now.events.slice(0, -1) };
+      if (random() < 0.1) now = { ...now, status: now.status === "running" ? "completed" : "running" };
+      storage.persistSessions([now]);
+      if (random() < 0.5) await running.settled();
+      if (random() < 0.8) continue;
+      storage.persistSessionsAtOnce([now]);
+      await running.settled();
+      vi.resetModules();
+      storage = await start();
+      const [found] = storage.listSessions() as [AgentSession];
+      expect({ ...found, events: joinTokens(found.events) }).toEqual({
+        ...now,
+        events: joinTokens(now.events),
+      });
+      now = found;
+    }
+    storage.persistSessions([{ ...now, status: "running" }]);
+    storage.persistSessions([{ ...now, status: "completed" }]);
+    await running.settled();
+    expect(readFileOf("a").events).toEqual(joinTokens(now.events));
+  },
+);
+
+test("a log that was cut off, or that belongs to an earlier text, does no harm", async () => {
+  shell = installTestShell(tempFolder());
+  const { persistSessions } = await start();
+  const { applySessionEvents } = await import("../session/fold.ts");
+  let now = session("a", { status: "running" });
+  for (const event of tokens(3)) {
+    persistSessions([now]);
+    await shell.settled();
+    now = applySessionEvents(now, [event]);
+  }
+  const log = path.join(shell.userData, "sessions/a.log");
+  const text = readFileSync(log, "utf8");
+  writeFileSync(log, text.slice(0, -9));
+  vi.resetModules();
+  expect((await start()).listSessions()[0]?.events).toHaveLength(1);
+  writeFileSync(
+    log,
+    text.replace(/^./, (letter) => (letter === "0" ? "1" : "0")),
+  );
+  vi.resetModules();
+  expect((await start()).listSessions()[0]?.events).toHaveLength(0);
 });
 
 test("a disk that takes nothing is told, and tried again until it does", async () => {

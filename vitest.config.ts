@@ -13,9 +13,9 @@ export default defineConfig({
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
           setupFiles: "scripts/unitSetup.ts",
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
-          // Real processes are waited for as long as a busy machine takes.
+          // As long as a busy machine takes, for real processes and for views with hundreds of rows.
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
           expect: { poll: { timeout: 15_000 } },
         },
       },

@@ -62,6 +62,29 @@ it("follows new words at the end, and stays where the user reads", async () => {
   const reading = await place();
   await say("More lines.\n\n".repeat(30));
   expect((await place()).top).toBe(reading.top);
+
+  // A busy page hears of scrolling late.
+  await page.click("[aria-label='Scroll to bottom']");
+  await settle();
+  const end = await place();
+  await page.evaluate(
+    async (next) => {
+      const stream = document.querySelector(".thread-stream") as HTMLElement;
+      const hasFollowed = new Promise((resolve) =>
+        stream.addEventListener("scroll", resolve, { once: true }),
+      );
+      window.threads.append(0, [next]);
+      await hasFollowed;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      for (const until = performance.now() + 100; performance.now() < until; );
+      stream.scrollBy(0, -200);
+    },
+    token("A last line.\n\n", Math.random()),
+  );
+  await settle();
+  expect((await place()).toEnd).toBe(200);
+  expect(end.toEnd).toBeLessThan(2);
+
   await page.click("[aria-label='Scroll to bottom']");
   await say("And more.\n\n".repeat(10));
   expect((await place()).toEnd).toBeLessThan(2);

@@ -6,12 +6,15 @@ import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { noteHookRun } from "../agents/hooks/hookLog.ts";
 import { findModel, isModelVisible, loadCustomModels, visibleModelGroups } from "../services/models/index.ts";
-import { loadSettings } from "../services/settings/appSettings.ts";
+import { DEFAULT_SETTINGS, loadSettings, saveSettings } from "../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../services/settings/editorSettings.ts";
 import { LanguageModelsModal, SettingsWindow } from "./index.ts";
 
 vi.stubGlobal("fetch", () => Promise.reject(new Error("offline")));
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  saveSettings(DEFAULT_SETTINGS);
+});
 
 const nothing = () => {};
 
@@ -92,7 +95,6 @@ test("numbers stay within their bounds, amounts may be typed digit by digit, tag
   expect([loadEditorSettings().fontSize, (larger as HTMLButtonElement).disabled]).toEqual([28, true]);
 
   await user.click(screen.getByRole("button", { name: "Agents" }));
-  await user.click(screen.getByRole("switch", { name: "Enable Spend Warning" }));
   const amount = screen.getByLabelText<HTMLInputElement>("Warning Threshold in dollars");
   await user.clear(amount);
   expect(loadSettings().agentSpendWarningUsd).toBe(30);

@@ -60,7 +60,6 @@ export function useThreadScroll<Item extends { key: string }>(
     // A thread opens at its end.
     initialOffset: Number.MAX_SAFE_INTEGER,
     anchorTo,
-    onChange: follow,
   });
 
   const lastTop = useRef(0);

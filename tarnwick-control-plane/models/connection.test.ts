@@ -2,10 +2,11 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { sendJson, startTestServer } from "../../src/services/testing/httpServer.ts";
 import { makeSettings } from "../settings.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
-import { addressOf, storeModelServer } from "./connection.ts";
+import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
 
 const KEY = "sk-very-secret";
 
@@ -45,6 +46,39 @@ test("the first account tries a server, connects it, and is answered by it; nobo
     ["/v1/models/server/test", "POST"],
   ] as const)
     expect((await stranger.request(where, method === "GET" ? undefined : choice, method)).status).toBe(403);
+});
+
+const chat = (id: string, more = {}) => ({ id, ...more });
+test.each<[string, unknown]>([
+  [
+    "as a bare list",
+    [chat("babbage-002"), chat("draw", { type: "image" }), chat("a"), chat("b", { context_length: 9 })],
+  ],
+  ["of names", { models: ["a", "b"] }],
+  ["under another name", { models: [{ name: "a" }, { name: "b", meta: { n_ctx: 9 } }] }],
+  [
+    "with models that don't chat",
+    { data: [chat("gpt-realtime"), chat("old"), chat("a"), chat("b", { n_ctx: 9 })] },
+  ],
+])("a server that lists its models %s is connected to one that answers", async (_, list) => {
+  const server = await startTestServer(({ url, body }, response) => {
+    if (url === "/v1/models") return list;
+    if ((body as { model: string }).model === "old") {
+      return sendJson(response, 404, { error: { message: "This is not a chat model" } });
+    }
+    return { choices: [{ message: { content: "OK" } }] };
+  });
+  onTestFinished(server.close);
+  const settings = makeSettings();
+  const found = await tryModelServer(settings, { url: server.url, model: "" });
+  expect(found.model).toBe("a");
+  expect(found.models.slice(-2)).toEqual(["a", "b"]);
+  const many = await startModelServer(
+    () => {},
+    Array.from({ length: 30 }, (_, n) => chat(`m${n}`)),
+  );
+  onTestFinished(many.close);
+  await expect(storeModelServer(settings, { url: many.url, model: "" })).rejects.toThrow(/30 models.*choose/);
 });
 
 test("the settings file keeps what else stands in it", async () => {

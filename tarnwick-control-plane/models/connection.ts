@@ -1,14 +1,19 @@
 /** The model server as whoever runs this control plane chooses it in the application. */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { HTTPException } from "hono/http-exception";
 import type { ModelServerChoice } from "../../src/lib/models/records.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import { httpModelServer } from "./modelServer.ts";
+import { requestModelEvents } from "./modelEvents.ts";
+import { httpModelServer, type ModelServer } from "./modelServer.ts";
 
 /** A local model may have to be loaded first. */
 const TRY_MS = 60_000;
+const MOST_TRIED = 6;
+/** Among more than these, the first one is hardly what somebody wants to work with. */
+const MOST_UNCHOSEN = 20;
 
 /** "api.example.com" is as good as its whole address. */
 export function addressOf(typed: string): string {
@@ -38,21 +43,42 @@ export async function tryModelServer(
     throw error;
   });
   const models = listed.map(({ id }) => id);
-  const model = choice.model || models[0];
-  if (!model)
+  const candidates = choice.model ? [choice.model] : models.slice(0, MOST_TRIED);
+  if (candidates.length === 0)
     throw failure(424, `${server.name} answers, but has no model. Name one, or load it there first.`);
   const signal = AbortSignal.timeout(TRY_MS);
-  const reply = await server
-    .complete({ model, messages: [{ role: "user", content: "Say OK." }] }, signal)
-    .catch((error: unknown) => {
-      throw signal.aborted ? failure(504, `${server.name} took too long to answer.`) : error;
-    });
-  await reply.body?.cancel();
-  return { name: server.name, model, models };
+  for (;;) {
+    const model = candidates.shift() as string;
+    try {
+      await sayOk(server, model, signal);
+      return { name: server.name, model, models };
+    } catch (error) {
+      if (signal.aborted) throw failure(504, `${server.name} took too long to answer.`);
+      // Lists hold all kinds of models, and say of few what they are for.
+      const isAboutModel = error instanceof HTTPException && [400, 404, 422].includes(error.status);
+      if (!isAboutModel || candidates.length === 0) throw error;
+    }
+  }
+}
+
+async function sayOk(server: ModelServer, model: string, signal: AbortSignal): Promise<void> {
+  const request = { model, messages: [{ role: "user" as const, content: "Say OK." }] };
+  const options = { mayBeCutOff: true };
+  for await (const _ of await requestModelEvents(server, request, signal, () => {}, options));
 }
 
 export async function storeModelServer(settings: Settings, choice: ModelServerChoice): Promise<void> {
   const url = addressOf(choice.url);
+  if (url && !choice.model) {
+    const server = httpModelServer({ url, key: keyFor(settings.models, url, choice.key) });
+    const { length } = await server.models().catch(() => []);
+    if (length > MOST_UNCHOSEN) {
+      throw failure(
+        409,
+        `${server.name} has ${length} models. Press Test, then choose the one that shall answer.`,
+      );
+    }
+  }
   const { default: _, ...others } = settings.models.map;
   const map = { ...others, ...(choice.model && { default: choice.model }) };
   await storeModelSettings(settings, { url, key: url && keyFor(settings.models, url, choice.key), map });

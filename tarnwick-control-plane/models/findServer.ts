@@ -1,5 +1,6 @@
 import type { Settings } from "../settings.ts";
-import { httpModelServer, type ModelServer, type OfferedModel } from "./modelServer.ts";
+import { httpModelServer, type ModelServer } from "./modelServer.ts";
+import type { OfferedModel } from "./offeredModels.ts";
 
 export interface FoundServer {
   server: ModelServer;

@@ -2,15 +2,10 @@ import type { ChatCompletionCreateParams } from "openai/resources/chat/completio
 import { z } from "zod";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { type Manners, mannersOf } from "./manners.ts";
+import { contextOf, isForChat, type OfferedModel } from "./offeredModels.ts";
 import { openServerDoor, type ServerAddress } from "./serverDoor.ts";
 
 export type ChatRequest = ChatCompletionCreateParams;
-
-export interface OfferedModel {
-  id: string;
-  /** Tokens; 0: unknown. */
-  context: number;
-}
 
 /** Something that answers the OpenAI-compatible chat protocol. */
 export interface ModelServer {
@@ -30,13 +25,10 @@ export interface Embeddings {
   vectors: Float32Array[];
 }
 
-/** The names under which servers report a model's context window. */
-const CONTEXT_FIELDS = ["context_length", "max_model_len", "max_context_length", "context_window"];
 const embeddingReply = z.object({
   data: z.array(z.object({ index: z.number(), embedding: z.array(z.number()) })),
 });
 const FOR_EMBEDDINGS = /embed|\bbge-/i;
-const NOT_FOR_CHAT = /embed|rerank|whisper|\btts\b|^gpt-image|dall-e|moderation|transcribe/i;
 
 export function httpModelServer(address: ServerAddress): ModelServer {
   const manners = mannersOf(address.url);
@@ -45,14 +37,14 @@ export function httpModelServer(address: ServerAddress): ModelServer {
     name,
     manners,
     async models() {
-      return (await listModels())
-        .filter(({ id }) => !NOT_FOR_CHAT.test(id))
-        .map((model) => {
-          const context = CONTEXT_FIELDS.map((field) => model[field]).find(
-            (value) => typeof value === "number",
-          );
-          return { id: model.id, context: (context as number | undefined) ?? 0 };
-        });
+      const listed = (await listModels()).filter(isForChat);
+      const loaded = listed.some(({ owned_by }) => owned_by === "library")
+        ? await loadedModels(address.url)
+        : [];
+      return listed.map((model) => {
+        const present = loaded.find(({ name }) => name === model.id);
+        return { id: model.id, context: present?.context_length || contextOf(model) };
+      });
     },
     async embed(texts, signal) {
       try {
@@ -81,6 +73,16 @@ export function httpModelServer(address: ServerAddress): ModelServer {
       }
     },
   };
+}
+
+/** Ollama lists no windows, but tells how large that of each loaded model is. It cuts silently what is longer. */
+async function loadedModels(url: string): Promise<{ name?: string; context_length?: number }[]> {
+  try {
+    const reply = await fetch(new URL("/api/ps", url), { signal: AbortSignal.timeout(1000) });
+    return ((await reply.json()) as { models: [] }).models ?? [];
+  } catch {
+    return [];
+  }
 }
 
 function toUnit(vector: readonly number[]): Float32Array {

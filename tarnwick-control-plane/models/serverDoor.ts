@@ -1,6 +1,6 @@
 /** How every request to a server with an OpenAI-compatible interface is made, whatever is asked of it. */
 import type { HTTPException } from "hono/http-exception";
-import { z } from "zod";
+import { reasonInBody } from "../../src/lib/modelChat/serverError.ts";
 import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
 
 export interface ServerAddress {
@@ -24,10 +24,22 @@ export interface ServerDoor {
   refusal(reply: Response, reason: string): HTTPException;
 }
 
-const modelList = z.object({
-  data: z.array(z.looseObject({ id: z.string() })),
-});
-type ListedModel = z.output<typeof modelList>["data"][number];
+export type ListedModel = Record<string, unknown> & { id: string };
+
+/** The usual record with `data`, one with `models`, or the bare list; of records or of names. */
+function readModelList(value: unknown): ListedModel[] {
+  const { data, models = data } = (value ?? {}) as { data?: unknown; models?: unknown };
+  const list = [value, data, models].find(Array.isArray) ?? [];
+  return list.flatMap((entry: unknown) => {
+    const {
+      id,
+      name = id,
+      ...facts
+    } = (typeof entry === "string" ? { id: entry } : (entry ?? {})) as ListedModel;
+    const known = id ?? name;
+    return typeof known === "string" && known ? [{ ...facts, id: known }] : [];
+  });
+}
 
 export function openServerDoor({ url, key, ...options }: ServerAddress): ServerDoor {
   const base = normalizeUrl(url);
@@ -70,10 +82,10 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
         throw failure(424, `The model server ${name} refuses this key.`);
       if (!response.ok)
         throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
-      return modelList.parse(await response.json()).data;
+      return readModelList(await response.json().catch(() => null));
     },
     async reasonOf(reply) {
-      const text = errorText(await reply.text());
+      const text = reasonInBody(await reply.text());
       return key ? text.replaceAll(key, "•••") : text;
     },
     refusal(reply, reason) {
@@ -104,20 +116,4 @@ function normalizeUrl(url: string): string {
   const parsed = new URL(url);
   const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
   return parsed.origin + (path || "/v1");
-}
-
-const errorBody = z.union([
-  z.object({ error: z.object({ message: z.string() }) }).transform(({ error }) => error.message),
-  z.object({ error: z.string() }).transform(({ error }) => error),
-  z.object({ detail: z.string() }).transform(({ detail }) => detail),
-]);
-
-function errorText(body: string): string {
-  try {
-    return errorBody.parse(JSON.parse(body));
-  } catch {
-    const text = body.trim();
-    // What stands in the way of a server answers with a page for browsers.
-    return text.startsWith("<") ? "" : text.slice(0, 500);
-  }
 }

@@ -126,6 +126,7 @@ export async function startTestService(
   folders: TestFolders,
   modelsUrl = "http://127.0.0.1:1",
   clock: Partial<ServiceClock> = {},
+  modelsToken = "",
 ): Promise<{ client: TestClient; stop: () => Promise<void> }> {
   const settings = readSettings({
     PORT: "0",
@@ -133,6 +134,7 @@ export async function startTestService(
     TARNWICK_WORKSPACE_ROOT: folders.root,
     TARNWICK_ORCH_DATA: folders.data,
     OSTREL_MODELS_URL: modelsUrl,
+    OSTREL_MODELS_TOKEN: modelsToken,
   });
   const service = await startService(settings, { keepAliveMs: 30_000, firstRetryMs: 20, ...clock });
   return { client: new TestClient(service.port), stop: service.stop };

@@ -40,7 +40,7 @@ export function errorInReply(reply: Fields): unknown {
 
 const TOO_LONG = [
   /context.?(length|window|size|limit)/i,
-  /too many tokens|too long|too large|reduce the length/i,
+  /too many tokens|reduce the length|\b(prompt|input|request|payload|conversation|messages?)\b.{0,20}too (long|large)/i,
   /(maximum|max\.?|limit of|exceeds?|longer than).{0,60}(context|prompt|tokens?)\b/i,
   /(prompt|context|tokens?)\b.{0,60}(exceeds?|must be <=|must be less|maximum)/i,
 ];

@@ -70,7 +70,10 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
     run("test", async () => {
       const found = await testModelServer(choice);
       setModels(found.models);
-      return `It works: ${found.model} at ${found.name} has answered.`;
+      if (found.models.length > 1) setModel(found.model);
+      const works = `It works: ${found.model} at ${found.name} has answered.`;
+      const others = found.models.length - 1;
+      return choice.model || others < 1 ? works : `${works} You can choose another one of ${others + 1}.`;
     });
   const save = (event: FormEvent) => {
     event.preventDefault();

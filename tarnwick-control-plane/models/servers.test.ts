@@ -1,0 +1,338 @@
+/** What real model servers do, through the whole chain: server, gateway, agent. */
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import type { ServerResponse } from "node:http";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import {
+  ofType,
+  startTestService,
+  type TestClient,
+  testFolders,
+} from "../../tarnwick-orchestrator/testing/testService.ts";
+import { type ReceivedRequest, startModelServer } from "../testing/modelServer.ts";
+import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
+import { mannersOf, newManners } from "./manners.ts";
+
+type Message = Record<string, unknown> & {
+  role: string;
+  content?: unknown;
+  tool_calls?: Record<string, unknown>[];
+};
+interface Asked {
+  body: Record<string, unknown> & { messages: Message[]; tools?: unknown[] };
+  /** Requests of this task before this one. */
+  index: number;
+  /** The file has been written. */
+  isDone: boolean;
+  reply: ServerResponse;
+}
+/** Answers a request; what it leaves alone is answered as usual. */
+type Behaviour = (asked: Asked) => unknown;
+
+let behaviour: Behaviour;
+let count: number;
+let upstream: Awaited<ReturnType<typeof startModelServer>>;
+let cloud: TestControlPlane;
+let service: Awaited<ReturnType<typeof startTestService>>;
+let client: TestClient;
+const folders = testFolders();
+beforeAll(async () => {
+  upstream = await startModelServer(async ({ body }: ReceivedRequest, reply) => {
+    const asked = { body: body as unknown as Asked["body"], index: count++, reply };
+    const isDone = asked.body.messages.some(({ role }) => role === "tool");
+    await behaviour({ ...asked, isDone });
+    if (!reply.writableEnded && !reply.destroyed) send(reply, isDone ? { content: "Done." } : CALL);
+  });
+  cloud = await startTestControlPlane({ models: { url: upstream.url } });
+  const { apiToken } = await cloud.signUp("Ada");
+  service = await startTestService(folders, cloud.url, { firstRetryMs: 5 }, apiToken);
+  client = service.client;
+});
+afterAll(async () => {
+  await service.stop();
+  await Promise.all([cloud.close(), upstream.close()]);
+  folders.remove();
+});
+
+const ARGS = '{"path":"a.txt","content":"hi"}';
+const called = (args: unknown = ARGS) => ({ name: "write_file", arguments: args });
+const call = (more: object = {}, args: unknown = ARGS) => ({ function: called(args), ...more });
+const CALL = { tool_calls: [call({ index: 0, id: "1", type: "function" })] };
+
+const line = (value: unknown) => `data: ${typeof value === "string" ? value : JSON.stringify(value)}\n\n`;
+const piece = (delta: object, finish_reason: string | null = null) =>
+  line({ model: "m", choices: [{ index: 0, delta, finish_reason }] });
+const stream = (reply: ServerResponse, body: string) =>
+  reply.writeHead(200, { "content-type": "text/event-stream" }).end(body);
+const send = (reply: ServerResponse, ...deltas: object[]) =>
+  stream(reply, deltas.map((delta) => piece(delta)).join("") + piece({}, "stop") + line("[DONE]"));
+const refuse = (reply: ServerResponse, status: number, body: unknown, headers = {}) =>
+  reply.writeHead(status, headers).end(typeof body === "string" ? body : JSON.stringify(body));
+const error = (message: string, more = {}) => ({ error: { message, ...more } });
+
+/** Calls in a form of their own. */
+const calls =
+  (...deltas: object[]): Behaviour =>
+  ({ isDone, reply }) =>
+    !isDone && send(reply, ...deltas);
+const writes = (text: string): Behaviour => calls({ content: text.slice(0, 7) }, { content: text.slice(7) });
+/** Refuses requests that hold something. */
+const refuses =
+  (isRefused: (asked: Asked) => unknown, message: string, status = 400): Behaviour =>
+  (asked) =>
+    isRefused(asked) && refuse(asked.reply, status, error(message));
+const once =
+  (answer: (reply: ServerResponse) => unknown): Behaviour =>
+  ({ index, reply }) =>
+    index === 0 && answer(reply);
+const lastCall = ({ body }: Asked) => body.messages.findLast((message) => message.tool_calls);
+
+const works: [string, Behaviour][] = [
+  ["answers as the protocol says", () => {}],
+  ["gives calls no number and no id", calls({ tool_calls: [call()] })],
+  ["numbers calls null, with an empty id", calls({ tool_calls: [call({ index: null, id: "" })] })],
+  ["sends arguments as a record", calls({ tool_calls: [call({ id: "1" }, JSON.parse(ARGS))] })],
+  ["calls functions the old way", calls({ function_call: called() })],
+  [
+    "cuts arguments into letters",
+    calls(
+      { tool_calls: [call({ index: 0, id: "1" }, "")] },
+      ...[...ARGS].map((letter) => ({ tool_calls: [{ index: 0, function: { arguments: letter } }] })),
+    ),
+  ],
+  ["tells every call twice", calls(CALL, CALL)],
+  [
+    "leaves calls in the text, tagged",
+    writes(`<tool_call>\n{"name":"write_file","arguments":${ARGS}}\n</tool_call>`),
+  ],
+  [
+    "leaves calls in the text, with parameters",
+    writes(
+      "<function=write_file><parameter=path>a.txt</parameter><parameter=content>\nhi\n</parameter></function>",
+    ),
+  ],
+  ["leaves calls in the text, as a list", writes(`[TOOL_CALLS][{"name":"write_file","arguments":${ARGS}}]`)],
+  ["leaves calls in the text, bare", writes(`{"name":"write_file","parameters":${ARGS}}`)],
+  [
+    "leaves thoughts in the text",
+    ({ isDone, reply }) => isDone && send(reply, { content: "<thi" }, { content: "nk>Hm</think>\n\nDone." }),
+  ],
+  [
+    "leaves only the end of thoughts in the text",
+    ({ isDone, reply }) =>
+      isDone && send(reply, { content: "Hm." }, { content: "\n</thi" }, { content: "nk>\n\nDone." }),
+  ],
+  [
+    "sends thoughts apart",
+    ({ isDone, reply }) => isDone && send(reply, { reasoning_content: "Hm" }, { content: "Done." }),
+  ],
+  [
+    "types the parts of its text",
+    ({ isDone, reply }) =>
+      isDone &&
+      send(reply, {
+        content: [
+          { type: "thinking", thinking: [{ type: "text", text: "Hm" }] },
+          { type: "text", text: "Done." },
+        ],
+      }),
+  ],
+  [
+    "answers in one piece",
+    ({ isDone, reply }) => {
+      const message = isDone ? { content: "Done." } : { content: null, tool_calls: [call({ id: "1" })] };
+      reply
+        .writeHead(200, { "content-type": "application/json" })
+        .end(JSON.stringify({ choices: [{ message, finish_reason: "stop" }] }));
+    },
+  ],
+  [
+    "ends lines as on another system",
+    ({ isDone, reply }) =>
+      isDone && stream(reply, (piece({ content: "Done." }) + line("[DONE]")).replaceAll("\n", "\r\n")),
+  ],
+  [
+    "sends signs of life",
+    ({ isDone, reply }) =>
+      isDone && stream(reply, `: wait\n\n${piece({ content: "Done." })}: wait\n\n${piece({}, "stop")}`),
+  ],
+  [
+    "never says why it ends",
+    ({ isDone, reply }) => isDone && stream(reply, piece({ content: "Done." }) + line("[DONE]")),
+  ],
+  [
+    "hangs up behind its last word",
+    ({ isDone, reply }) => {
+      if (!isDone) return;
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(piece({ content: "Done." }, "stop"), () => setTimeout(() => reply.destroy(), 20));
+      return new Promise((resolve) => reply.once("close", resolve));
+    },
+  ],
+  [
+    "wants the signatures of calls back",
+    (asked) =>
+      asked.isDone
+        ? (lastCall(asked)?.tool_calls?.[0]?.extra_content as { signature?: string } | undefined)
+            ?.signature !== "S" && refuse(asked.reply, 400, error("Function call is missing a signature"))
+        : send(asked.reply, { tool_calls: [call({ index: 0, id: "1", extra_content: { signature: "S" } })] }),
+  ],
+  [
+    "wants its thoughts back with the calls",
+    (asked) =>
+      asked.isDone
+        ? lastCall(asked)?.reasoning_content !== "Hm" &&
+          refuse(asked.reply, 400, error("reasoning_content must be passed back"))
+        : send(asked.reply, { reasoning_content: "H" }, { reasoning_content: "m" }, CALL),
+  ],
+  [
+    "refuses to see thoughts again",
+    (asked) =>
+      asked.isDone
+        ? lastCall(asked)?.reasoning &&
+          refuse(asked.reply, 400, error("'messages.2' : property 'reasoning' is unsupported"))
+        : send(asked.reply, { reasoning: "Hm" }, CALL),
+  ],
+  [
+    "refuses stream_options",
+    refuses(({ body }) => body.stream_options, "Extra inputs are not permitted: stream_options", 422),
+  ],
+  [
+    "refuses unknown members without a name",
+    ({ body, reply }) =>
+      body.stream_options && refuse(reply, 422, { detail: [{ msg: "Extra inputs are not permitted" }] }),
+  ],
+  [
+    "refuses to stream",
+    refuses(({ body }) => body.stream, "Your organization must be verified to stream this model."),
+  ],
+  [
+    "knows no system role",
+    refuses(({ body }) => body.messages[0]?.role === "system", "System role not supported"),
+  ],
+  [
+    "refuses empty contents",
+    refuses(
+      ({ body }) => body.messages.some(({ content }) => content === null),
+      "content must be a string, got null",
+    ),
+  ],
+  [
+    "is too busy at first",
+    once((reply) => refuse(reply, 429, error("Slow down"), { "retry-after": "0.01" })),
+  ],
+  ["fails at first", once((reply) => refuse(reply, 500, "Internal error"))],
+  ["is being loaded", once((reply) => refuse(reply, 503, error("Loading model")))],
+  [
+    "fails in the middle",
+    once((reply) => stream(reply, piece({ content: "I'll" }) + line(error("Overloaded")))),
+  ],
+  [
+    "fails in the middle, in other words",
+    once((reply) => stream(reply, line({ object: "error", message: "Overloaded", code: 500 }))),
+  ],
+  [
+    "hangs up in the middle of a call",
+    once((reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(piece({ tool_calls: [call({ index: 0, id: "1" }, ARGS.slice(0, 9))] }), () =>
+        setTimeout(() => reply.destroy(), 20),
+      );
+      return new Promise((resolve) => reply.once("close", resolve));
+    }),
+  ],
+  [
+    "ends in the middle of a call",
+    once((reply) => stream(reply, piece({ tool_calls: [call({ index: 0, id: "1" }, ARGS.slice(0, 9))] }))),
+  ],
+];
+
+async function run(does: Behaviour): Promise<SessionEvent[]> {
+  [behaviour, count] = [does, 0];
+  // Each is met for the first time.
+  Object.assign(mannersOf(upstream.url), newManners());
+  const id = await client.createSession("Write hi into a.txt", folders.root, { model_class: "auto" });
+  return client.finish(id);
+}
+const file = (name: string) => path.join(folders.root, name);
+
+test.each(works)("an agent does its work with a server that %s", async (_, does) => {
+  rmSync(file("a.txt"), { force: true });
+  const events = await run(does);
+  const results = ofType(events, "tool_result").map(({ output, ok }) => (ok ? "ok" : output));
+  expect(ofType(events, "agent_failed").map((event) => event.error)).toEqual([]);
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
+  expect(results).toEqual(["ok"]);
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("hi");
+});
+
+type Refusal = (reply: ServerResponse) => unknown;
+const inStream =
+  (body: object): Refusal =>
+  (reply) =>
+    stream(reply, line(body));
+const withStatus =
+  (status: number, message: string): Refusal =>
+  (reply) =>
+    refuse(reply, status, error(message));
+const TOO_LONG = "The input token count (40000) exceeds the maximum number of tokens allowed (32768).";
+
+test.each<[string, Refusal]>([
+  ["in its own words", withStatus(400, TOO_LONG)],
+  [
+    "as a prompt's length",
+    withStatus(400, "This model's maximum prompt length is 32768 but the request contains 40000 tokens."),
+  ],
+  ["as a formula", withStatus(422, "`inputs` tokens + `max_new_tokens` must be <= 32768. Given: 40000")],
+  ["as a fault of its own", withStatus(500, "the request exceeds the available context size")],
+  ["inside the stream", inStream(error("input length exceeds context limit: 40000 > 32768"))],
+  ["by a number", withStatus(413, "Payload")],
+])("a conversation that is too long is shortened, also when told %s", async (_, tooLong) => {
+  writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
+  const events = await run(({ body, index, reply }) => {
+    if (JSON.stringify(body.messages).length > 80_000) return tooLong(reply);
+    if (!body.tools) return send(reply, { content: "A summary." });
+    const read = { id: `${index}`, function: { name: "read_file", arguments: '{"path":"long.txt"}' } };
+    return send(reply, index < 6 ? { tool_calls: [read] } : { content: "Done." });
+  });
+  expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+});
+
+test.each<[string, RegExp, Refusal]>([
+  [
+    "knows no such key",
+    /^The model server .* refuses the key that is set under Settings → Models/,
+    withStatus(401, "Bad key"),
+  ],
+  [
+    "has no tools",
+    /does not support tools.*choose another/,
+    withStatus(400, "big-model does not support tools"),
+  ],
+  [
+    "hands calls on as text that can't be read",
+    /tool parser/,
+    (reply) => send(reply, { content: "<tool_call>write_file(a.txt)</tool_call>" }),
+  ],
+  ["isn't paid any more", /exceeded your current quota/, withStatus(429, "You exceeded your current quota")],
+  [
+    "asks for much patience",
+    /wait for 60 minutes/,
+    (reply) => refuse(reply, 429, error("Limit"), { "retry-after": "3600" }),
+  ],
+  [
+    "explains itself in a list",
+    /top_p: Too large/,
+    (reply) => refuse(reply, 422, { detail: [{ loc: ["top_p"], msg: "Too large" }] }),
+  ],
+  [
+    "is a web page",
+    /web page/,
+    (reply) => reply.writeHead(200, { "content-type": "text/html" }).end("<html>"),
+  ],
+])("an agent says in words, once, that a server %s", async (_, words, answer) => {
+  const events = await run(({ reply }) => answer(reply));
+  expect(ofType(events, "agent_failed")[0]?.error).toMatch(words);
+  expect(count).toBe(1);
+});

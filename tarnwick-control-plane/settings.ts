@@ -5,7 +5,7 @@ import { z } from "zod";
 import { PUBLIC_GITHUB_HOST } from "../src/lib/githubAddresses.ts";
 import { heldSockets } from "../system/heldPort.ts";
 
-const price = z.object({
+export const price = z.object({
   input_per_m: z.number().min(0),
   output_per_m: z.number().min(0),
   /** For input that the server still knows; left out: as all input. */

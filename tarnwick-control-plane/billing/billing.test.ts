@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { startModelServer, streamText } from "../testing/modelServer.ts";
+import type { ServerResponse } from "node:http";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { chunk, startModelServer, streamText } from "../testing/modelServer.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -69,6 +70,58 @@ test("answers are counted by person and model, also those that cost nothing", as
   const free = "2 answers, 3,000,000 tokens";
   expect(await seen(bob)).toEqual(["1 answer, 1,500,000 tokens, $2.00", free]);
   expect(await seen(carol)).toEqual([free]);
+});
+
+describe("what an answer costs", () => {
+  let answer: (reply: ServerResponse) => void;
+  const server = startModelServer((_request, reply) => {
+    reply.writeHead(200, { "content-type": "text/event-stream" });
+    answer(reply);
+  });
+  afterAll(async () => (await server).close());
+  const prices = { "big-model": { input_per_m: 1_000_000, output_per_m: 2_000_000, cached_per_m: 100_000 } };
+  const question = { model: "auto", stream: true, messages: [{ role: "user", content: "Hello" }] };
+  const booked = async (ask: (who: TestAccount) => Promise<unknown>) => {
+    const { url } = await server;
+    const own = await startTestControlPlane({ models: { url, prices } });
+    onTestFinished(own.close);
+    await ask(await own.signUp("Ada"));
+    return vi.waitFor(() => {
+      const row = own.services.db.get<{ input_tokens: number; output_tokens: number; used_usd: number }>(
+        "SELECT input_tokens, output_tokens, used_usd FROM model_use",
+      );
+      return row ?? expect.fail("Nothing is booked.");
+    });
+  };
+  const usage = (more: object) =>
+    `data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: 10, completion_tokens: 5, ...more } })}\n\n`;
+  const text = chunk({ content: "Twelve chars" });
+
+  test.each<[string, string, number]>([
+    [
+      "with the price of what was cached",
+      usage({ prompt_tokens_details: { cached_tokens: 6 } }),
+      4 + 0.6 + 10,
+    ],
+    ["as the server says", usage({ cost: 0.25 }), 0.25],
+    // A token for four letters: 40 of the question as it is sent, 12 of the answer.
+    ["by its length when nobody counts", "", 10 + 6],
+  ])("is booked %s", async (_, end, usd) => {
+    answer = (reply) => reply.end(`${text}${end}data: [DONE]\n\n`);
+    const row = await booked(async (ada) => (await ada.request("/v1/chat/completions", question)).text());
+    expect(row.used_usd).toBeCloseTo(usd);
+  });
+
+  test.each(["/v1/chat/completions", "/v1/chat"])("is booked for stopped ones of %s", async (path) => {
+    answer = (reply) => void reply.write(text);
+    const row = await booked(async (ada) => {
+      const reader = (await ada.request(path, question)).body?.getReader();
+      await reader?.read();
+      await reader?.cancel();
+    });
+    expect(row.output_tokens).toBe(3);
+    expect(row.used_usd).toBe(row.input_tokens + 2 * row.output_tokens);
+  });
 });
 
 test("automatic top-up refuses odd amounts and keeps its figures when switched off", async () => {

@@ -34,6 +34,9 @@ test("the first account tries a server, connects it, and is answered by it; nobo
   const saved = await ada.json("/v1/models/server", { ...choice, model: "small-model" }, "PUT");
   expect(saved).toMatchObject({ has_key: true, model: "small-model", is_practice: false });
   expect(JSON.stringify(saved)).not.toContain(KEY);
+  const price = { input_per_m: 3, output_per_m: 15, cached_per_m: 0.3 };
+  const priced = await ada.json("/v1/models/server", { ...choice, model: "small-model", price }, "PUT");
+  expect(priced.prices).toEqual({ "small-model": price });
   const { models } = await ada.json<{ models: { id: string; served_by: string }[] }>("/v1/models");
   expect(models.find(({ id }) => id === "auto")?.served_by).toMatch(/^small-model at 127\.0\.0\.1/);
 

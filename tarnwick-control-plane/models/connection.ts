@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { HTTPException } from "hono/http-exception";
+import type { Price } from "../../src/lib/modelChat/usage.ts";
 import type { ModelServerChoice } from "../../src/lib/models/records.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import type { Settings } from "../settings.ts";
@@ -82,6 +83,11 @@ export async function storeModelServer(settings: Settings, choice: ModelServerCh
   const { default: _, ...others } = settings.models.map;
   const map = { ...others, ...(choice.model && { default: choice.model }) };
   await storeModelSettings(settings, { url, key: url && keyFor(settings.models, url, choice.key), map });
+}
+
+export async function storeModelPrice(settings: Settings, model: string, price: Price | null): Promise<void> {
+  const { [model]: _, ...others } = settings.models.prices;
+  await storeModelSettings(settings, { prices: { ...others, ...(price && { [model]: price }) } });
 }
 
 /** Into the settings file, beside what else stands there. */

@@ -2,15 +2,17 @@ import { z } from "zod";
 import type { ModelServer } from "../../src/lib/models/records.ts";
 import { requireHost } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
+import { price } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { valid } from "../shared/validation.ts";
-import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
+import { addressOf, storeModelPrice, storeModelServer, tryModelServer } from "./connection.ts";
 import { mountMediaRoutes } from "./media/routes.ts";
 
 const serverChoice = z.object({
   url: z.string().max(2000),
   key: z.string().max(10_000).optional(),
   model: z.string().max(500).default(""),
+  price: price.nullable().optional(),
 });
 
 export const modelsGroup: Group = {
@@ -26,7 +28,7 @@ export const modelsGroup: Group = {
 
     const describe = async (): Promise<ModelServer> => {
       const { server, models: offered, isPractice } = await models.current();
-      const { url, key, map } = settings.models;
+      const { url, key, map, prices } = settings.models;
       return {
         url: url === "practice" ? "" : url,
         has_key: key !== "",
@@ -34,6 +36,7 @@ export const modelsGroup: Group = {
         name: server.name,
         is_practice: isPractice,
         models: offered.map(({ id }) => id),
+        prices,
       };
     };
     app.get("/v1/models/server", async (c) => {
@@ -49,6 +52,10 @@ export const modelsGroup: Group = {
       const choice = c.req.valid("json");
       await storeModelServer(settings, choice);
       models.lookAgain();
+      if (choice.price !== undefined) {
+        const { model } = await models.route("default");
+        await storeModelPrice(settings, model, choice.price);
+      }
       const now = await describe();
       if (now.url !== addressOf(choice.url))
         throw failure(409, "The environment variable TARNWICK_MODELS_URL decides about the model server.");

@@ -1,4 +1,5 @@
 /** The models that the control plane offers, and the servers behind them. */
+import type { Price } from "../modelChat/usage.ts";
 
 /** A model as the control plane lists it. */
 export interface CloudModel {
@@ -17,6 +18,8 @@ export interface CloudModel {
   /** US dollars per million tokens. */
   input_per_m?: number;
   output_per_m?: number;
+  /** For input that the server still knows; left out: as all input. */
+  cached_per_m?: number;
   group: string;
   recommended?: boolean;
 }
@@ -66,6 +69,8 @@ export interface ModelServer {
   /** Nothing is connected. */
   is_practice: boolean;
   models: string[];
+  /** By model, as far as somebody has said. */
+  prices: Record<string, Price>;
 }
 
 export interface ModelServerChoice {
@@ -73,4 +78,6 @@ export interface ModelServerChoice {
   /** Left out: the stored one. */
   key?: string | undefined;
   model: string;
+  /** What the answering model costs; null: nobody says. Left out: as before. */
+  price?: Price | null | undefined;
 }

@@ -6,6 +6,7 @@ import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { MediaServer } from "../../lib/models/records.ts";
 import { fetchMediaServer, saveMediaServer } from "../../services/controlPlane/mediaServer.ts";
+import { isPrice, priceIn } from "./priceText.ts";
 
 const KEYWORDS =
   "image picture photo design studio speech voice dall-e flux stable diffusion tts api key price";
@@ -40,8 +41,6 @@ function sourceOf({ name, is_practice, images, voice }: MediaServer): string {
   return `${[images[0], voice].filter(Boolean).join(" and ")} at ${name}`;
 }
 
-const priceIn = (text: string) => (text.trim() ? Number(text.replace(",", ".")) : null);
-
 function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(server: MediaServer): void }) {
   const { busy, error, run } = useAction();
   const [isSaved, setIsSaved] = useState(false);
@@ -62,7 +61,6 @@ function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(server: M
   });
   const offered = server.is_practice ? undefined : server.images[0];
   const prices = { image_price: priceIn(fields.image_price), voice_price: priceIn(fields.voice_price) };
-  const isPrice = (price: number | null) => price === null || price >= 0;
   const save = async (event: FormEvent) => {
     event.preventDefault();
     const choice = { ...fields, ...prices, key: fields.key.trim() || undefined };

@@ -12,9 +12,10 @@ import {
 } from "../../services/controlPlane/modelServer.ts";
 import { fetchModels } from "../../services/controlPlane/models.ts";
 import { ingestRemoteModelCatalog } from "../../services/models/index.ts";
+import { arePrices, ModelPriceFields, type PriceTexts, priceTexts, readPrice } from "./ModelPriceFields.tsx";
 
 const KEYWORDS =
-  "connect model api key address url openai anthropic claude gpt gemini ollama lm studio vllm openrouter azure provider";
+  "connect model api key address url openai anthropic claude gpt gemini ollama lm studio vllm openrouter azure provider price cost budget";
 
 /** Where the answers come from, for everything that asks a model. */
 export function ModelServerSection() {
@@ -57,9 +58,18 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
   const [key, setKey] = useState("");
   const [model, setModel] = useState(server.model);
   const [models, setModels] = useState(server.url ? server.models : []);
+  const answering = model.trim() || models[0] || "";
+  /** null: as saved for the model. */
+  const [typedPrice, setTypedPrice] = useState<PriceTexts | null>(null);
+  const price = typedPrice ?? priceTexts(server.prices[answering]);
   const { busy, doing, error, run: attempt } = useAction();
   const [note, setNote] = useState("");
-  const choice = { url: url.trim(), key: key.trim() || undefined, model: model.trim() };
+  const choice = {
+    url: url.trim(),
+    key: key.trim() || undefined,
+    model: model.trim(),
+    ...(typedPrice && { price: readPrice(typedPrice) }),
+  };
 
   const run = (what: "test" | "save", work: () => Promise<string>) =>
     attempt(async () => {
@@ -83,6 +93,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
       setUrl(saved.url);
       setModels(saved.url ? saved.models : []);
       setKey("");
+      setTypedPrice(null);
       ingestRemoteModelCatalog(await fetchModels());
       return "Saved.";
     });
@@ -111,13 +122,17 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         list={list}
         spellCheck={false}
         value={model}
-        onChange={(event) => setModel(event.target.value)}
+        onChange={(event) => {
+          setModel(event.target.value);
+          setTypedPrice(null);
+        }}
       />
       <datalist id={list}>
         {models.map((name) => (
           <option key={name} value={name} />
         ))}
       </datalist>
+      <ModelPriceFields texts={price} onChange={setTypedPrice} />
       <footer>
         <span className={error ? "set-problem" : ""} role={error ? "alert" : "status"}>
           {error || note}
@@ -125,7 +140,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         <Button busy={doing === "test"} disabled={busy || !choice.url} onClick={() => void test()}>
           Test
         </Button>
-        <Button type="submit" variant="primary" busy={doing === "save"} disabled={busy}>
+        <Button type="submit" variant="primary" busy={doing === "save"} disabled={busy || !arePrices(price)}>
           Save
         </Button>
       </footer>

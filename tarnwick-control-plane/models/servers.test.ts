@@ -267,6 +267,27 @@ test.each(works)("an agent does its work with a server that %s", async (_, does)
   expect(readFileSync(file("a.txt"), "utf8")).toBe("hi");
 });
 
+test("a server that cuts silently what is too long for it is found out, and the user told", async () => {
+  writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
+  const most = 12_000;
+  const sizes: number[] = [];
+  const events = await run(({ body, index, reply }) => {
+    const size = Math.ceil(JSON.stringify(body.messages).length / 4);
+    if (!body.tools) return send(reply, { content: "A summary." });
+    sizes.push(size);
+    const read = { id: `${index}`, function: { name: "read_file", arguments: '{"path":"long.txt"}' } };
+    const delta = index < 12 ? { tool_calls: [read] } : { content: "Done." };
+    const usage = { prompt_tokens: Math.min(size, most), completion_tokens: 9 };
+    stream(reply, piece(delta, "stop") + line({ choices: [], usage }) + line("[DONE]"));
+  });
+  expect(ofType(events, "intent").map(({ text }) => text)).toEqual([
+    expect.stringMatching(/sees only the last 12,000 tokens.*OLLAMA_CONTEXT_LENGTH/),
+  ]);
+  const found = sizes.findIndex((size, index) => size < (sizes[index - 1] ?? 0));
+  expect(found).toBeGreaterThan(0);
+  expect(Math.max(...sizes.slice(found))).toBeLessThan(most * 1.5);
+});
+
 type Refusal = (reply: ServerResponse) => unknown;
 const inStream =
   (body: object): Refusal =>

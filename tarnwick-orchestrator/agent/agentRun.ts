@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { textTokens } from "../../src/lib/modelChat/usage.ts";
+import { requestTokens, textTokens } from "../../src/lib/modelChat/usage.ts";
 import {
   type AssistantMessage,
   contextShares,
@@ -17,6 +17,7 @@ import { ModelError } from "../model/modelError.ts";
 import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
 import { Repetition } from "./repetition.ts";
+import { cutNotice, SilentCut } from "./silentCut.ts";
 import { TextStream } from "./textStream.ts";
 import type { Tool, ToolContext } from "./tool.ts";
 import { runToolCalls } from "./toolCalls.ts";
@@ -73,6 +74,7 @@ class AgentRun {
   #refusedTokens = Number.POSITIVE_INFINITY;
   /** Instructions and tools, which every request holds. */
   #fixedTokens: number;
+  readonly #silentCut = new SilentCut();
   readonly #repetition = new Repetition();
   /** Tokens of the request and answer that the model counted last, and the messages they covered. */
   #counted: { tokens: number; messages: number };
@@ -182,13 +184,13 @@ class AgentRun {
       } catch (error) {
         signal.throwIfAborted();
         if (!(error instanceof ModelError) || !error.temporary || attempt === MAX_ATTEMPTS) throw error;
-        const wait = Math.min(
-          error.retryAfterMs || this.#setup.firstRetryMs * 2 ** (attempt - 1),
-          LONGEST_PAUSE_MS,
-        );
+        // Sooner than the server asks for, the attempt would be for nothing.
+        const wait =
+          error.retryAfterMs || Math.min(this.#setup.firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);
         // The next attempt begins the answer anew.
         emit("round_summary", { retracted: true });
-        emit("status", { label: `${error.message} Trying again in ${Math.ceil(wait / 1000)} s…` });
+        const problem = error.message.replace(/ Try again[^.]*\.$/, "");
+        emit("status", { label: `${problem} Trying again in ${Math.ceil(wait / 1000)} s…` });
         await pause(wait, undefined, { signal });
       }
     }
@@ -234,15 +236,20 @@ class AgentRun {
           this.#history.writeAnew();
           emit("round_summary", { retracted: true });
         },
-        onLost: (use) => void book(use),
+        // Whoever has had enough then ends the turn; nobody else waits for the answer.
+        onLost: (use) => void book(use).catch(() => {}),
       });
     } finally {
       endThought();
       spoken.flush();
       written.flush();
     }
+    const estimated = requestTokens({ messages, tools });
+    const isCut = this.#silentCut.note({ estimated, counted: reply.countedInput }, reply.window);
+    if (isCut) emit("intent", { text: cutNotice(reply.model, this.#silentCut.window) });
     this.#fitWindow(reply.window);
-    const { inputTokens: input, outputTokens: output } = reply;
+    const { outputTokens: output } = reply;
+    const input = isCut ? estimated : reply.inputTokens;
     this.#counted = { tokens: input + output, messages: this.#history.entries.length + 1 };
     const { totalUsd, totalTokens } = await book(reply);
     emit("usage", {
@@ -268,7 +275,9 @@ class AgentRun {
 
   /** The smallest of all limits that are known. */
   #fitWindow(modelWindow: number): void {
-    const limits = [this.#setup.contextSize, modelWindow].filter((limit) => limit > 0);
+    const limits = [this.#setup.contextSize, modelWindow, this.#silentCut.window].filter(
+      (limit) => limit > 0,
+    );
     const known = limits.length > 0 ? Math.min(...limits) : DEFAULT_WINDOW;
     this.#window = Math.floor(Math.min(known, this.#refusedTokens * REFUSED_SHARE));
   }

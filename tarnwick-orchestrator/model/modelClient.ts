@@ -2,7 +2,7 @@ import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
-import { costOf, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { costOf, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
 import { ModelCatalog } from "./modelCatalog.ts";
 import { ModelError, readingError, refusalOf } from "./modelError.ts";
@@ -148,13 +148,15 @@ export class ModelClient {
       onLost?.(use());
       throw readingError(error);
     }
+    const countedInput = reader.counted?.input_tokens ?? 0;
+    if (countedInput > 0 && countedInput * 2 < requestTokens(body)) this.#catalog.forget();
     if (reader.opensUnheard) this.#startThinking.add(name);
     return {
       message: { ...reader.message(), answered_by: name } as AssistantMessage,
       cutOff: reader.isCutOff,
       model: served ? name : reader.model || name,
       ...use(),
-      countedInput: reader.counted?.input_tokens ?? 0,
+      countedInput,
       window: facts.context,
     };
   }

@@ -1,0 +1,40 @@
+/** Fewer aren't worth a window: such a count leaves out what the server still knew. */
+const SMALLEST_WINDOW = 1500;
+/** Estimates are wrong by less than this. */
+const SURELY_LESS = 2;
+const ABOUT_EQUAL = 0.15;
+
+interface Count {
+  estimated: number;
+  counted: number;
+}
+
+/**
+ * Some local servers cut a conversation that is too long for them and say nothing: the model then forgets its
+ * instructions and its task. What gives them away is a count that stays while the conversation grows.
+ */
+export class SilentCut {
+  #first: Count | null = null;
+  /** Tokens that the server lets through; 0 while it seems to take everything. */
+  window = 0;
+
+  /** Tells what a request held and what the server counted of it. Answers whether a cut has just shown itself. */
+  note({ estimated, counted }: Count, modelWindow: number): boolean {
+    if (counted > this.window * (1 + ABOUT_EQUAL)) this.window = 0;
+    if (this.window > 0 || counted < SMALLEST_WINDOW || counted * SURELY_LESS > estimated) {
+      this.#first = null;
+      return false;
+    }
+    const first = this.#first ?? { estimated, counted };
+    this.#first = first;
+    const hasGrown = estimated - first.estimated > counted * ABOUT_EQUAL * SURELY_LESS;
+    const hasStayed = Math.abs(counted - first.counted) < first.counted * ABOUT_EQUAL;
+    const isKnown = modelWindow > 0 && modelWindow < estimated;
+    if (!isKnown && !(hasGrown && hasStayed)) return false;
+    this.window = isKnown ? modelWindow : Math.max(counted, first.counted);
+    return true;
+  }
+}
+
+export const cutNotice = (model: string, window: number): string =>
+  `${model} sees only the last ${window.toLocaleString("en-US")} tokens: its server cuts off what is longer, and the agent forgets it. The conversation is shortened to fit. For longer work, give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).`;

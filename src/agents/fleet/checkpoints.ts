@@ -1,8 +1,7 @@
 /** Snapshots of the files before each prompt. */
 
 import { clipLine } from "../../lib/format/clip.ts";
-import { formatByteSize } from "../../lib/format/size.ts";
-import { type Checkpoint, createCheckpoint } from "../../services/git/checkpoints.ts";
+import { type Checkpoint, createCheckpoint, leftOutText } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -20,11 +19,8 @@ const told = new Map<string, string>();
 
 /** Tells once what a checkpoint lacks; "" when nothing is new. */
 function newsOf({ leftOut }: Checkpoint, folder: string): string {
-  const { files = 0, bytes = 0 } = leftOut ?? {};
-  const size = bytes > 0 ? `, ${formatByteSize(bytes)}` : "";
-  const what = files === 1 ? "1 new file" : `${files.toLocaleString("en")} new files`;
-  const text =
-    files > 0 ? `Too much for a checkpoint: ${what}${size}. Restoring it won't bring them back.` : "";
+  const what = leftOutText(leftOut);
+  const text = what && `Too much for a checkpoint: ${what}. Restoring it won't bring them back.`;
   if (told.get(folder) === text) return "";
   told.set(folder, text);
   return text;

@@ -5,7 +5,7 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
-import { runGitOnPaths } from "../../services/git/run.ts";
+import { readGit, runGitOnPaths } from "../../services/git/run.ts";
 import { readSnapshotFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { planWayBack, takeSteps } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -110,8 +110,9 @@ async function takeWays(ways: WayBack[], root: string, snapshot: string | null):
     else failed.push({ path: way.path, reason: output.trim() });
   }
   const done = results.flatMap(({ path, problem }) => (problem ? [] : [path]));
-  // What was staged of them would go into the next commit.
-  if (done.length > 0) await runGitOnPaths("reset -q", done, root);
+  // What was staged of them would go into the next commit. A file in conflict would pass for resolved.
+  if (done.length > 0 && !(await readGit("ls-files --unmerged :/", root)))
+    await runGitOnPaths("reset -q", done, root);
   return failed;
 }
 

@@ -69,6 +69,15 @@ describe.concurrent.each(Object.entries(dirty))("after %s", (_name, prepare) => 
       git(root, "commit", "-qm", "agent");
     }
 
+    if (!commits && _name === "a merge with conflicts") {
+      // The conflict would pass for resolved.
+      const present = stateOf(root);
+      const refusal = { ok: false, output: expect.stringContaining("merge is under way") };
+      expect(await restoreCheckpoint(ref, root)).toMatchObject(refusal);
+      expect(await revertFileToSnapshot("a.txt", false, root, ref)).toMatchObject(refusal);
+      expect(stateOf(root)).toEqual(present);
+      return;
+    }
     expect(await restoreCheckpoint(ref, root)).toMatchObject({ ok: true });
     expect(await revertFileToSnapshot("made by the agent.txt", true, root, ref)).toMatchObject({ ok: true });
     const after = stateOf(root);

@@ -5,6 +5,7 @@
  * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
  */
 import { pathOnHost } from "../../lib/folderAddress.ts";
+import { formatByteSize } from "../../lib/format/size.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { type GitActionResult, readGit, runAction, runScript } from "./run.ts";
@@ -25,6 +26,7 @@ export interface TitledCheckpoint extends Checkpoint {
 
 /** Worktrees of one repository share their refs: this tells whose files they are. */
 const FOLDER_LINE = "Folder: ";
+const LEFT_OUT_LINE = "Left out: ";
 const REF_PREFIX = "refs/tarnwick/checkpoints/";
 const MAX_NEW_FILES = 5000;
 const MAX_NEW_FILE_BYTES = 10 * 1024 * 1024;
@@ -71,10 +73,27 @@ files=$(git write-tree 2>/dev/null) || {
 } || exit 1`;
 
 /**
+ * Adds what stands where the restored state has something else, whatever its size and whether or not git ignores it.
+ * That may be a file where a folder comes.
+ */
+const addOverwritten = (ref: string) => `
+git diff --cached --relative --no-renames --diff-filter=D --name-only -z ${quoteShellArg(ref)} -- . >"$names.back" || exit 1
+xargs -0 sh -c 'for file; do
+  while [ ! -e "$file" ] && [ ! -L "$file" ]; do
+    case $file in */*) file=\${file%/*} ;; *) continue 2 ;; esac
+    if [ -d "$file" ] && [ ! -L "$file" ]; then continue 2; fi
+  done
+  printf "%s\\0" "$file"
+done' find <"$names.back" >"$names.over" || exit 1
+if [ -s "$names.over" ]; then
+  xargs -0 git --literal-pathspecs add --force -- <"$names.over" && files=$(git write-tree) || exit 1
+fi`;
+
+/**
  * Works on a copy of the index: agents in one folder would otherwise wait for each other's lock, and fail. Prints the
  * commit, or nothing for a clean tree, then the number of files that were left out and their bytes.
  */
-const snapshotScript = (message: string, ref: string, ofCleanTree: boolean) => `
+const snapshotScript = (message: string, ref: string, ofCleanTree: boolean, restoring?: string) => `
 dir=$(git rev-parse --absolute-git-dir 2>/dev/null) || exit 0
 export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
@@ -88,36 +107,58 @@ staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
 wait "$looking" || exit 1
 ${ADD_NEW_FILES}
+${restoring ? addOverwritten(restoring) : ""}
 if set -- $(git rev-parse HEAD "HEAD^{tree}" 2>/dev/null) && [ $# = 2 ]; then
   head=$1 clean=$2
 else
   head= clean=$(git hash-object -w -t tree /dev/null)
 fi
-${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi'}
+${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ] && [ "$left" = "0 0" ]; then exit 0; fi'}
 [ "$head" ] || head=$(git commit-tree -m "no commit yet" "$clean") || exit 1
 index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
-commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} "$files") || exit 1
+commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} -m "${LEFT_OUT_LINE}$left" "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
 echo "$commit $left"`;
 
+/** "2 new files, 20 MB"; "" when nothing is missing. */
+export function leftOutText({ files, bytes } = { files: 0, bytes: 0 }): string {
+  if (files === 0) return "";
+  const size = bytes > 0 ? `, ${formatByteSize(bytes)}` : "";
+  return `${files === 1 ? "1 new file" : `${files.toLocaleString("en")} new files`}${size}`;
+}
+
+const readLeftOut = (text = ""): Pick<Checkpoint, "leftOut"> => {
+  const [files = 0, bytes = 0] = text.split(" ").map(Number);
+  return files > 0 ? { leftOut: { files, bytes } } : {};
+};
+
 /**
  * Null outside a repository, and for a clean tree unless the checkpoint has a title, by which the user finds it again.
- * Throws when there is something to keep and it can't be.
+ * Throws when there is something to keep and it can't be. `restoring`: the checkpoint that is about to come back; all
+ * that this will overwrite is kept.
  */
 export async function createCheckpoint(
   id: string,
   root?: string,
   title?: string,
+  restoring?: string,
 ): Promise<Checkpoint | null> {
   const ref = checkpointRef(id);
   const message = title ? `${title}\n\n${FOLDER_LINE}${pathOnHost(root ?? "")}` : `tarnwick-checkpoint ${id}`;
-  const { code, stdout, stderr } = await runScript(snapshotScript(message, ref, title !== undefined), root);
+  const { code, stdout, stderr } = await runScript(
+    snapshotScript(message, ref, title !== undefined, restoring),
+    root,
+  );
   if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
-  const [sha = "", count, bytes] = stdout.trim().split(" ");
-  if (!/^[0-9a-f]{7,64}$/.test(sha)) return null;
-  const leftOut = { files: Number(count), bytes: Number(bytes) };
-  return { sha, ref, ...(leftOut.files > 0 && { leftOut }) };
+  const [sha = "", ...left] = stdout.trim().split(" ");
+  return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref, ...readLeftOut(left.join(" ")) } : null;
 }
+
+/** Files in conflict would pass for resolved, and their marks go into the next commit. */
+const REFUSE_IN_MERGE = `if [ -e "$(git rev-parse --git-path MERGE_HEAD)" ] || [ "$(git ls-files --unmerged :/)" ]; then
+  echo "A merge is under way. Finish or abort it first: bringing files back would mark conflicts as resolved."
+  exit 1
+fi`;
 
 /**
  * Shell text that brings paths back from a checkpoint, or from any commit. Only what was staged then is staged
@@ -125,7 +166,8 @@ export async function createCheckpoint(
  */
 export function restoreScript(ref: string, pathspec: string): string {
   const git = "git --literal-pathspecs";
-  const files = `${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
+  const files = `${REFUSE_IN_MERGE}
+${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
 ${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;
   const [head, index] = [quoteShellArg(`${ref}^1`), quoteShellArg(`${ref}^2`)];
@@ -146,7 +188,7 @@ export async function restoreCheckpoint(
 ): Promise<GitActionResult & { previous?: Checkpoint }> {
   let previous: Checkpoint | null = null;
   try {
-    if (keepPresent) previous = await createCheckpoint(`before-restore-${Date.now()}`, root);
+    if (keepPresent) previous = await createCheckpoint(`before-restore-${Date.now()}`, root, undefined, ref);
   } catch (error) {
     return { ok: false, output: messageOf(error) };
   }
@@ -170,8 +212,10 @@ export async function listCheckpoints(root: string): Promise<TitledCheckpoint[]>
   );
   return (printed ?? "").split("\x1e").flatMap((entry) => {
     const [ref = "", sha = "", seconds, title = "", body = ""] = entry.trimStart().split("\0");
-    if (body.trimEnd() !== FOLDER_LINE + pathOnHost(root)) return [];
-    return [{ id: ref.slice(REF_PREFIX.length), ref, sha, title, createdAt: Number(seconds) * 1000 }];
+    const [folder, left = ""] = body.trimEnd().split(`\n\n${LEFT_OUT_LINE}`);
+    if (folder !== FOLDER_LINE + pathOnHost(root)) return [];
+    const id = ref.slice(REF_PREFIX.length);
+    return [{ id, ref, sha, title, createdAt: Number(seconds) * 1000, ...readLeftOut(left) }];
   });
 }
 

@@ -8,6 +8,7 @@ import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
+import { leftOutText } from "../../services/git/checkpoints.ts";
 import {
   allCheckpoints,
   checkpointAge,
@@ -41,13 +42,24 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
     attempt(() => work().finally(readList), what);
   const create = () =>
     run("create", async () => {
-      await saveCheckpoint(name, root, await textsOf(files), fullTree);
+      const { leftOut, name: made } = await saveCheckpoint(name, root, await textsOf(files), fullTree);
       setName("");
+      const missing = leftOutText(leftOut);
+      if (missing)
+        showToast({
+          text: `“${made}” lacks ${missing}: too much for a checkpoint. Restoring it won’t bring them back.`,
+          duration: 0,
+        });
     });
-  const restore = (id: string, restored: string) =>
+  const restore = ({ id, name: restored, leftOut }: WorkspaceCheckpoint) =>
     run(id, async () => {
       await restoreWorkspaceCheckpoint(id, root, textsOf);
-      showToast({ kind: "ok", text: `“${restored}” is back. What was there before is a checkpoint, too.` });
+      const missing = leftOutText(leftOut);
+      showToast({
+        kind: missing ? "info" : "ok",
+        text: `“${restored}” is back${missing && `, but for ${missing} that were too much for it`}. What it replaced is a checkpoint, too.`,
+        ...(missing && { duration: 0 }),
+      });
       onClose();
     });
   return (
@@ -103,12 +115,13 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
               <small>
                 {checkpoint.files.length > 0 && `${checkpoint.files.length} files · `}
                 {checkpointAge(checkpoint.createdAt)}
+                {checkpoint.leftOut && ` · without ${leftOutText(checkpoint.leftOut)}`}
               </small>
             </div>
             <Button
               aria-label={`Restore ${checkpoint.name}`}
               busy={doing === checkpoint.id}
-              onClick={() => void restore(checkpoint.id, checkpoint.name)}
+              onClick={() => void restore(checkpoint)}
             >
               Restore
             </Button>

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, it, test } from "vitest";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -36,6 +36,41 @@ test("a clean tree comes back after an agent has committed its work, and so does
   await restoreWorkspaceCheckpoint(before?.id ?? "", root, present);
   expect(read()).toEqual(["2\n", "2\n"]);
   await expect(restoreWorkspaceCheckpoint("cp-0", root, present)).rejects.toThrow("exist");
+});
+
+it("keeps all that a restore overwrites, however much is new, and tells what a checkpoint lacks", async () => {
+  const root = createRepository(workspace, "many", { ".gitignore": "ignored.txt\n", "a.txt": "a\n" });
+  const novel = () => readFileSync(path.join(root, "novel.txt"), "utf8");
+  writeFiles(root, { "novel.txt": "v1", place: "a file" });
+  await saveCheckpoint("Alpha", root, [], true);
+  rmSync(path.join(root, "place"));
+  const many = Object.fromEntries(Array.from({ length: 5100 }, (_, n) => [`modules/${n}.js`, `${n}`]));
+  writeFiles(root, { ...many, "novel.txt": "v2", "place/inside.txt": "mine" });
+  const alpha = (await allCheckpoints(root)).find(({ name }) => name === "Alpha");
+  await restoreWorkspaceCheckpoint(alpha?.id ?? "", root, present);
+  expect(novel()).toBe("v1");
+  const [before] = await allCheckpoints(root);
+  expect(before).toMatchObject({ name: "Before “Alpha”", leftOut: { files: 5102 } });
+  await restoreWorkspaceCheckpoint(before?.id ?? "", root, present);
+  expect([novel(), readFileSync(path.join(root, "place/inside.txt"), "utf8")]).toEqual(["v2", "mine"]);
+  expect(await saveCheckpoint("Beta", root, [], true)).toMatchObject({ leftOut: { files: 5102 } });
+});
+
+it("restores nothing during a merge", async () => {
+  const root = createRepository(workspace, "merge", { "x.txt": "1\n" });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { "x.txt": "2\n" });
+  git(root, "commit", "-qam", "two");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "x.txt": "3\n" });
+  git(root, "commit", "-qam", "three");
+  expect(() => git(root, "merge", "other")).toThrow();
+  await saveCheckpoint("Conflict", root, [], true);
+  const [made] = await allCheckpoints(root);
+  await expect(restoreWorkspaceCheckpoint(made?.id ?? "", root, present)).rejects.toThrow(
+    "merge is under way",
+  );
+  expect(git(root, "status", "--porcelain")).toBe("UU x.txt\n");
 });
 
 it("keeps 25 in all, and deletes only those of the folder", async () => {

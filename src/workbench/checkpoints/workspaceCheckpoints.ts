@@ -1,6 +1,7 @@
 /** Named states of a folder that the user can go back to: the open files, and through git all others. */
 import { formatAge } from "../../lib/format/time.ts";
 import {
+  type Checkpoint,
   createCheckpoint,
   deleteCheckpoint,
   listCheckpoints,
@@ -27,6 +28,8 @@ export interface WorkspaceCheckpoint {
   /** What git has recorded: a ref, or the id of a commit that held all files as they were. */
   gitRef?: string;
   fullTree?: boolean;
+  /** What git's part lacks: new files that were too many or too large. */
+  leftOut?: Checkpoint["leftOut"];
 }
 
 const KEY = "tarnwick.checkpoints";
@@ -59,7 +62,7 @@ function writeAll(checkpoints: readonly WorkspaceCheckpoint[]): void {
 export async function allCheckpoints(root: string): Promise<WorkspaceCheckpoint[]> {
   const own = checkpointsForRoot(root);
   const made = isVirtualRoot(root) ? [] : await listCheckpoints(root).catch(() => []);
-  const others = made.map(({ id, ref, title, createdAt }) => ({
+  const others = made.map(({ id, ref, title, createdAt, leftOut }) => ({
     id,
     name: title,
     createdAt,
@@ -67,6 +70,7 @@ export async function allCheckpoints(root: string): Promise<WorkspaceCheckpoint[
     files: [],
     gitRef: ref,
     fullTree: true,
+    ...(leftOut && { leftOut }),
   }));
   return [...own, ...others].toSorted((a, b) => b.createdAt - a.createdAt);
 }
@@ -77,37 +81,46 @@ const checkpointsForRoot = (root: string): WorkspaceCheckpoint[] =>
 const newCheckpointId = () => `cp-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
 /** A clean tree is remembered by its commit. */
-async function recordTree(id: string, root: string): Promise<string | undefined> {
-  if (isVirtualRoot(root)) return undefined;
-  const made = await createCheckpoint(id, root);
-  return made?.ref ?? ((await readGit("rev-parse --verify HEAD", root))?.trim() || undefined);
+async function recordTree(
+  id: string,
+  root: string,
+  restoring?: string,
+): Promise<Pick<WorkspaceCheckpoint, "gitRef" | "fullTree" | "leftOut">> {
+  if (isVirtualRoot(root)) return {};
+  const made = await createCheckpoint(id, root, undefined, restoring);
+  const gitRef = made?.ref ?? (await readGit("rev-parse --verify HEAD", root))?.trim();
+  return gitRef ? { gitRef, fullTree: true, ...(made?.leftOut && { leftOut: made.leftOut }) } : {};
 }
 
-/** `fullTree` also records the files that aren't open, where git can. */
+/**
+ * `fullTree` also records the files that aren't open, where git can. `restoring`: the checkpoint that is about to come
+ * back; all that this overwrites is recorded.
+ */
 export async function saveCheckpoint(
   name: string,
   root: string,
   openFiles: readonly CheckpointFile[],
   fullTree: boolean,
-): Promise<void> {
+  restoring?: string,
+): Promise<WorkspaceCheckpoint> {
   const id = newCheckpointId();
-  const gitRef = fullTree ? await recordTree(id, root) : undefined;
+  const tree = fullTree ? await recordTree(id, root, restoring) : {};
   const files = openFiles
     .filter((file) => file.root === root)
     .map(({ path, content }) => ({ path, content, root }));
-  if (fullTree && files.length === 0 && !gitRef)
+  if (fullTree && files.length === 0 && !tree.gitRef)
     throw new Error("There is nothing to keep: no file is open here, and git has no commit of this folder.");
-  add({
+  const checkpoint = {
     id,
     name: name.trim() || `Snapshot ${new Date().toLocaleTimeString()}`,
     createdAt: Date.now(),
     root,
     files,
-    ...(gitRef && { gitRef, fullTree: true }),
-  });
+    ...tree,
+  };
+  writeAll([checkpoint, ...readAll()]);
+  return checkpoint;
 }
-
-const add = (checkpoint: WorkspaceCheckpoint) => writeAll([checkpoint, ...readAll()]);
 
 export async function removeWorkspaceCheckpoint(id: string, root: string): Promise<void> {
   const found = (await allCheckpoints(root)).find((checkpoint) => checkpoint.id === id);
@@ -128,7 +141,8 @@ export async function restoreWorkspaceCheckpoint(
   if (!checkpoint) throw new Error("This checkpoint doesn’t exist any more.");
   const { gitRef, files, name } = checkpoint;
   const there = await present(files);
-  if (there.length > 0 || gitRef) await saveCheckpoint(`Before “${name}”`, root, there, gitRef !== undefined);
+  if (there.length > 0 || gitRef)
+    await saveCheckpoint(`Before “${name}”`, root, there, gitRef !== undefined, gitRef);
   try {
     if (gitRef) {
       const { ok, output } = await restoreCheckpoint(gitRef, root, { keepPresent: false });

@@ -27,13 +27,13 @@ it("stages, unstages and discards exactly one part, whatever the user's settings
   const index = () => git(root, "show", ":pkg/a b.txt");
 
   expect((await unstaged()).hunks).toHaveLength(3);
-  expect(await applyHunk(await unstaged(), 1, "stage", pkg)).toEqual(ok);
+  expect(await applyHunk("a b.txt", await unstaged(), 1, "stage", pkg)).toEqual(ok);
   expect(index()).toBe(`${lines({ 20: "-- twenty" })}\n`);
-  expect(await applyHunk(await unstaged(), 1, "stage", pkg)).toEqual(ok);
+  expect(await applyHunk("a b.txt", await unstaged(), 1, "stage", pkg)).toEqual(ok);
   expect(index()).toBe(lines({ 20: "-- twenty", 40: "the end" }));
-  expect(await applyHunk(await staged(), 0, "unstage", pkg)).toEqual(ok);
+  expect(await applyHunk("a b.txt", await staged(), 0, "unstage", pkg)).toEqual(ok);
   expect(index()).toBe(lines({ 40: "the end" }));
-  expect(await applyHunk(await unstaged(), 0, "discard", pkg)).toEqual(ok);
+  expect(await applyHunk("a b.txt", await unstaged(), 0, "discard", pkg)).toEqual(ok);
   expect(readFileSync(path.join(pkg, "a b.txt"), "utf8")).toBe(lines({ 20: "-- twenty", 40: "the end" }));
 });
 
@@ -44,7 +44,7 @@ it("leaves a rename and a new mode alone", async () => {
   git(root, "add", "-A");
   const renamed = splitDiffHunks(await getStagedFileDiff("old.txt -> new é.txt", root));
   expect(renamed.hunks).toHaveLength(2);
-  expect(await applyHunk(renamed, 0, "unstage", root)).toEqual(ok);
+  expect(await applyHunk("old.txt -> new é.txt", renamed, 0, "unstage", root)).toEqual(ok);
   expect(git(root, "show", ":new é.txt")).toBe(lines({ 30: "thirty" }));
   expect(git(root, "ls-files")).not.toContain("old.txt");
 
@@ -52,7 +52,7 @@ it("leaves a rename and a new mode alone", async () => {
   chmodSync(path.join(root, "run.sh"), 0o755);
   const script = splitDiffHunks(await getFileDiff("run.sh", root));
   expect(script.header).toContain("new mode 100755");
-  expect(await applyHunk(script, 0, "stage", root)).toEqual(ok);
+  expect(await applyHunk("run.sh", script, 0, "stage", root)).toEqual(ok);
   expect(git(root, "ls-files", "-s", "run.sh")).toMatch(/^100644/);
   expect(git(root, "show", ":run.sh")).toBe(lines({ 2: "two" }));
 });
@@ -63,11 +63,63 @@ it("refuses what has changed since it was shown, and what it can't hold", async 
   const shown = splitDiffHunks(await getFileDiff("a.txt", root));
   writeFiles(root, { "a.txt": lines({ 5: "another five" }) });
   git(root, "add", "-A");
-  expect(await applyHunk(shown, 0, "stage", root)).toMatchObject({
+  expect(await applyHunk("a.txt", shown, 0, "stage", root)).toMatchObject({
     ok: false,
-    output: expect.stringContaining("patch does not apply"),
+    output: expect.stringContaining("has changed since it was shown"),
   });
   git(root, "reset", "-q");
   const latin = splitDiffHunks(await getFileDiff("latin.txt", root));
-  expect(await applyHunk(latin, 0, "stage", root)).toMatchObject({ ok: false });
+  expect(await applyHunk("latin.txt", latin, 0, "stage", root)).toMatchObject({ ok: false });
 });
+
+it("changes no other place in a file of alike blocks", async () => {
+  const block = (name: string, more = "") => `"${name}": {\n a\n b\n c\n${more} d\n e\n f\n g\n},\n`;
+  const form = (names: string, changed = "") =>
+    [...names].map((name) => block(name, changed.includes(name) ? " required\n" : "")).join("");
+  const root = createRepository(workspace, "alike", { "f.json": form("abcdefgh") });
+  const file = path.join(root, "f.json");
+  const hunks = async (read: typeof getFileDiff) => splitDiffHunks(await read("f.json", root));
+  writeFiles(root, { "f.json": form("xabcdefgh", "d") });
+  expect(await applyHunk("f.json", await hunks(getFileDiff), 1, "stage", root)).toEqual(ok);
+  expect(git(root, "show", ":f.json")).toBe(form("abcdefgh", "d"));
+
+  /** What a hunk says, done by hand: it names the place in both texts. */
+  const exchange = (text: string, hunk: string, from: "-" | "+") => {
+    const [, old, next] = /^@@ -(\d+)\S* \+(\d+)/.exec(hunk) ?? [];
+    const side = (sign: string) =>
+      hunk
+        .split("\n")
+        .flatMap((line) =>
+          /^[ +-]/.test(line) && " ".concat(sign).includes(line.charAt(0)) ? [line.slice(1)] : [],
+        );
+    const texts = text.split("\n");
+    texts.splice(Number(from === "-" ? old : next) - 1, side(from).length, ...side(from === "-" ? "+" : "-"));
+    return texts.join("\n");
+  };
+  const changes = [
+    ["xabcdefgh", "bcd"],
+    ["xyabcdefgh", "bdfh"],
+    ["acdefgh", "ceg"],
+    ["bcdxefgh", "cdf"],
+    ["abcdefghxy", "ah"],
+    ["xbydzfgh", "bdf"],
+  ] as const;
+  for (const [names, changed] of changes) {
+    const text = form(names, changed);
+    git(root, "reset", "-q");
+    writeFiles(root, { "f.json": text });
+    for (const [index, hunk] of (await hunks(getFileDiff)).hunks.entries()) {
+      const where = `part ${index} of ${names}, ${changed}`;
+      writeFiles(root, { "f.json": text });
+      const shown = await hunks(getFileDiff);
+      expect(await applyHunk("f.json", shown, index, "stage", root), where).toEqual(ok);
+      expect(git(root, "show", ":f.json"), where).toBe(exchange(form("abcdefgh"), hunk, "-"));
+      expect(await applyHunk("f.json", await hunks(getStagedFileDiff), 0, "unstage", root), where).toEqual(
+        ok,
+      );
+      expect(git(root, "show", ":f.json"), where).toBe(form("abcdefgh"));
+      expect(await applyHunk("f.json", shown, index, "discard", root), where).toEqual(ok);
+      expect(readFileSync(file, "utf8"), where).toBe(exchange(text, hunk, "+"));
+    }
+  }
+}, 60_000);

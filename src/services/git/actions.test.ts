@@ -6,7 +6,7 @@ import { openTestWorkspace } from "../testing/workspace.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitWithOptions, IN_CONFLICT, undoLastCommit } from "./commit.ts";
-import { commitChanges, filesOfChanges } from "./commitActions.ts";
+import { branchCommitPush, commitChanges, filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
@@ -171,6 +171,20 @@ it("commits no file in conflict", async () => {
   });
   git(root, "add", "a.txt");
   expect(await commitFiles("both", ["a.txt"], root)).toEqual(ok);
+});
+
+it("takes the next free name for a branch whose name is taken", async () => {
+  const root = createRepository(workspace, "names", { "a.txt": "a\n" });
+  const commit = async (text: string) => {
+    writeFiles(root, { "a.txt": text });
+    return branchCommitPush("varo/form", text, await getGitStatus(root), root);
+  };
+  expect(await commit("one")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form.") });
+  git(root, "checkout", "-q", "main");
+  git(root, "merge", "-q", "varo/form");
+  expect(await commit("two")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form-2.") });
+  // The next commit of the same task.
+  expect(await commit("three")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form-2.") });
 });
 
 it("says in English why a branch isn't deleted", async () => {

@@ -3,7 +3,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
-import { createBranch, dropNewBranch } from "./branches.ts";
+import { createBranch, dropNewBranch, listLocalBranches, listRemoteBranches } from "./branches.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit, IN_CONFLICT } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPath } from "./paths.ts";
@@ -93,23 +93,39 @@ export async function commitAndPush(
   return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
 }
 
+/** `name`, or the first of "name-2", "name-3" and so on that no branch has. */
+async function freeBranchName(name: string, root?: string): Promise<string> {
+  const taken = new Set([
+    ...(await listLocalBranches(root)),
+    ...(await listRemoteBranches(root)).map(branchOfRemote),
+  ]);
+  for (let count = 1; ; count++) {
+    const next = count === 1 ? name : `${name}-${count}`;
+    if (!taken.has(next)) return next;
+  }
+}
+const branchOfRemote = (name: string) => name.slice(name.indexOf("/") + 1);
+
+/** Each task of a thread has its own branch: one that was merged stays as it is. */
 export async function branchCommitPush(
-  branch: string,
+  wanted: string,
   message: string,
   status: GitStatus | null,
   root?: string,
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   // The second commit of a thread finds itself on the branch of the first.
-  const isNew = status?.branch !== branch;
-  if (isNew) {
+  const current = status?.branch ?? "";
+  const isThere = current.startsWith(wanted) && /^(-\d+)?$/.test(current.slice(wanted.length));
+  const branch = isThere ? current : await freeBranchName(wanted, root);
+  if (!isThere) {
     const created = await createBranch(branch, root);
     if (!created.ok) return resultOf(created, "");
   }
   const committed = await commitChanges(message, status, root, files);
   if (!committed.ok) {
     // Another try begins where this one did.
-    if (isNew && status?.branch) await dropNewBranch(branch, status.branch, root);
+    if (!isThere && current) await dropNewBranch(branch, current, root);
     return committed;
   }
   return pushCommit(branch, `On ${branch} · pushed.`, root);

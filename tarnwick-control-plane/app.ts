@@ -49,7 +49,7 @@ import { orgGroup } from "./org/routes.ts";
 import { ownerPagesGroup } from "./owner-pages/routes.ts";
 import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
-import { answerOnce } from "./shared/answerOnce.ts";
+import { answerOnce, makeChangesWhole } from "./shared/answerOnce.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import { limitBody, MAX_VISITOR_BODY, receiveBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
@@ -115,6 +115,7 @@ const HOOKS = "/hooks/*";
 export function createApp(services: Services): App {
   const { settings, db } = services;
   const app: App = new Hono();
+  makeChangesWhole(app, db);
   app.onError(answerError);
   app.notFound((c) => answerError(failure(404, "There is nothing at this address."), c));
   app.use(onlyUnderOwnNames(settings), contextStorage());
@@ -124,7 +125,8 @@ export function createApp(services: Services): App {
 
   app.use("*", except(["/v1/*", HOOKS], receiveBody(MAX_VISITOR_BODY)));
   for (const path of PUBLIC_PAGES) app.use(path, receiveBody(MAX_VISITOR_BODY));
-  for (const path of [INGEST, HOOKS]) app.use(path, limitBody());
+  app.use(INGEST, limitBody());
+  app.use(HOOKS, limitBody(), answerOnce(services));
 
   app.get("/health", (c) =>
     c.json({
@@ -143,7 +145,7 @@ export function createApp(services: Services): App {
   });
   app.use(
     "/v1/*",
-    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db, receiveBody()), answerOnce()),
+    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db, receiveBody()), answerOnce(services)),
   );
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));

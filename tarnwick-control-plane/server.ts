@@ -26,6 +26,7 @@ import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
 import { roleMigrations } from "./rights/roles.ts";
 import { type Settings, servesOneUser } from "./settings.ts";
+import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
 import { newHumanCode } from "./shared/ids.ts";
@@ -44,6 +45,7 @@ export interface ControlPlane {
 
 /** Tables that belong to no single group. */
 const sharedTables = [
+  answerMigrations,
   leaseMigrations,
   jobMigrations,
   clockMigrations,

@@ -1,21 +1,61 @@
-import { type SetStateAction, useReducer } from "react";
-import { getAccount } from "../services/account.ts";
-
-const drafts = new Map<string, unknown>();
+import { type SetStateAction, useCallback, useState, useSyncExternalStore } from "react";
+import { sameValue } from "../lib/sameValue.ts";
+import { conflictIn } from "../services/controlPlane/client.ts";
+import { getDraft, onDraftsChange, setDraft } from "../services/drafts.ts";
 
 /**
- * What somebody has begun to write: it stays as long as the window lives, whatever is looked at meanwhile. Setting it
- * back to `initial` ends it. `of` names what it belongs to: "issue OPS-12".
+ * What somebody has begun to write: it stays until it is sent or set back to `initial`. `of` names what it belongs to
+ * by an id that stays: "issue it_5f0".
  */
 export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T>) => void] {
-  const key = `${getAccount()?.email} ${of}`;
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const read = () => (drafts.has(key) ? (drafts.get(key) as T) : initial);
+  const written = useSyncExternalStore(
+    onDraftsChange,
+    useCallback(() => getDraft<T>(of), [of]),
+  );
   const write = (next: SetStateAction<T>) => {
-    const value = typeof next === "function" ? (next as (now: T) => T)(read()) : next;
-    if (value === initial) drafts.delete(key);
-    else drafts.set(key, value);
-    redraw();
+    const now = getDraft<T>(of) ?? initial;
+    const value = typeof next === "function" ? (next as (now: T) => T)(now) : next;
+    setDraft(of, sameValue(value, initial) ? undefined : value);
   };
-  return [read(), write];
+  return [written ?? initial, write];
+}
+
+export interface RecordDraft<T> {
+  /** As written so far, else as stored. */
+  fields: T;
+  change(fields: Partial<T>): void;
+  /**
+   * Sends the fields with what they were based on, so that they can be joined with what others did meanwhile. Whoever
+   * has changed the same gets to see the other's work with their own in it, and why nothing was saved.
+   */
+  save<Saved>(send: (fields: T, read: T) => Promise<Saved>): Promise<Saved>;
+  /** Forgets what was written. */
+  end(): void;
+}
+
+/** A stored record that is written anew as a whole. */
+export function useRecordDraft<T extends object>(of: string, stored: T): RecordDraft<T> {
+  // Somebody else may save while the form is open: the changes are based on what was shown.
+  const [start] = useState({ fields: stored, read: stored });
+  const [draft, write] = useDraft(of, start);
+  return {
+    fields: draft.fields,
+    change: (fields) => write((now) => ({ ...now, fields: { ...now.fields, ...fields } })),
+    async save(send) {
+      try {
+        const saved = await send(draft.fields, draft.read);
+        setDraft(of, undefined);
+        return saved;
+      } catch (error) {
+        const conflict = conflictIn<Partial<T>>(error);
+        if (conflict)
+          write(({ fields, read }) => ({
+            fields: { ...fields, ...conflict.yours },
+            read: { ...read, ...conflict.now },
+          }));
+        throw error;
+      }
+    },
+    end: () => setDraft(of, undefined),
+  };
 }

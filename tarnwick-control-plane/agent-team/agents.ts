@@ -5,6 +5,7 @@ import { can } from "../rights/roles.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { applyChange } from "../shared/joinChanges.ts";
 import { listVersions, readVersion, saveVersion } from "../shared/versions.ts";
 import { findRole } from "./roles/index.ts";
 import { spentThisMonth } from "./spending.ts";
@@ -116,17 +117,22 @@ export const hireAgent = (db: Database, account: Account, roleSlug: string, term
     return requireAgent(db, account, id);
   });
 
+type TermsChange = { [Term in keyof AgentTerms]?: AgentTerms[Term] | undefined };
+
 export const changeAgent = (
   db: Database,
   account: Account,
   id: string,
-  { status, ...change }: Partial<AgentTerms> & { status?: Agent["status"] | undefined },
+  {
+    status,
+    ...change
+  }: TermsChange & { status?: Agent["status"] | undefined; read?: TermsChange | undefined },
   note = "",
 ): Agent =>
   db.transaction(() => {
     const { id: _id, role_slug: _role, status: present, ...terms } = requireOwnAgent(db, account, id);
     if (change.reports_to) requireAgent(db, account, change.reports_to);
-    const next = { ...terms, ...change };
+    const next = applyChange(terms, change);
     db.run(
       "UPDATE run_agents SET status = ?, terms = ? WHERE id = ?",
       status ?? present,

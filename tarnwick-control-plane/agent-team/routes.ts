@@ -35,14 +35,16 @@ import { workflowRunMigrations } from "./workflows/runs.ts";
 import { workflowMigrations } from "./workflows/workflows.ts";
 
 const repository = z.string().regex(/^[\w.-]+\/[\w.-]+$/, "Write repositories as owner/name.");
-const agentChange = z
-  .object({
-    reports_to: z.string().nullable(),
-    build_repos: z.array(repository).max(50),
-    review_required: z.boolean(),
-    status: z.enum(["active", "archived"]),
-  })
-  .partial();
+const agentChange = withRead(
+  z
+    .object({
+      reports_to: z.string().nullable(),
+      build_repos: z.array(repository).max(50),
+      review_required: z.boolean(),
+      status: z.enum(["active", "archived"]),
+    })
+    .partial(),
+);
 const newAgent = z.object({
   role_slug: z.string(),
   name: z.string().trim().min(1, "Give your team member a name.").max(120, "The name is too long."),

@@ -5,6 +5,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { joinChanges } from "../shared/joinChanges.ts";
 
 export const itemMigrations: Migrations = {
   group: "chat-library",
@@ -85,8 +86,15 @@ export function createItem(db: Database, account: Account, kind: LibraryKind, fi
   return toReply(account, findItem(db, account, id));
 }
 
-export function updateItem(db: Database, account: Account, id: string, fields: ItemFields) {
-  const { account_id, shared } = findEditable(db, account, id);
+export function updateItem(
+  db: Database,
+  account: Account,
+  id: string,
+  { read, ...sent }: ItemFields & { read?: ItemFields | undefined },
+) {
+  const { account_id, name, body, data, shared } = findEditable(db, account, id);
+  const now: ItemFields = { name, body, data: JSON.parse(data), shared: shared === 1 };
+  const fields = joinChanges(read, now, sent);
   if (account_id !== account.id && fields.shared !== (shared === 1)) {
     throw failure(403, "Only who made this can change who sees it.");
   }

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { LIBRARY_KINDS, type LibraryKind, type StackDocument } from "../../src/lib/chatLibrary/records.ts";
 import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
+import { withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import {
   addDocument,
@@ -77,9 +78,11 @@ export const chatLibraryGroup: Group = {
       const { stacks, query, limit } = c.req.valid("json");
       return c.json({ hits: searchPassages(db, c.var.account, stacks, query, limit) });
     });
-    app.patch("/v1/chat-library/:id", valid("json", fields), (c) => {
+    app.patch("/v1/chat-library/:id", valid("json", withRead(fields)), (c) => {
       const { id, kind } = findItem(db, c.var.account, c.req.param("id"));
-      return c.json(updateItem(db, c.var.account, id, withData(kind, c.req.valid("json"))));
+      const { read, ...sent } = c.req.valid("json");
+      const change = { ...withData(kind, sent), read: read && withData(kind, read) };
+      return c.json(updateItem(db, c.var.account, id, change));
     });
     app.delete("/v1/chat-library/:id", (c) => {
       deleteItem(db, c.var.account, c.req.param("id"));

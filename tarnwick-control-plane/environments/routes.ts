@@ -1,8 +1,11 @@
 import { z } from "zod";
 import { MACHINE_SIZES } from "../../src/lib/cloudRuns/records.ts";
+import { sameValue } from "../../src/lib/sameValue.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
+import { applyChange } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import { readBuildLog, toReply } from "./buildLogs.ts";
 import { listBuilds } from "./buildRecords.ts";
@@ -27,10 +30,9 @@ import { findProblems } from "./validation.ts";
 const name = z.string().trim().min(1, "Give the environment a name.").max(200, "The name is too long.");
 const description = z.string().trim().max(2000, "The description is too long.");
 const newEnvironment = z.object({ name, description: description.default(""), spec: environmentSpec });
-const changes = z.object({
-  name: name.optional(),
-  description: description.optional(),
-  spec: environmentSpec.optional(),
+const content = z.object({ name, description, spec: environmentSpec }).partial();
+const changes = content.extend({
+  read: content.optional(),
   note: z.string().trim().max(1000, "The note is too long.").optional(),
   is_default: z.boolean().optional(),
 });
@@ -64,15 +66,26 @@ export const environmentsGroup: Group = {
     app.post("/v1/environments", valid("json", newEnvironment), async (c) => {
       const fields = c.req.valid("json");
       const isOpen = await isSpecOpen(services, fields.spec);
-      return c.json(addEnvironment(db, c.var.account, { ...fields, isOpen }), 201);
+      return changeWhole(db, () => c.json(addEnvironment(db, c.var.account, { ...fields, isOpen }), 201));
     });
     // Only sizes that are held are offered.
     app.get("/v1/environments/machines", (c) => c.json(canLimit() ? MACHINE_SIZES : []));
     app.patch("/v1/environments/:id", valid("json", changes), async (c) => {
-      const fields = c.req.valid("json");
-      const isOpen = fields.spec && (await isSpecOpen(services, fields.spec));
-      const { id } = changeable(c);
-      return c.json(changeEnvironment(db, c.var.account, id, { ...fields, isOpen }));
+      const { read, note, is_default, ...sent } = c.req.valid("json");
+      const join = () => {
+        const { id, name, description, spec } = changeable(c);
+        const joined = applyChange({ name, description, spec }, { ...sent, read });
+        return { id, name: joined.name, description: joined.description, spec: sent.spec && joined.spec };
+      };
+      for (;;) {
+        const { id, ...fields } = join();
+        const isOpen = fields.spec && (await isSpecOpen(services, fields.spec));
+        // Somebody else may have saved while the repositories were looked up.
+        if (!sameValue(join(), { id, ...fields })) continue;
+        return changeWhole(db, () =>
+          c.json(changeEnvironment(db, c.var.account, id, { ...fields, isOpen, note, is_default })),
+        );
+      }
     });
     app.delete("/v1/environments/:id", async (c) => {
       const { id } = changeable(c);

@@ -11,10 +11,11 @@ type RemoteControl = ReturnType<typeof createRemoteControl>;
 
 export const phoneGroup: Group = {
   migrations: [remoteMigrations],
-  mount(app, { db }) {
+  mount(app, services) {
+    const { db } = services;
     const remote = createRemoteControl(db);
     mountComputerSide(app, remote);
-    app.use("/phone/*", requireSession(db), answerOnce());
+    app.use("/phone/*", requireSession(db), answerOnce(services));
     mountPhoneSide(app, remote);
   },
 };

@@ -1,41 +1,144 @@
-import type { MiddlewareHandler } from "hono";
-import { REPEAT_HEADER, REPEATED_FOR_MS } from "../../src/lib/repeatedRequests.ts";
-import type { SignedIn } from "../group.ts";
+import { createHash } from "node:crypto";
+import type { Context, Handler, MiddlewareHandler } from "hono";
+import { tryGetContext } from "hono/context-storage";
+import { REPEAT_HEADER } from "../../src/lib/repeatedRequests.ts";
+import type { App, Services, SignedIn } from "../group.ts";
+import type { Database, Migrations } from "./database.ts";
+import { failure } from "./errors.ts";
 
+/** A sender that isn't ours may name its requests otherwise. */
+const ID_HEADERS = [REPEAT_HEADER, "webhook-id", "x-github-delivery"];
+const READING = ["GET", "HEAD", "OPTIONS"];
+const KEPT_MS = 24 * 3600_000;
 /** Longer answers are files and lists, not what becomes of a change. */
 const LONGEST = 100_000;
 
+export const answerMigrations: Migrations = {
+  group: "answers",
+  steps: [
+    `CREATE TABLE answers (
+       request TEXT PRIMARY KEY,
+       -- Sealed, for some hold a new secret. NULL: the change has begun.
+       answer TEXT,
+       at INTEGER NOT NULL
+     );
+     CREATE INDEX answers_by_time ON answers (at);`,
+  ],
+};
+
+interface Answer {
+  status: number;
+  headers: Record<string, string>;
+  body: string | null;
+}
+
+/** A change that may come again, from its arrival until it is answered. */
+interface Repeatable {
+  begin(): void;
+  answer(reply: Response): void;
+}
+type Env = { Variables: SignedIn & { repeatable?: Repeatable | undefined } };
+
 /**
- * A change that is sent again, because the connection broke before its answer came, is made once. Whoever repeats it
- * while it is still being made waits for the same answer.
+ * A change that is sent again, because its answer got lost, is made once, also when this process died meanwhile.
+ * Whoever repeats it while it is still being made waits for the same answer.
  */
-export function answerOnce(): MiddlewareHandler<{ Variables: SignedIn }> {
-  const answers = new Map<string, Promise<Response | null>>();
-  return async (c, next) => {
-    const id = c.req.method === "POST" && c.req.header(REPEAT_HEADER);
-    if (!id) return next();
-    const key = `${c.var.account.id} ${c.req.path} ${id}`;
-    for (let known = answers.get(key); known; known = answers.get(key)) {
-      const answer = await known;
-      if (answer) return answer.clone();
+export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): MiddlewareHandler<Env> {
+  const running = new Map<string, Promise<void>>();
+  const find = (request: string): Response | undefined => {
+    const known = db.get<{ answer: string | null }>("SELECT answer FROM answers WHERE request = ?", request);
+    if (!known) return undefined;
+    if (!known.answer) {
+      const detail =
+        "This was interrupted, and may have been done. Look whether it is there before you try again.";
+      throw failure(409, detail);
     }
-    const answer = Promise.withResolvers<Response | null>();
-    answers.set(key, answer.promise);
+    const { body, ...init } = JSON.parse(vault.open(known.answer)) as Answer;
+    return new Response(body, init);
+  };
+
+  return async (c, next) => {
+    const id = !READING.includes(c.req.method) && ID_HEADERS.map((name) => c.req.header(name)).find(Boolean);
+    if (!id) return next();
+    const { method, path } = c.req;
+    // The path may hold a secret.
+    const request = createHash("sha256")
+      .update(JSON.stringify([c.var.account?.id, method, path, id]))
+      .digest("base64url");
+    while (running.has(request)) await running.get(request);
+    const known = find(request);
+    if (known) return known;
+
+    const done = Promise.withResolvers<void>();
+    running.set(request, done.promise);
+    const readBody = noteBody(c);
+    let isBegun = false;
+    let isAnswered = false;
+    const isOpen = () => isBegun && !isAnswered;
+    const repeatable: Repeatable = {
+      begin() {
+        isBegun = true;
+        db.run("INSERT OR IGNORE INTO answers VALUES (?, NULL, ?)", request, Date.now());
+      },
+      answer(reply) {
+        const body = readBody(reply);
+        if (!reply.ok || body === undefined || (body && body.length > LONGEST)) return;
+        const answer: Answer = { status: reply.status, headers: Object.fromEntries(reply.headers), body };
+        const sealed = vault.seal(JSON.stringify(answer));
+        db.run("INSERT OR REPLACE INTO answers VALUES (?, ?, ?)", request, sealed, Date.now());
+        db.run("DELETE FROM answers WHERE at < ?", Date.now() - KEPT_MS);
+        isAnswered = true;
+      },
+    };
+    c.set("repeatable", repeatable);
     try {
       await next();
+      if (isOpen()) db.transaction(() => repeatable.answer(c.res));
     } finally {
-      const kept = await copyOf(c.res).catch(() => null);
-      if (!kept) answers.delete(key);
-      answer.resolve(kept);
+      c.set("repeatable", undefined);
+      // What was refused may be tried anew.
+      if (isOpen()) db.run("DELETE FROM answers WHERE request = ?", request);
+      running.delete(request);
+      done.resolve();
     }
-    setTimeout(() => answers.delete(key), REPEATED_FOR_MS).unref();
   };
 }
 
-/** Null for what may be tried anew, or isn't complete yet. */
-async function copyOf(answer: Response): Promise<Response | null> {
-  const type = answer.headers.get("content-type") ?? "";
-  if (!answer.ok || (answer.body && !type.startsWith("application/json"))) return null;
-  const text = answer.body && (await answer.clone().text());
-  return text && text.length > LONGEST ? null : new Response(text, answer);
+/** The text of a reply can only be waited for, and no transaction waits: so it is noted as it is made. */
+function noteBody(c: Context): (reply: Response) => string | null | undefined {
+  const { json } = c;
+  let text: string | undefined;
+  c.json = ((value: unknown, ...rest: []) => {
+    text = JSON.stringify(value);
+    return json(value, ...rest);
+  }) as typeof json;
+  return (reply) => (reply.body ? text : null);
+}
+
+const current = () => tryGetContext<Env>()?.get("repeatable");
+
+/** For a route that had to wait first: makes its change and its answer one transaction. */
+export const changeWhole = <Reply>(db: Database, change: () => Reply): Reply =>
+  db.transaction(() => {
+    const reply = change();
+    if (reply instanceof Response) current()?.answer(reply);
+    return reply;
+  });
+
+/**
+ * Whatever a route does before it first waits is one transaction, which also holds its answer. What changes something
+ * only later is noted as begun with its first change.
+ */
+export function makeChangesWhole(app: App, db: Database): void {
+  db.beforeChange(() => current()?.begin());
+  const whole =
+    (handler: Handler): Handler =>
+    (c, next) =>
+      changeWhole(db, () => handler(c, next));
+  for (const method of ["post", "put", "patch", "delete"] as const) {
+    const add = app[method] as (path: string, ...handlers: Handler[]) => App;
+    const addWhole: typeof add = (path, ...handlers) =>
+      add(path, ...handlers.slice(0, -1), ...handlers.slice(-1).map(whole));
+    Object.assign(app, { [method]: addWhole });
+  }
 }

@@ -10,6 +10,8 @@ export interface Database {
   run(sql: string, ...values: SQLInputValue[]): number;
   /** All of the work or, when it throws, none. May be nested. */
   transaction<T>(work: () => T): T;
+  /** Does this first in each transaction, and so before each change. */
+  beforeChange(note: () => void): void;
   close(): void;
 }
 
@@ -39,24 +41,37 @@ export function openDatabase(file: string | null, migrations: readonly Migration
     return statement;
   };
   let depth = 0;
+  let noteChange = () => {};
+  /** Of an inner part, only its own changes are taken back. */
+  const marks = () =>
+    depth === 0
+      ? { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" }
+      : { begin: "SAVEPOINT part", keep: "RELEASE part", undo: "ROLLBACK TO part; RELEASE part" };
   const db: Database = {
     all: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).all(...values) as T[],
     get: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).get(...values) as T | undefined,
-    run: (sql, ...values) => Number(prepare(sql).run(...values).changes),
+    run(sql, ...values) {
+      const change = () => Number(prepare(sql).run(...values).changes);
+      return depth > 0 ? change() : db.transaction(change);
+    },
     transaction(work) {
-      if (depth > 0) return work();
-      connection.exec("BEGIN IMMEDIATE");
+      const { begin, keep, undo } = marks();
+      connection.exec(begin);
       depth++;
       try {
+        if (depth === 1) noteChange();
         const result = work();
-        connection.exec("COMMIT");
+        connection.exec(keep);
         return result;
       } catch (error) {
-        connection.exec("ROLLBACK");
+        connection.exec(undo);
         throw error;
       } finally {
         depth--;
       }
+    },
+    beforeChange(note) {
+      noteChange = note;
     },
     close: () => connection.close(),
   };

@@ -56,7 +56,7 @@ export function answerError(error: Error, c: Context): Response {
   const status = known ? error.status : 500;
   const message = known && error.message ? error.message : "Something went wrong on the control plane.";
   if (known) for (const [name, value] of error.res?.headers ?? []) c.header(name, value);
-  if (SHOWN_WHOLE.test(c.req.path)) return c.text(message, status);
+  if (SHOWN_WHOLE.test(c.req.path) && !(known && error.cause)) return c.text(message, status);
   // Clients of the OpenAI protocol look for `error.message`.
   if (isPageView(c)) return c.html(noticePage("This didn't work", message), status) as Response;
   const detail = known && error.cause ? error.cause : message;

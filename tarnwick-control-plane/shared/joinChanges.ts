@@ -23,6 +23,14 @@ export function joinChanges<T extends object>(read: T | undefined, now: T, sent:
   throw failure(409, { detail, now, yours });
 }
 
+type Sent<T> = { [Field in keyof T]?: T[Field] | undefined };
+
+/** The same for some fields of a record; `read` holds them as they were before. */
+export const applyChange = <T extends object>(
+  now: T,
+  { read, ...sent }: Sent<T> & { read?: Sent<T> | undefined },
+): T => joinChanges(read && ({ ...now, ...read } as T), now, { ...now, ...sent } as T);
+
 /** Who changes the same field second wins here, and what they would replace is noted. */
 function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]): unknown {
   if (sameValue(read, sent)) return now;
@@ -34,10 +42,11 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     );
   }
   if (isNamed(read) && isNamed(now) && isNamed(sent)) {
-    const [before, theirs, yours] = [read, now, sent].map(
+    const added = renameAdded(read, now, sent);
+    const [before, theirs, yours] = [read, now, added].map(
       (list) => new Map(list.map((item) => [item.id, item])),
     );
-    return joinOrder(read, now, sent)
+    return joinOrder(read, now, added)
       .map((id) => join(before?.get(id), theirs?.get(id), yours?.get(id), conflicts))
       .filter((item) => item !== undefined);
   }
@@ -51,6 +60,34 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
 
 type Named = readonly { id: string }[];
 const idsOf = (list: Named) => list.map(({ id }) => id);
+
+/** What both have added is two, also when they numbered it alike: the later one gets the next free number. */
+function renameAdded(read: Named, now: Named, sent: Named): Named {
+  const taken = new Set([read, now, sent].flatMap(idsOf));
+  const isSameAsTheirs = (item: Named[number]) => now.some((other) => sameValue(other, item));
+  return sent
+    .filter(({ id }) => idsOf(now).includes(id) && !idsOf(read).includes(id))
+    .filter((item) => !isSameAsTheirs(item))
+    .reduce((list, { id }) => {
+      const [, name = id, number = "1"] = /^(.*)_(\d+)$/.exec(id) ?? [];
+      let next = Number(number) + 1;
+      while (taken.has(`${name}_${next}`)) next++;
+      taken.add(`${name}_${next}`);
+      return renameIn(list, id, `${name}_${next}`) as Named;
+    }, sent);
+}
+
+/** Items name each other by their id, or in placeholders such as "{{steps.agent_1.output}}". */
+function renameIn(value: unknown, id: string, next: string): unknown {
+  if (value === id) return next;
+  if (typeof value === "string") {
+    const rename = (name: string) => (name === id ? next : name);
+    return value.replace(/\{\{[^{}]*\}\}/g, (place) => place.replace(/\w+/g, rename));
+  }
+  if (Array.isArray(value)) return value.map((item) => renameIn(item, id, next));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, renameIn(part, id, next)]));
+}
 
 /** As it is now, unless the writer has changed that; what only the other list has stays before the same neighbour. */
 function joinOrder(read: Named, now: Named, sent: Named): string[] {

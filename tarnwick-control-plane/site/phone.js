@@ -9,25 +9,20 @@ const place = () => {
 };
 const link = (...parts) => `#${parts.map(encodeURIComponent).join("/")}`;
 
-/** What has had no answer yet: pressed again, it goes out under the same id and is done once. */
-const unanswered = new Map();
-
 async function request(path, body) {
-  const content = body && JSON.stringify(body);
-  const change = `${path} ${content}`;
-  const id = unanswered.get(change) ?? `${Date.now()}-${Math.random()}`;
-  if (body) unanswered.set(change, id);
-  const reply = await fetch(`/phone/api/devices${path}`, {
+  const init = {
     method: body === undefined ? "GET" : "POST",
     headers: {
       "content-type": "application/json",
       accept: "application/json",
-      ...(body && { "idempotency-key": id }),
+      ...(body && { "idempotency-key": `${Date.now()}-${Math.random()}` }),
     },
-    body: content,
-  });
+    body: body && JSON.stringify(body),
+  };
+  const send = () => fetch(`/phone/api/devices${path}`, init);
+  // An answer gets lost on the way: under the same id, nothing is done twice.
+  const reply = await send().catch(send);
   const answer = await reply.json();
-  unanswered.delete(change);
   if (!reply.ok) throw new Error(answer.detail);
   return answer;
 }

@@ -1,6 +1,6 @@
+import { setDraft } from "../../services/drafts.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy, isFinished } from "../session/record.ts";
-import { clearDraft } from "../storage/drafts.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
@@ -35,7 +35,7 @@ export function createFleet(stored: AgentSession[]) {
   function removeWhere(test: (session: AgentSession) => boolean): void {
     for (const { id } of sessions.getAll().filter(test)) runs.stop(id);
     for (const id of sessions.removeWhere(test)) {
-      clearDraft(id);
+      setDraft(id, undefined);
       void deleteSessionFile(id);
     }
   }

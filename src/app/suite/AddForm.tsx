@@ -1,31 +1,28 @@
-import { useState } from "react";
 import { Button } from "../controls/Button.tsx";
 import { TextField } from "../controls/TextField.tsx";
-import { useAction } from "../useAction.ts";
 import "./suite.css";
+import { useSending } from "./useSending.ts";
 
 interface AddFormProps {
   /** Name of the field, shown while it is empty: "New issue title". */
   label: string;
+  /** Where it is made, by its id: "PRJ_5". */
+  about?: string;
   /** What comes into being: "Issue". */
   action: string;
-  /** Answers whether it worked; else the text stays. */
+  /** Answers whether it worked; else the text comes back. */
   onAdd(title: string): Promise<boolean>;
 }
 
 /** Makes a new record of nothing but its title. */
-export function AddForm({ label, action, onAdd }: AddFormProps) {
-  const [title, setTitle] = useState("");
-  const { busy, run } = useAction();
-  const add = async () => {
-    if (await onAdd(title.trim())) setTitle("");
-  };
+export function AddForm({ label, about = "", action, onAdd }: AddFormProps) {
+  const { text, write, submit } = useSending(`${label} ${about}`, onAdd);
   return (
     <form
       className="suite-add"
       onSubmit={(event) => {
         event.preventDefault();
-        if (title.trim()) void run(add);
+        submit();
       }}
     >
       <TextField
@@ -33,10 +30,10 @@ export function AddForm({ label, action, onAdd }: AddFormProps) {
         placeholder={label}
         maxLength={200}
         spellCheck
-        value={title}
-        onChange={({ target }) => setTitle(target.value)}
+        value={text}
+        onChange={({ target }) => write(target.value)}
       />
-      <Button type="submit" variant="primary" icon="plus" busy={busy} disabled={!title.trim()}>
+      <Button type="submit" variant="primary" icon="plus" disabled={!text.trim()}>
         {action}
       </Button>
     </form>

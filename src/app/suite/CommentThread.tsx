@@ -4,9 +4,9 @@ import { formatDateTime } from "../../lib/format/time.ts";
 import { Button } from "../controls/Button.tsx";
 import { LinkedText } from "../controls/LinkedText.tsx";
 import { TextField } from "../controls/TextField.tsx";
-import { useDraft } from "../useDraft.ts";
 import "./commentThread.css";
 import "./suite.css";
+import { useSending } from "./useSending.ts";
 
 export interface Comment {
   id: string;
@@ -45,11 +45,7 @@ const MAX_REPLY = 4000;
 export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
   const { thread, head, onReply, onResolve, onDelete } = props;
   const { first, replies } = thread;
-  const [reply, setReply] = useDraft(`reply to ${first.id}`, "");
-  const send = async () => {
-    const text = reply.trim();
-    if (text && (await onReply?.(text))) setReply("");
-  };
+  const reply = useSending(`reply to ${first.id}`, async (text) => (await onReply?.(text)) ?? false);
   return (
     <article className={`suite-card comments ${first.resolved ? "is-resolved" : ""}`}>
       {head && <header>{head}</header>}
@@ -72,7 +68,7 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
         <form
           onSubmit={(event) => {
             event.preventDefault();
-            void send();
+            reply.submit();
           }}
         >
           {onReply && (
@@ -81,8 +77,8 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
               placeholder="Reply"
               maxLength={MAX_REPLY}
               spellCheck
-              value={reply}
-              onChange={(event) => setReply(event.target.value)}
+              value={reply.text}
+              onChange={(event) => reply.write(event.target.value)}
             />
           )}
           {onResolve && (

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { Button } from "../controls/Button.tsx";
 import { TextArea } from "../controls/TextField.tsx";
-import { useDraft } from "../useDraft.ts";
 import "./suite.css";
+import { useSending } from "./useSending.ts";
 
 interface NoteFormProps {
   label: string;
@@ -13,6 +13,8 @@ interface NoteFormProps {
   maxLength?: number;
   /** Answers whether it worked; else the text comes back. */
   onSend(text: string): Promise<boolean>;
+  /** The text has left its field; `onSend` may have to wait for the one before. */
+  onSubmit?(): void;
   /** Controls between the text and the button. */
   children?: ReactNode;
 }
@@ -26,21 +28,21 @@ export function NoteForm({
   action = "Send",
   maxLength = MAX_LENGTH,
   onSend,
+  onSubmit,
   children,
 }: NoteFormProps) {
-  const [text, setText] = useDraft(`note on ${about}`, "");
-  const send = async () => {
+  const { text, write, submit } = useSending(`note on ${about}`, onSend);
+  const send = () => {
     if (!text.trim()) return;
-    setText("");
-    // Meanwhile the user may have begun with the next one.
-    if (!(await onSend(text.trim()))) setText((now) => now || text);
+    submit();
+    onSubmit?.();
   };
   return (
     <form
       className="suite-note"
       onSubmit={(event) => {
         event.preventDefault();
-        void send();
+        send();
       }}
     >
       <TextArea
@@ -49,11 +51,11 @@ export function NoteForm({
         rows={2}
         maxLength={maxLength}
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => write(target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();
-          void send();
+          send();
         }}
       />
       <div className="suite-note-end">

@@ -3,6 +3,7 @@ import { render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
 import { expect, test, vi } from "vitest";
+import { AddForm } from "./AddForm.tsx";
 import { CommentThread, threadsOf } from "./CommentThread.tsx";
 import { CardBoard } from "./cardBoard/CardBoard.tsx";
 import { rankAt } from "./cardBoard/places.ts";
@@ -91,4 +92,32 @@ test("a reply that could not be sent stays in its field", async () => {
   expect(field).toHaveProperty("value", "no");
   await user.type(field, " longer{Enter}");
   expect(field).toHaveProperty("value", "");
+});
+
+test("titles typed one after the other all arrive in their order, and come back when one fails", async () => {
+  const arrived: string[] = [];
+  const outage = Promise.withResolvers<void>();
+  const onAdd = async (title: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    if (title === "Delta" && !arrived.includes("Back again")) {
+      await outage.promise;
+      return false;
+    }
+    arrived.push(title);
+    return true;
+  };
+  render(<AddForm label="New deal" action="Deal" onAdd={onAdd} />);
+  const user = userEvent.setup();
+  const field = screen.getByRole("textbox", { name: "New deal" });
+  await user.type(field, "Alpha{Enter}{Enter}Beta{Enter}Gamma{Enter}");
+  await waitFor(() => expect(arrived).toEqual(["Alpha", "Beta", "Gamma"]));
+
+  await user.type(field, "Delta{Enter}Epsilon{Enter}");
+  outage.resolve();
+  await waitFor(() => expect(field).toHaveProperty("value", "Delta"));
+  arrived.push("Back again");
+  await user.type(field, "{Enter}");
+  expect(field).toHaveProperty("value", "Epsilon");
+  await user.type(field, "{Enter}");
+  await waitFor(() => expect(arrived.slice(4)).toEqual(["Delta", "Epsilon"]));
 });

@@ -12,13 +12,17 @@ interface IssueCommentFormProps {
 export function IssueCommentForm({ issueId, requester, onSend }: IssueCommentFormProps) {
   const [isPublic, setPublic] = useState(false);
   const send = async (text: string) => {
-    setPublic(false);
     const isSent = await onSend(text, isPublic);
     if (!isSent) setPublic(isPublic);
     return isSent;
   };
   return (
-    <NoteForm label="Add a comment" about={`issue ${issueId}`} onSend={send}>
+    <NoteForm
+      label="Add a comment"
+      about={`issue ${issueId}`}
+      onSend={send}
+      onSubmit={() => setPublic(false)}
+    >
       {requester && (
         <CheckField checked={isPublic} onChange={setPublic}>
           Also email this reply to {requester}

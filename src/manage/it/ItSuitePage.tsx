@@ -88,7 +88,7 @@ export function ItSuitePage() {
             {IT_PANELS[id]}
           </Button>
         ))}
-        {project && <AddForm key={project} label="New issue title" action="Issue" onAdd={createIssue} />}
+        {project && <AddForm about={project} label="New issue title" action="Issue" onAdd={createIssue} />}
       </div>
       <SuiteError text={error} />
       {project && (

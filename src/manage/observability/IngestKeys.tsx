@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { Fragment, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { AddForm } from "../../app/suite/AddForm.tsx";
@@ -9,10 +9,13 @@ import { formatObsDateTime, otlpCollectorSnippet } from "./texts.ts";
 
 export function IngestKeys({ onChange }: { onChange(): void }) {
   const { data, error, act } = useCloudQuery(["obs-keys"], listIngestKeys);
-  /** Held nowhere else: when the view closes, it is gone. */
-  const [created, setCreated] = useState<string | null>(null);
+  /** Held nowhere else: when the view closes, they are gone. */
+  const [created, setCreated] = useState<readonly string[]>([]);
   const create = async (name: string) => {
-    const isCreated = await act(async () => setCreated(await createIngestKey(name)));
+    const isCreated = await act(async () => {
+      const key = await createIngestKey(name);
+      setCreated((keys) => [...keys, key]);
+    });
     if (isCreated) onChange();
     return isCreated;
   };
@@ -41,15 +44,15 @@ export function IngestKeys({ onChange }: { onChange(): void }) {
         ))}
       </ul>
       <AddForm label="Key name, e.g. production collector" action="Create key" onAdd={create} />
-      {created && (
-        <>
+      {created.map((key) => (
+        <Fragment key={key}>
           <div className="suite-row">
             <strong>Copy this key now — it won't be shown again.</strong>
-            <CopyButton className="btn is-secondary" text={otlpCollectorSnippet(created)} />
+            <CopyButton className="btn is-secondary" text={otlpCollectorSnippet(key)} />
           </div>
-          <pre className="obs-snippet selectable">{otlpCollectorSnippet(created)}</pre>
-        </>
-      )}
+          <pre className="obs-snippet selectable">{otlpCollectorSnippet(key)}</pre>
+        </Fragment>
+      ))}
     </section>
   );
 }

@@ -57,7 +57,7 @@ it("goes through the shell when there is one, also for replies without a body", 
     },
   };
   expect(await memoryDelete("a/b")).toBe(true);
-  const headers = { "content-type": "application/json" };
+  const headers = { "content-type": "application/json", "idempotency-key": expect.any(String) };
   expect(asked).toEqual([[`${cloud.url}/v1/memory/a%2Fb`, { method: "DELETE", headers, body: null }]]);
 });
 
@@ -113,8 +113,8 @@ it("sends analytics ten at a time or when the window is hidden, and drops what w
   expect(names()[1]).toEqual(["e10"]);
 });
 
-it("sends a change whose answer got lost under the same id, and the next one under another", async () => {
-  const answers = ["lost", "proxy", "refused", "made"];
+it("sends a change whose answer got lost again by itself, and a later press is another change", async () => {
+  const answers = ["lost", "proxy", "made", "refused"];
   answer = (_request, response) => {
     const next = answers.shift();
     if (next === "lost") response.destroy();
@@ -122,10 +122,10 @@ it("sends a change whose answer got lost under the same id, and the next one und
     else if (next === "refused") sendJson(response, 409, { detail: "Not now." });
     else return {};
   };
-  const add = (title: string) => cloudRequest("/v1/events", { method: "POST", body: { title } });
-  for (let time = 1; time <= 3; time++) await expect(add("Plan")).rejects.toThrow();
-  await add("Plan");
-  await add("Another");
+  const add = () => cloudRequest("/v1/events", { method: "POST", body: { title: "Plan" } });
+  await add();
+  await expect(add()).rejects.toThrow("Not now.");
+  await add();
   const ids = cloud.requests.map(({ headers }) => headers["idempotency-key"]);
   expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3, 4]);
 });

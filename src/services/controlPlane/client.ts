@@ -1,7 +1,7 @@
 /** How every call to the cloud control plane is made: address, token, transport and error text. */
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { REPEAT_HEADER, REPEATED_FOR_MS } from "../../lib/repeatedRequests.ts";
+import { REPEAT_HEADER } from "../../lib/repeatedRequests.ts";
 import { controlPlaneToken, noteSignInEnded } from "../account.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 
@@ -93,29 +93,22 @@ export interface CloudRequest {
   transport?: typeof cpFetch;
 }
 
-/** Changes that got no answer, by what was sent, with the id that they went out under. */
-const unanswered = new Map<string, string>();
+/** Long enough for a control plane that is started again. */
+const REPEAT_AFTER_MS = [0, 300, 1000];
 
-/** The service may have made a change all the same: whoever tries it again doesn't make it twice. */
-async function sendOnce(
-  change: string,
-  send: (headers: Record<string, string>) => Promise<Response>,
-): Promise<Response> {
-  const id = unanswered.get(change) ?? crypto.randomUUID();
-  unanswered.delete(change);
-  const keep = () => {
-    unanswered.set(change, id);
-    setTimeout(() => unanswered.delete(change), REPEATED_FOR_MS);
-  };
-  try {
-    const reply = await send({ [REPEAT_HEADER]: id });
+/**
+ * The service may have made a change whose answer got lost. So it is sent again at once, under the id by which the
+ * service knows it; whoever presses a second time wants a second change.
+ */
+async function sendOnce(send: (headers: Record<string, string>) => Promise<Response>): Promise<Response> {
+  const headers = { [REPEAT_HEADER]: crypto.randomUUID() };
+  for (const pause of REPEAT_AFTER_MS) {
+    const reply = await send(headers).catch(() => null);
     // Said by a proxy that got no answer either.
-    if (reply.status === 502 || reply.status === 504) keep();
-    return reply;
-  } catch (error) {
-    keep();
-    throw error;
+    if (reply && reply.status !== 502 && reply.status !== 504) return reply;
+    await new Promise((resolve) => setTimeout(resolve, pause));
   }
+  return send(headers);
 }
 
 /** The request convention of every cloud call; `path` begins with "/v1". A refusal becomes a CloudError. */
@@ -133,8 +126,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
       body: content,
       signal,
     });
-  const isChange = method === "POST" && !isForm && !signal;
-  const reply = await (isChange ? sendOnce(`${token} ${path} ${content}`, send) : send());
+  const reply = await (method === "GET" || signal ? send() : sendOnce(send));
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { ASSET_LICENSES } from "../../../src/lib/design/records.ts";
 import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
-import { joinChanges, withRead } from "../../shared/joinChanges.ts";
+import { applyChange, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   assetMigrations,
@@ -53,10 +53,8 @@ export const libraryPart: Group = {
     app.patch("/v1/design/brand-kits/:id", valid("json", withRead(kitFields.partial())), (c) => {
       const kit = requireKit(db, c.var.account, c.req.param("id"));
       requireRole(db, c.var.account, "manager");
-      const { read, ...sent } = c.req.valid("json");
       const { id, ...now } = kit;
-      const joined = joinChanges(read && { ...now, ...read }, now, { ...now, ...sent });
-      return c.json(saveKit(db, c.var.account, { id, ...joined }));
+      return c.json(saveKit(db, c.var.account, { id, ...applyChange(now, c.req.valid("json")) }));
     });
 
     app.get("/v1/design/assets", valid("query", scope), (c) =>

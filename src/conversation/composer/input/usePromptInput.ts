@@ -4,8 +4,8 @@ import {
   type FieldCommands,
   useComposerAutocomplete,
 } from "../../../agents/commands/index.ts";
-import { getDraft, setDraft } from "../../../agents/storage/drafts.ts";
 import { focusNextFrame } from "../../../app/popup/dismiss.ts";
+import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
   loadPromptHistory,
@@ -53,7 +53,7 @@ export interface PromptInput {
 export function usePromptInput(options: PromptInputOptions): PromptInput {
   const { draftKey, historyKind, images, root, commands } = options;
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setShownText] = useState(() => getDraft(draftKey));
+  const [text, setShownText] = useState(() => getDraft<string>(draftKey) ?? "");
   const current = useRef(text);
   const history = useRef(loadPromptHistory(historyKind));
   const walk = useRef<HistoryWalk | null>(null);
@@ -79,7 +79,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
   const show = (next: string) => {
     current.current = next;
     setShownText(next);
-    setDraft(draftKey, next);
+    setDraft(draftKey, next || undefined);
   };
   const write = (next: string) => {
     walk.current = null;

@@ -57,7 +57,7 @@ const tables = {
 export function openTelemetryStore(file: string | null) {
   const db = openDatabase(file, [tables]);
   // What a power cut takes of the last second is worth less than keeping up with the senders.
-  db.run("PRAGMA synchronous = NORMAL");
+  db.get("PRAGMA synchronous = NORMAL");
   return { take: createTake(db), ...createSearch(db), ...createMeasure(db), ...createPrune(db) };
 }
 export type TelemetryStore = ReturnType<typeof openTelemetryStore>;

@@ -1,16 +1,19 @@
-import { keepPreviousData, type QueryKey, useQuery } from "@tanstack/react-query";
+import { keepPreviousData, type QueryKey, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
 import { useLatest } from "./popup/dismiss.ts";
 
-/** For lists that colleagues change as well, and for the end of an outage. */
-export const LOOK_AGAIN_MS = 15_000;
+/** Colleagues change the same, and outages end. */
+const LOOK_AGAIN_MS = 15_000;
 
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
   refreshWhile?(data: T): number | false;
-  /** Asks again after so many milliseconds, also when no answer has come yet. */
+  /**
+   * Asks again after so many milliseconds while the window can be seen. Default: 15 seconds. False is for what never
+   * changes, and for what is dear to answer.
+   */
   refreshEvery?: number | false;
   /** For a search: the earlier answer stays until the next one is there. */
   keepsAnswer?: boolean;
@@ -24,6 +27,8 @@ export interface CloudQuery<T> {
   /** The first answer or the end of an action is waited for; refreshing goes on unseen. */
   busy: boolean;
   reload(): Promise<void>;
+  /** Takes over what the cloud has answered to a change. */
+  put(data: T): void;
   /** Runs a change and loads again. Answers whether the change worked; its failure is shown as `error`. */
   act(change: () => Promise<unknown>): Promise<boolean>;
 }
@@ -35,8 +40,9 @@ export interface CloudQuery<T> {
 export function useCloudQuery<T>(
   key: QueryKey,
   load: (signal: AbortSignal) => Promise<T>,
-  { refreshWhile, refreshEvery = false, keepsAnswer }: CloudQueryOptions<T> = {},
+  { refreshWhile, refreshEvery = LOOK_AGAIN_MS, keepsAnswer }: CloudQueryOptions<T> = {},
 ): CloudQuery<T> {
+  const client = useQueryClient();
   const queryKey = ["cloud", getAccount()?.email, ...key];
   const { data, error, isPending, refetch } = useQuery({
     queryKey,
@@ -73,6 +79,10 @@ export function useCloudQuery<T>(
     error: ownFailure ?? (error && messageOf(error)),
     busy: isPending || running > 0,
     reload,
+    put(answer) {
+      void client.cancelQueries({ queryKey, exact: true });
+      client.setQueryData(queryKey, answer);
+    },
     act,
   };
 }

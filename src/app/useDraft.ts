@@ -23,6 +23,8 @@ export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T
 export interface RecordDraft<T> {
   /** As written so far, else as stored. */
   fields: T;
+  /** What somebody else has saved while the same was being changed here. */
+  theirs: Partial<T> | undefined;
   change(fields: Partial<T>): void;
   /**
    * Sends the fields with what they were based on, so that they can be joined with what others did meanwhile. Whoever
@@ -33,13 +35,20 @@ export interface RecordDraft<T> {
   end(): void;
 }
 
+interface Written<T> {
+  fields: T;
+  read: T;
+  theirs?: Partial<T>;
+}
+
 /** A stored record that is written anew as a whole. */
 export function useRecordDraft<T extends object>(of: string, stored: T): RecordDraft<T> {
   // Somebody else may save while the form is open: the changes are based on what was shown.
-  const [start] = useState({ fields: stored, read: stored });
+  const [start] = useState<Written<T>>({ fields: stored, read: stored });
   const [draft, write] = useDraft(of, start);
   return {
     fields: draft.fields,
+    theirs: draft.theirs,
     change: (fields) => write((now) => ({ ...now, fields: { ...now.fields, ...fields } })),
     async save(send) {
       try {
@@ -52,6 +61,7 @@ export function useRecordDraft<T extends object>(of: string, stored: T): RecordD
           write(({ fields, read }) => ({
             fields: { ...fields, ...conflict.yours },
             read: { ...read, ...conflict.now },
+            theirs: conflict.now,
           }));
         throw error;
       }

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, renderHook } from "@testing-library/react";
+import { useState } from "react";
 import { expect, test } from "vitest";
 import { useSavedRecord } from "./useSavedRecord.ts";
 
@@ -7,20 +8,25 @@ test("quick changes don't take each other back, and a failed one stays in sight"
   const loaded = { target: 8, portal: false, saved: 0 };
   const sent: (typeof loaded)[] = [];
   const replies: PromiseWithResolvers<typeof loaded>[] = [];
-  const { result } = renderHook(() =>
-    useSavedRecord(loaded, (record) => {
+  const reads: (typeof loaded)[] = [];
+  const { result } = renderHook(() => {
+    const [data, setData] = useState(loaded);
+    const put = (next: typeof loaded) => setData(next);
+    return useSavedRecord({ data, put }, (record, read) => {
       sent.push(record);
+      reads.push(read);
       replies.push(Promise.withResolvers());
       return replies.at(-1)?.promise ?? Promise.reject();
-    }),
-  );
+    });
+  });
   act(() => result.current.change((record) => ({ ...record, target: 4 })));
   act(() => result.current.change((record) => ({ ...record, portal: true })));
   expect(result.current.record).toEqual({ target: 4, portal: true, saved: 0 });
   expect(sent).toHaveLength(1);
-  // The first answer doesn't know of the second change.
+  // The first answer doesn't know of the second change, which knows nothing of what others did meanwhile.
   await act(async () => replies[0]?.resolve({ ...loaded, target: 4, saved: 1 }));
   expect(sent[1]).toMatchObject({ target: 4, portal: true });
+  expect(reads[1]).toEqual(sent[0]);
   await act(async () => replies[1]?.resolve({ target: 4, portal: true, saved: 2 }));
   expect(result.current).toMatchObject({ record: { target: 4, portal: true, saved: 2 }, error: null });
 

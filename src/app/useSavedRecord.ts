@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
 import { conflictIn } from "../services/controlPlane/client.ts";
+import type { CloudQuery } from "./useCloudQuery.ts";
 
 export interface SavedRecord<T> {
   /** With all changes, also those that aren't saved yet. */
@@ -15,16 +16,17 @@ export interface SavedRecord<T> {
  * hold all changes until then, so that none takes back another one.
  */
 export function useSavedRecord<T>(
-  loaded: T | undefined,
+  { data: loaded, put }: Pick<CloudQuery<T>, "data" | "put">,
   /** `read`: what the changes began with, so that they can be joined with those of others. */
   save: (record: T, read: T) => Promise<T>,
 ): SavedRecord<T> {
+  /** Undefined when all is saved. */
   const [changed, setChanged] = useState<T>();
   const [error, setError] = useState<string | null>(null);
   const latest = useRef<T>(undefined);
   const read = useRef<T>(undefined);
   const isSaving = useRef(false);
-  const show = (record: T) => {
+  const show = (record: T | undefined) => {
     latest.current = record;
     setChanged(record);
   };
@@ -37,11 +39,13 @@ export function useSavedRecord<T>(
       sent = latest.current;
       try {
         const saved = await save(sent, read.current ?? sent);
-        read.current = saved;
         setError(null);
+        // What waits was begun before the answer, and knows nothing of what others did.
+        read.current = sent;
         if (latest.current !== sent) continue;
-        sent = saved;
-        show(saved);
+        read.current = undefined;
+        put(saved);
+        show(undefined);
       } catch (reason) {
         setError(messageOf(reason));
         const conflict = conflictIn<Partial<T>>(reason);

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../app/useCloudQuery.ts";
+import { useCloudQuery } from "../app/useCloudQuery.ts";
 import type { TeamMember } from "../lib/agentTeam/records.ts";
 import { personName } from "../lib/format/person.ts";
 import { listEverybody, type WorkspacePerson } from "../services/controlPlane/people.ts";
@@ -18,12 +18,8 @@ const NO_PEOPLE = { people: NOBODY, former: NOBODY };
 
 /** Who can be given work. The page can also be used without knowing them. */
 export function useColleagues(): Colleagues {
-  const { data: everybody = NO_PEOPLE } = useCloudQuery(["people"], listEverybody, {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
-  const { data: members = NOBODY } = useCloudQuery(["all-team-members"], listAllTeamMembers, {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const { data: everybody = NO_PEOPLE } = useCloudQuery(["people"], listEverybody);
+  const { data: members = NOBODY } = useCloudQuery(["all-team-members"], listAllTeamMembers);
   return useMemo(() => {
     const { people, former } = everybody;
     const known = [...people, ...former];

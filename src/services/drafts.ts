@@ -18,17 +18,18 @@ export const onDraftsChange = drafts.subscribe;
 const ownKey = (of: string, writer = getAccount()?.email) => `${writer ?? ""} ${of}`;
 
 /** `of` names what it belongs to by an id that stays: "issue it_5f0". */
-export function getDraft<T>(of: string): T | undefined {
+export function getDraft<T>(of: string, writer?: string): T | undefined {
   const kept = drafts.get();
   // Earlier versions kept one text for all who sign in.
-  return (kept[ownKey(of)] ?? kept[of]) as T | undefined;
+  return (kept[ownKey(of, writer)] ?? kept[of]) as T | undefined;
 }
 
 /** Undefined ends it. */
-export function setDraft(of: string, value: unknown): void {
-  if (getDraft(of) === value) return;
-  drafts.set(({ [ownKey(of)]: _, [of]: __, ...others }) => {
+export function setDraft(of: string, value: unknown, writer?: string): void {
+  const key = ownKey(of, writer);
+  if (getDraft(of, writer) === value) return;
+  drafts.set(({ [key]: _, [of]: __, ...others }) => {
     if (value === undefined) return others;
-    return Object.fromEntries([...Object.entries(others).slice(1 - MOST_KEPT), [ownKey(of), value]]);
+    return Object.fromEntries([...Object.entries(others).slice(1 - MOST_KEPT), [key, value]]);
   });
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { useFocusBack } from "../../app/useFocusBack.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { BookingLinks } from "./booking/BookingLinks.tsx";
@@ -21,10 +21,8 @@ export function CalendarWeek() {
   const form = useRef<HTMLDivElement>(null);
   useFocusBack(form, isCreating);
   const [linksError, setLinksError] = useState<string | null>(null);
-  const week = useCloudQuery(
-    ["calendar", localDateText(start)],
-    (signal) => listCalendarEvents(start, addDays(start, 7), signal),
-    { refreshEvery: LOOK_AGAIN_MS },
+  const week = useCloudQuery(["calendar", localDateText(start)], (signal) =>
+    listCalendarEvents(start, addDays(start, 7), signal),
   );
   const today = localDateText(new Date());
   const eventsOf = (day: Date) =>

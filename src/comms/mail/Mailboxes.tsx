@@ -1,5 +1,6 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useMemo, useRef, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import type { MailAccount } from "../../lib/bridgeTypes.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -111,6 +112,13 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               }}
               onCancel={() => setConnecting(false)}
             />
+          )}
+          {drafts.waiting > 0 && (
+            <p className="mail-hint">
+              <Button variant="quiet" onClick={drafts.showWaiting}>
+                {drafts.waiting === 1 ? "1 more draft" : `${drafts.waiting} more drafts`}
+              </Button>
+            </p>
           )}
           {drafts.open && (
             <MailComposer

@@ -4,6 +4,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { BrandKit } from "../../lib/design/records.ts";
 import { conflictIn } from "../../services/controlPlane/client.ts";
 import { saveBrandKit } from "./client.ts";
@@ -26,10 +27,15 @@ const typedOf = (kit?: BrandKit) => ({
 
 export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
   const { busy, error, run } = useAction();
-  /** As it was when the changes began: somebody else may save meanwhile. */
-  const [read, setRead] = useState(kit);
-  const [typed, setTyped] = useState(() => typedOf(kit));
-  const change = (part: Partial<typeof typed>) => setTyped((now) => ({ ...now, ...part }));
+  /** `read`: as it was when the changes began; somebody else may save meanwhile. */
+  const [first] = useState({ read: kit, typed: typedOf(kit) });
+  const [{ read, typed }, write] = useDraft(`brand kit ${kit?.id}`, first);
+  const change = (part: Partial<typeof typed>) =>
+    write(({ read, typed }) => ({ read, typed: { ...typed, ...part } }));
+  const end = () => {
+    write(first);
+    onDone();
+  };
   const { name, colors, fonts, voice, isDefault } = typed;
 
   const save = async (event: FormEvent) => {
@@ -44,13 +50,11 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
     const send = () =>
       saveBrandKit(fields, read).catch((reason) => {
         const conflict = conflictIn<BrandKit>(reason);
-        if (conflict && read) {
-          setTyped(typedOf(conflict.yours));
-          setRead({ ...conflict.now, id: read.id });
-        }
+        if (conflict && read)
+          write({ read: { ...conflict.now, id: read.id }, typed: typedOf(conflict.yours) });
         throw reason;
       });
-    if (fields.name && (await run(send))) onDone();
+    if (fields.name && (await run(send))) end();
   };
   return (
     <form className="suite-panel kit-form" onSubmit={(event) => void save(event)}>
@@ -97,7 +101,7 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
           Save
         </Button>
-        <Button onClick={onDone}>Cancel</Button>
+        <Button onClick={end}>Cancel</Button>
       </div>
     </form>
   );

@@ -7,7 +7,7 @@ import { getStudioCatalog } from "./client.ts";
 
 /** What can be made. It changes as soon as another server is connected in the settings, which open over the page. */
 export function useStudioCatalog(): CloudQuery<StudioCatalog> {
-  const catalog = useCloudQuery(["studio"], getStudioCatalog);
+  const catalog = useCloudQuery(["studio"], getStudioCatalog, { refreshEvery: false });
   const latest = useLatest(catalog);
   useEffect(() => onMediaServerChange(() => void latest.current.reload()), [latest]);
   return catalog;

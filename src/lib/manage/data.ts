@@ -144,6 +144,8 @@ export interface UploadResult extends SyncResult {
   skipped: number;
   /** Each names its line. */
   errors: string[];
+  /** Columns that fit no property. */
+  unused?: string[];
 }
 
 export interface ActionRun {

@@ -31,7 +31,7 @@ interface RefusedTitle {
  */
 export function useDashboards() {
   const list = useCloudQuery(["dashboards"], listDashboards);
-  const catalog = useCloudQuery(["dashboard-catalog"], getManageCatalog);
+  const catalog = useCloudQuery(["dashboard-catalog"], getManageCatalog, { refreshEvery: false });
   const [chosen, setChosen] = usePlace(dashboardPlace);
   const [editing, setEditing] = useState(false);
   const [unsaved, setUnsaved] = useState<Record<string, Partial<Dashboard>>>({});

@@ -1,15 +1,13 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import type { ActionRun } from "../../lib/manage/data.ts";
 import { decideActionRun, formatPropValue, listActionRuns } from "./client.ts";
 
 /** What waits for a manager. */
 export function ApprovalsQueue({ onChange }: { onChange(): void }) {
-  const { data, error, busy, act } = useCloudQuery(["data-approvals"], () => listActionRuns("pending"), {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const { data, error, busy, act } = useCloudQuery(["data-approvals"], () => listActionRuns("pending"));
   const decide = async (id: string, approve: boolean) => {
     if (await act(() => decideActionRun(id, approve))) onChange();
   };

@@ -1,6 +1,6 @@
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import type { FinanceSummary, NewSpendRequest, SpendScope } from "../../lib/manage/finance.ts";
 import { createSpendRequest, getFinanceSummary, listBudgets, listSpendRequests } from "./client.ts";
@@ -23,9 +23,7 @@ interface SpendViewProps {
 }
 
 export function SpendView({ scope, onNotice }: SpendViewProps) {
-  const { data, error, act } = useCloudQuery(["finance-requests", scope], () => loadSpend(scope), {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const { data, error, act } = useCloudQuery(["finance-requests", scope], () => loadSpend(scope));
   const submit = (request: NewSpendRequest) => {
     onNotice("");
     return act(async () => {

@@ -2,7 +2,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useMark } from "../../app/suite/useMark.ts";
-import { type CloudQuery, LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDay } from "../../lib/format/time.ts";
 import type { ChecklistItem, HrPerson, OnboardingChecklist } from "../../lib/manage/hr.ts";
 import { ChecklistForm } from "./ChecklistForm.tsx";
@@ -14,9 +14,7 @@ interface ChecklistsViewProps {
 }
 
 export function ChecklistsView({ isHr, people }: ChecklistsViewProps) {
-  const { data, error, act } = useCloudQuery(["hr-checklists"], () => listChecklists(), {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const { data, error, act } = useCloudQuery(["hr-checklists"], () => listChecklists());
   return (
     <>
       {isHr && (

@@ -2,7 +2,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useMark } from "../../app/suite/useMark.ts";
-import { type CloudQuery, LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDay } from "../../lib/format/time.ts";
 import type { LeaveRequest } from "../../lib/manage/hr.ts";
 import { CompanyHolidays } from "./CompanyHolidays.tsx";
@@ -22,7 +22,6 @@ async function loadTimeOff(isHr: boolean) {
 export function TimeOffView({ isHr }: { isHr: boolean }) {
   const { data, error, busy, act, reload } = useCloudQuery(["hr-leave", isHr], () => loadTimeOff(isHr), {
     keepsAnswer: true,
-    refreshEvery: LOOK_AGAIN_MS,
   });
   const balance = data?.balance;
   return (

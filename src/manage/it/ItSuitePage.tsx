@@ -6,7 +6,7 @@ import { toOptions } from "../../app/controls/options.ts";
 import { askTexts, showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
 import { IT_PANELS, type ItPanelId, issuePlace, itPanelsPlace, itProjectPlace } from "../places.ts";
@@ -28,19 +28,15 @@ export function ItSuitePage() {
   const [panels, setPanels] = usePlace(itPanelsPlace);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
 
-  const board = useCloudQuery(
-    ["it-board", project, view],
-    async () => {
-      if (!project) return null;
-      const [columns, planning] = await Promise.all([
-        getItBoard(project, view === "sprint"),
-        // The board can be used without them.
-        listSprints(project).catch(() => null),
-      ]);
-      return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
-    },
-    { refreshEvery: LOOK_AGAIN_MS },
-  );
+  const board = useCloudQuery(["it-board", project, view], async () => {
+    if (!project) return null;
+    const [columns, planning] = await Promise.all([
+      getItBoard(project, view === "sprint"),
+      // The board can be used without them.
+      listSprints(project).catch(() => null),
+    ]);
+    return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
+  });
 
   const choose = (id: string) => {
     setChosen(id);

@@ -5,7 +5,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteList } from "../../app/suite/SuiteList.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import type { OpsOverview, ProcessDefinition } from "../../lib/manage/ops.ts";
@@ -20,11 +20,9 @@ export function OperationsSuitePage() {
   const [view, setView] = usePlace(opsViewPlace);
   const [onlyMine, setOnlyMine] = useState(false);
   const [opened, setOpened] = usePlace(processRunPlace);
-  const runs = useCloudQuery(["ops-runs", onlyMine], () => listOpsRuns("open", onlyMine), {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const runs = useCloudQuery(["ops-runs", onlyMine], () => listOpsRuns("open", onlyMine));
   const processes = useCloudQuery(["ops-processes"], listOpsProcesses);
-  const overview = useCloudQuery(["ops-overview"], getOpsOverview, { refreshEvery: LOOK_AGAIN_MS });
+  const overview = useCloudQuery(["ops-overview"], getOpsOverview);
   const reload = () => Promise.all([runs.reload(), processes.reload(), overview.reload()]);
 
   const add = async () => {

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { cancelOpsRun, getOpsRun, toggleOpsRunStep } from "./client.ts";
 import { progressOf } from "./texts.ts";
 
@@ -15,11 +15,7 @@ interface ProcessRunDrawerProps {
 }
 
 export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProps) {
-  const {
-    data: run,
-    error,
-    act,
-  } = useCloudQuery(["ops-run", id], () => getOpsRun(id), { refreshEvery: LOOK_AGAIN_MS });
+  const { data: run, error, act } = useCloudQuery(["ops-run", id], () => getOpsRun(id));
   /** Shown as they will be. */
   const [toggling, setToggling] = useState<string[]>([]);
   const toggle = async (step: string, done: boolean) => {

@@ -10,7 +10,7 @@ import { LogEntry } from "../../app/suite/LogEntry.tsx";
 import { NoteForm } from "../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { formatCurrency } from "../../lib/format/money.ts";
 import { ACTIVITY_KINDS, type ActivityKind, type Deal } from "../../lib/manage/sales.ts";
@@ -45,7 +45,6 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
     act,
   } = useCloudQuery(["sales-deal", id], () => getDeal(id), {
     refreshWhile: (deal) => answersIn(deal) === answersBefore && REFRESH_MS,
-    refreshEvery: LOOK_AGAIN_MS,
   });
   const { agents, nameOf } = useColleagues();
   const change = (work: () => Promise<unknown>) =>

@@ -3,7 +3,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import { formatDay } from "../../lib/format/time.ts";
@@ -19,7 +19,7 @@ export function PipelineView() {
   const { data, error, act, reload } = useCloudQuery(
     ["sales-pipeline", onlyMine],
     () => getSalesPipeline(onlyMine),
-    { keepsAnswer: true, refreshEvery: LOOK_AGAIN_MS },
+    { keepsAnswer: true },
   );
   const move = async (deal: DealSummary, stage: string, rank: number) => {
     const reason = stage === "lost" ? await askWhyLost() : "";

@@ -67,14 +67,19 @@ export class CloudError extends Error {
 
 /** Of a change that was refused because somebody else had changed the same. */
 export interface Conflict<T> {
+  /** Says so to the user. */
+  detail: string;
   now: T;
   /** The same with the caller's own changes in it. */
   yours: T;
 }
-export function conflictIn<T>(error: unknown): Conflict<T> | undefined {
-  const detail = error instanceof CloudError && error.status === 409 ? error.detail : undefined;
-  return typeof detail === "object" && detail && "yours" in detail ? (detail as Conflict<T>) : undefined;
-}
+export const conflictIn = <T>(error: unknown): Conflict<T> | undefined =>
+  error instanceof CloudError ? readConflict<T>(error.status, error.detail) : undefined;
+
+const readConflict = <T>(status: number, detail: unknown): Conflict<T> | undefined =>
+  status === 409 && typeof detail === "object" && detail && "yours" in detail
+    ? (detail as Conflict<T>)
+    : undefined;
 
 export interface CloudRequest {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
@@ -132,6 +137,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   const text = await reply.text();
   const detail = readDetail(text);
   const message =
+    readConflict(reply.status, detail)?.detail ??
     request.errorText?.(reply.status, text, detail) ??
     cloudErrorText(text, `${operation} failed (${reply.status})`, detail);
   throw new CloudError(message, reply.status, detail);

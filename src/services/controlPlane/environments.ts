@@ -55,6 +55,8 @@ interface EnvironmentPatch {
   /** Of that version. */
   note?: string;
   is_default?: boolean;
+  /** The content as it was when the changes began. */
+  read?: Partial<Pick<CloudEnvironment, "name" | "description" | "spec">>;
 }
 export const updateEnvironment = (id: string, body: EnvironmentPatch) =>
   recordCall("update environment", pathOf(id), { method: "PATCH", body });

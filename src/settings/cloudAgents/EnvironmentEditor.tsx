@@ -4,6 +4,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useRecordDraft } from "../../app/useDraft.ts";
 import { type CloudEnvironment, type EnvironmentSpec, MACHINE_SIZES } from "../../lib/cloudRuns/records.ts";
 import {
   createEnvironment,
@@ -34,38 +35,53 @@ function readHours(text: string): number | null {
   return hours > 0 ? Math.min(hours, MOST_HOURS) : null;
 }
 
+type Content = Pick<CloudEnvironment, "name" | "description" | "spec">;
+const contentOf = (env?: CloudEnvironment): Content => ({
+  name: env?.name ?? "",
+  description: env?.description ?? "",
+  spec: env?.spec ?? defaultEnvironmentSpec(),
+});
+
+const withoutEmpty = (lines: readonly string[] = []) => splitNonEmptyLines(lines.join("\n"));
+
 /** The fields are filled when it opens; what is reloaded later changes only the sections below them. */
 export function EnvironmentEditor({ env, onChanged, onError, onClose }: EnvironmentEditorProps) {
-  const [name, setName] = useState(env?.name ?? "");
-  const [description, setDescription] = useState(env?.description ?? "");
-  const [spec, setSpec] = useState<EnvironmentSpec>(() => env?.spec ?? defaultEnvironmentSpec());
-  const [setup, setSetup] = useState(() => (spec.setup_commands ?? []).join("\n"));
-  const [network, setNetwork] = useState(() => (spec.egress_allowlist ?? []).join("\n"));
+  const draft = useRecordDraft(`environment ${env?.id}`, contentOf(env));
+  const { name, description, spec } = draft.fields;
   const [note, setNote] = useState("");
   const { running, attempt } = useAttempt<"save">(onError);
-  const { data: sizes = MACHINE_SIZES } = useCloudQuery(["machine-sizes"], listMachineSizes);
-  const change = (fields: Partial<EnvironmentSpec>) => setSpec((now) => ({ ...now, ...fields }));
+  const { data: sizes = MACHINE_SIZES } = useCloudQuery(["machine-sizes"], listMachineSizes, {
+    refreshEvery: false,
+  });
+  const change = (fields: Partial<EnvironmentSpec>) => draft.change({ spec: { ...spec, ...fields } });
   useEffect(() => {
     document.querySelector(".settings-content")?.scrollTo(0, 0);
   }, []);
 
-  const save = async () => {
-    const wanted: EnvironmentSpec = {
-      ...spec,
-      repos: (spec.repos ?? []).filter(({ url }) => url.trim()),
-      setup_commands: splitNonEmptyLines(setup),
-      egress_allowlist: splitNonEmptyLines(network),
+  const send = (typed: Content, read: Content) => {
+    const fields = {
+      name: typed.name.trim(),
+      description: typed.description.trim(),
+      spec: {
+        ...typed.spec,
+        repos: typed.spec.repos.filter(({ url }) => url.trim()),
+        setup_commands: withoutEmpty(typed.spec.setup_commands),
+        egress_allowlist: withoutEmpty(typed.spec.egress_allowlist),
+      },
     };
-    const fields = { name: name.trim(), description: description.trim(), spec: wanted };
-    if (!fields.name || wanted.repos.length === 0) return onError(INCOMPLETE);
-    const isSaved = await attempt("save", () =>
-      env
-        ? updateEnvironment(env.id, { ...fields, ...(note.trim() && { note: note.trim() }) })
-        : createEnvironment(fields),
-    );
-    if (!isSaved) return;
+    return env
+      ? updateEnvironment(env.id, { ...fields, read, ...(note.trim() && { note: note.trim() }) })
+      : createEnvironment(fields);
+  };
+  const save = async () => {
+    if (!name.trim() || !spec.repos.some(({ url }) => url.trim())) return onError(INCOMPLETE);
+    if (!(await attempt("save", () => draft.save(send)))) return;
     setNote("");
     await onChanged();
+    onClose();
+  };
+  const cancel = () => {
+    draft.end();
     onClose();
   };
   const text = (field: "test_command" | "start_command" | "preview_url", label: string, example: string) => (
@@ -82,7 +98,7 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
     <div className="cloud-editor">
       <header className="cloud-editor-head">
         <h2>{env ? `${env.name} · v${env.version}` : "New environment"}</h2>
-        <Button onClick={onClose}>Cancel</Button>
+        <Button onClick={cancel}>Cancel</Button>
         <Button variant="primary" disabled={running !== null} onClick={() => void save()}>
           {running ? "Saving…" : saveLabel}
         </Button>
@@ -92,13 +108,13 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
         label="Name"
         placeholder="Web app"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => draft.change({ name: target.value })}
       />
       <TextField
         label="Description"
         placeholder="What agents using this environment work on"
         value={description}
-        onChange={({ target }) => setDescription(target.value)}
+        onChange={({ target }) => draft.change({ description: target.value })}
       />
       <EditorSection title="Repositories">
         <EnvironmentReposEditor repos={spec.repos ?? []} onChange={(repos) => change({ repos })} />
@@ -112,8 +128,8 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
           aria-label="Setup commands"
           spellCheck={false}
           placeholder={"pnpm install --frozen-lockfile\npnpm build"}
-          value={setup}
-          onChange={({ target }) => setSetup(target.value)}
+          value={(spec.setup_commands ?? []).join("\n")}
+          onChange={({ target }) => change({ setup_commands: target.value.split("\n") })}
         />
         <div className="cloud-grid">
           {text("test_command", "Test command", "pnpm test")}
@@ -160,8 +176,8 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
           spellCheck={false}
           rows={3}
           placeholder={"registry.npmjs.org\napi.internal.example.com"}
-          value={network}
-          onChange={({ target }) => setNetwork(target.value)}
+          value={(spec.egress_allowlist ?? []).join("\n")}
+          onChange={({ target }) => change({ egress_allowlist: target.value.split("\n") })}
         />
       </EditorSection>
       {env && (

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { LOOK_AGAIN_MS } from "../../app/useCloudQuery.ts";
 import type {
   EnvironmentAuditEntry,
   EnvironmentBuild,
@@ -21,8 +20,6 @@ import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./se
 
 const SHOWN_BUILDS = 5;
 
-const isUnderWay = ({ state }: EnvironmentBuild) => state === "queued" || state === "building";
-
 /** Whether runs find everything installed, and what stands in the way. */
 export function EnvironmentReadiness({
   env,
@@ -35,7 +32,6 @@ export function EnvironmentReadiness({
     ["environment-builds", id, env.version],
     (signal) => listEnvironmentBuilds(id, signal),
     {
-      refreshWhile: (list) => list.some(isUnderWay) && LOOK_AGAIN_MS,
       keepsAnswer: true,
     },
   );

@@ -13,7 +13,9 @@ import { type CloudSectionProps, useAttempt } from "./sections.ts";
 
 /** The user's own access to GitHub leaves this computer only when they say so here. */
 export function GitHubAccount({ onError }: CloudSectionProps) {
-  const { data: account, reload } = useCloudQuery(["github-account"], getCloudGitHubAccount);
+  const { data: account, reload } = useCloudQuery(["github-account"], getCloudGitHubAccount, {
+    refreshEvery: false,
+  });
   const { running, attempt } = useAttempt<"connect">(onError);
   const [known, setKnown] = useState<string | null>(null);
   const [typed, setTyped] = useState("");

@@ -16,7 +16,9 @@ const QUESTION = "Installation ID (the number at the end of the GitHub install U
 
 /** Which repositories the workspace's runs reach through the GitHub App. */
 export function GitHubAppAccess({ onError }: CloudSectionProps) {
-  const { data: status, reload } = useReportedQuery(onError, ["github-app"], getGitHubAppStatus);
+  const { data: status, reload } = useReportedQuery(onError, ["github-app"], getGitHubAppStatus, {
+    refreshEvery: false,
+  });
   const { running, attempt } = useAttempt<"link" | "unlink">(onError);
   const latest = useLatest(reload);
   useEffect(() => {

@@ -1,5 +1,4 @@
 import { Button } from "../../app/controls/Button.tsx";
-import { LOOK_AGAIN_MS } from "../../app/useCloudQuery.ts";
 import type { SetupAgentProposal, SetupAgentRun } from "../../lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { setupAgentRun, updateEnvironment } from "../../services/controlPlane/environments.ts";
@@ -19,7 +18,6 @@ export function SetupAgentSection({
     ["setup-agent", env.id, env.version],
     () => setupAgentRun(env.id),
     {
-      refreshWhile: (now) => isWorking(now) && LOOK_AGAIN_MS,
       keepsAnswer: true,
     },
   );
@@ -42,7 +40,8 @@ export function SetupAgentSection({
       ...(preview_url && { preview_url }),
     };
     const note = "applied the setup agent's proposal";
-    if (await attempt("apply", () => updateEnvironment(env.id, { spec, note }))) await onChanged();
+    if (await attempt("apply", () => updateEnvironment(env.id, { spec, note, read: { spec: env.spec } })))
+      await onChanged();
   };
   const startLabel = proposal ? "Run again" : "Set up with agent";
   return (

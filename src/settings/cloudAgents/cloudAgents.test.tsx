@@ -114,6 +114,7 @@ test("an environment keeps what has no field, and takes over what the agent foun
   expect(sent.at(-1)?.body).toEqual({
     spec: { ...environment({}).spec, setup_commands: ["npm ci"] },
     note: "applied the setup agent's proposal",
+    read: { spec: environment({}).spec },
   });
   await user.click(screen.getByRole("button", { name: "Save new version" }));
   expect(sent.at(-1)?.body).toMatchObject({ name: "Web app", spec: { env: { MODE: "test" } } });

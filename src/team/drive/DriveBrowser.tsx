@@ -3,7 +3,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { waitForFileScan } from "../../services/controlPlane/files.ts";
 import { createDoc } from "../documents/client.ts";
@@ -38,9 +38,7 @@ export function DriveBrowser() {
   const newFile = useRef<HTMLInputElement>(null);
   const newVersion = useRef<HTMLInputElement>(null);
   const replaced = useRef<DriveFile>(null);
-  const listing = useCloudQuery(["drive", folderId ?? view], (signal) => listDrive(view, folderId, signal), {
-    refreshEvery: LOOK_AGAIN_MS,
-  });
+  const listing = useCloudQuery(["drive", folderId ?? view], (signal) => listDrive(view, folderId, signal));
 
   const open = (next: { view?: DriveView; folderId?: string | null }) => {
     setPlace({ view: next.view ?? view, folderId: next.folderId ?? null });

@@ -26,7 +26,7 @@ const TABS = [
 
 export function RunPage() {
   const team = useCloudQuery(["team-members"], listTeamMembers);
-  const roles = useCloudQuery(["run-roles"], listRunRoles);
+  const roles = useCloudQuery(["run-roles"], listRunRoles, { refreshEvery: false });
   const [tab, setTab] = usePlace(runTabPlace);
   const [chosenRole, setChosenRole] = useState<RunRole | null>(null);
   const [opened, setOpened] = usePlace(memberPlace);

@@ -51,8 +51,9 @@ export const hireTeamMember = (member: NewMember) => post<TeamMember>("/agents",
 export type MemberChange = Partial<
   Pick<TeamMember, "reports_to" | "build_repos" | "review_required" | "status">
 >;
-export const updateTeamMember = (id: string, body: MemberChange) =>
-  runRequest<TeamMember>(agent(id), { method: "PATCH", body });
+/** `read`: the changed fields as they were before. */
+export const updateTeamMember = (id: string, change: MemberChange, read?: MemberChange) =>
+  runRequest<TeamMember>(agent(id), { method: "PATCH", body: { ...change, read } });
 export const listMemberHistory = async (id: string) =>
   (await runRequest<{ versions: MemberVersion[] }>(`${agent(id)}/history`)).versions;
 export const restoreMemberVersion = (id: string, version: number) =>

@@ -15,6 +15,9 @@ import { SYNC_TIME } from "./sources/sync.ts";
 
 const BASE = "/v1/manage/data";
 
+import { putObject } from "./objects/objects.ts";
+import { requireType } from "./types.ts";
+
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 interface Overview {
@@ -81,6 +84,7 @@ test("a file is read with its quotes, line breaks and semicolons; what doesn't f
     "7;lost;1;;",
   ].join("\r\n");
   const result = {
+    unused: ["ignored"],
     skipped: 5,
     errors: [
       expect.stringMatching(/^Line 6: “ten” isn't a number/),
@@ -113,6 +117,44 @@ test("a file is read with its quotes, line breaks and semicolons; what doesn't f
     amount: 11,
     due: "2026-03-01",
   });
+});
+
+test("a later file may name its columns otherwise, and undoes nothing that people have changed", async () => {
+  const type_id = await makeType("Buyer", { id: "string", name: "string", due_date: "date" });
+  const source = {
+    name: "Customers",
+    kind: "upload",
+    type_id,
+    mapping: { id: "id", "due-date": "due_date" },
+  };
+  const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, source);
+  await ada.json(`${BASE}/sources/${id}`, source, "PUT");
+  const send = async (body: string) => {
+    const headers = { authorization: `Bearer ${ada.apiToken}`, "content-type": "text/csv" };
+    return (
+      await fetch(`${cloud.url}${BASE}/sources/${id}/upload`, { method: "POST", headers, body })
+    ).json();
+  };
+  const stored = async () => (await find({ type_id })).objects[0]?.props;
+  await send("id,name,due-date\n1,Silver,2026-01-01\n");
+  expect(await send("ID,name,Due Date,Colour\n1,Silver,2026-02-02\n")).toEqual({
+    created: 0,
+    updated: 1,
+    skipped: 0,
+    errors: [],
+    unused: ["Colour"],
+  });
+  expect(await stored()).toMatchObject({ name: "Silver", due_date: "2026-02-02" });
+
+  const { db } = cloud.services;
+  putObject(db, requireType(db, ada.account.tenantId, type_id), "1", { name: "Gold" });
+  await send("ID,name,Due Date\n1,Silver,2026-03-03\n");
+  expect(await stored()).toMatchObject({ name: "Gold", due_date: "2026-03-03" });
+  await send("ID,name\n1,Platinum\n");
+  expect(await stored()).toMatchObject({ name: "Platinum" });
+
+  const { errors } = await send('ID,name,Due Date\r\n2,"a\r\nb",\r\n3,c,never\r\n');
+  expect(errors).toEqual([expect.stringMatching(/^Line 4:/)]);
 });
 
 test("files of other alphabets, long numbers and endless rows are read rightly or refused", async () => {

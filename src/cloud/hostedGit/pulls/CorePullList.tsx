@@ -3,7 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import {
   type CoreBranch,
   type CorePullFilter,
@@ -28,10 +28,8 @@ interface CorePullListProps {
 export function CorePullList({ repository, branches, onOpen, onAdded }: CorePullListProps) {
   const [filter, setFilter] = useState<CorePullFilter>("open");
   const [isProposing, setProposing] = useState(false);
-  const { data, error } = useCloudQuery(
-    ["core-pulls", repository.id, filter],
-    () => listCorePulls(repository.id, filter),
-    { refreshEvery: LOOK_AGAIN_MS },
+  const { data, error } = useCloudQuery(["core-pulls", repository.id, filter], () =>
+    listCorePulls(repository.id, filter),
   );
   const obstacle = repository.archived
     ? "This repository is archived: it takes no pull requests."

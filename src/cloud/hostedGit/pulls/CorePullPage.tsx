@@ -4,7 +4,7 @@ import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
-import { LOOK_AGAIN_MS, useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { CorePullComment, CorePullRequest } from "../../../lib/hostedGit/records.ts";
 import {
   addCorePullComment,
@@ -29,16 +29,14 @@ interface CorePullPageProps {
 export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePullPageProps) {
   const { number } = listed;
   const key = [repositoryId, number];
-  const { data: pull = listed, ...current } = useCloudQuery(
-    ["core-pull", ...key],
-    () => getCorePull(repositoryId, number),
-    { refreshEvery: LOOK_AGAIN_MS },
+  const { data: pull = listed, ...current } = useCloudQuery(["core-pull", ...key], () =>
+    getCorePull(repositoryId, number),
   );
   const { title, body, state, source_branch, target_branch, changed_files } = pull;
-  const diff = useCloudQuery(["core-diff", ...key], () => getCorePullDiff(repositoryId, number));
-  const talk = useCloudQuery(["core-comments", ...key], () => listCorePullComments(repositoryId, number), {
-    refreshEvery: LOOK_AGAIN_MS,
+  const diff = useCloudQuery(["core-diff", ...key], () => getCorePullDiff(repositoryId, number), {
+    refreshEvery: false,
   });
+  const talk = useCloudQuery(["core-comments", ...key], () => listCorePullComments(repositoryId, number));
   const comments = talk.data ?? [];
   const readAgain = () => {
     for (const query of [current, diff, talk]) void query.reload();

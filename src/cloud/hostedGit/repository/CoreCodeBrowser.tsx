@@ -83,8 +83,10 @@ interface FolderProps {
 }
 
 function Folder({ repository: { id, pushed_at }, branch, path, onGoTo, onOpenFile }: FolderProps) {
-  const { data, error } = useCloudQuery(["core-tree", id, branch, path, pushed_at], () =>
-    listCoreTree(id, { ref: branch, path }),
+  const { data, error } = useCloudQuery(
+    ["core-tree", id, branch, path, pushed_at],
+    () => listCoreTree(id, { ref: branch, path }),
+    { refreshEvery: false },
   );
   const parent = path.slice(0, Math.max(0, path.lastIndexOf("/")));
   if (!data && !error) return <p className="suite-hint">Loading files…</p>;
@@ -130,8 +132,10 @@ interface FileProps {
 }
 
 function File({ repository: { id, pushed_at }, branch, path, onClose }: FileProps) {
-  const { data, error } = useCloudQuery(["core-blob", id, branch, path, pushed_at], () =>
-    readCoreBlob(id, path, branch),
+  const { data, error } = useCloudQuery(
+    ["core-blob", id, branch, path, pushed_at],
+    () => readCoreBlob(id, path, branch),
+    { refreshEvery: false },
   );
   return (
     <section className="core-file" aria-label={path}>

@@ -19,8 +19,10 @@ export const CoreCommitList = ({ repository, branch }: CoreCommitListProps) =>
   );
 
 function Commits({ repository: { id, pushed_at }, branch }: CoreCommitListProps) {
-  const { data, error } = useCloudQuery(["core-commits", id, branch, pushed_at], () =>
-    listCoreCommits(id, { ref: branch, limit: 100 }),
+  const { data, error } = useCloudQuery(
+    ["core-commits", id, branch, pushed_at],
+    () => listCoreCommits(id, { ref: branch, limit: 100 }),
+    { refreshEvery: false },
   );
   if (!data) return error ? <SuiteError text={error} /> : <p className="suite-hint">Loading history…</p>;
   return (

@@ -60,8 +60,10 @@ function LoadedRepository({ repository, first, error, onChanged, onBack }: Loade
   const [tab, setTab] = useState<Tab>(first ? "pulls" : "code");
   const [chosenRef, setChosenRef] = useState(default_branch);
   const [pull, setPull] = useState(first);
-  const branches = useCloudQuery(["core-branches", id, default_branch, pushed_at], () =>
-    listCoreBranches(id),
+  const branches = useCloudQuery(
+    ["core-branches", id, default_branch, pushed_at],
+    () => listCoreBranches(id),
+    { refreshEvery: false },
   );
   const list = branches.data ?? [];
   // The branch may be gone since it was chosen.

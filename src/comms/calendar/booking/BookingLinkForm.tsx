@@ -1,9 +1,10 @@
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import type { CloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { BOOKING_DAYS, type BookingDay, createBookingPage } from "../client.ts";
 import { userTimeZone } from "../times.ts";
 
@@ -15,6 +16,16 @@ const NOTICES = [
   [1440, "1 day notice"],
 ] as const;
 
+const FIRST = {
+  title: "Meeting",
+  minutes: "30",
+  days: BOOKING_DAYS.slice(0, 5) as readonly BookingDay[],
+  from: "09:00",
+  to: "17:00",
+  notice: "240",
+  location: "",
+};
+
 interface BookingLinkFormProps {
   /** Makes a change and loads the links again. */
   act: CloudQuery<unknown>["act"];
@@ -22,19 +33,16 @@ interface BookingLinkFormProps {
 }
 
 export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
-  const [fields, setFields] = useState({
-    title: "Meeting",
-    minutes: "30",
-    days: BOOKING_DAYS.slice(0, 5) as readonly BookingDay[],
-    from: "09:00",
-    to: "17:00",
-    notice: "240",
-    location: "",
-  });
+  const [fields, setFields] = useDraft("new booking link", FIRST);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
   const { days, from, to } = fields;
   const toggleDay = (day: BookingDay) =>
     set({ days: days.includes(day) ? days.filter((other) => other !== day) : [...days, day] });
+
+  const close = () => {
+    setFields(FIRST);
+    onClose();
+  };
 
   const create = async (event: FormEvent) => {
     event.preventDefault();
@@ -48,7 +56,7 @@ export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
         tz: userTimeZone(),
       }),
     );
-    if (isCreated) onClose();
+    if (isCreated) close();
   };
 
   return (
@@ -108,7 +116,7 @@ export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
         >
           Create link
         </Button>
-        <Button variant="quiet" onClick={onClose}>
+        <Button variant="quiet" onClick={close}>
           Cancel
         </Button>
       </div>

@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { CopyButton } from "../../../app/controls/CopyButton.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { type BookingPage, deleteBookingPage, listBookingPages, updateBookingPage } from "../client.ts";
 import { BookingLinkForm } from "./BookingLinkForm.tsx";
 import { BookingList } from "./BookingList.tsx";
@@ -14,7 +15,7 @@ interface BookingLinksProps {
 
 export function BookingLinks({ onError }: BookingLinksProps) {
   const links = useCloudQuery(["booking-links"], listBookingPages);
-  const [isCreating, setCreating] = useState(false);
+  const [isCreating, setCreating] = useDraft("new booking link is open", false);
   /** The link whose bookings are shown. */
   const [opened, setOpened] = useState<string | null>(null);
   useEffect(() => onError(links.error), [links.error, onError]);

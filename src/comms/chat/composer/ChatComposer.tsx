@@ -1,10 +1,11 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { moveFocusByKey } from "../../../app/popup/listKeys.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { isSendKey } from "../../../conversation/composer/input/sendKey.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import type { LibraryItem } from "../library/client.ts";
-import { isBusy } from "../state/chatStore.ts";
+import { CHAT_DRAFT, isBusy } from "../state/chatStore.ts";
 import { chatStore, useChat } from "../state/useChat.ts";
 import { sendChatPrompt } from "../turns/turns.ts";
 import { PromptMenu } from "./PromptMenu.tsx";
@@ -18,7 +19,7 @@ interface Props {
 }
 
 export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
-  const text = useChat((state) => state.draft);
+  const [text, setText] = useDraft(CHAT_DRAFT, "");
   const busy = useChat(isBusy);
   const [template, setTemplate] = useState<LibraryItem | null>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -30,13 +31,13 @@ export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to another chat goes on writing there
   useEffect(() => field.current?.focus({ preventScroll: true }), [chatId]);
   const write = (draft: string) => {
-    store.set({ draft });
+    setText(draft);
     field.current?.focus();
   };
   const choose = (prompt: LibraryItem) => {
     const hasFields = templateFields(prompt.body).length > 0;
     setTemplate(hasFields ? prompt : null);
-    if (hasFields) store.set({ draft: "" });
+    if (hasFields) setText("");
     else write(prompt.body);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -69,7 +70,7 @@ export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
           aria-label="Message"
           placeholder={placeholderFor(paneCount, hasCrew)}
           value={text}
-          onChange={({ target }) => store.set({ draft: target.value })}
+          onChange={({ target }) => setText(target.value)}
           onKeyDown={onKeyDown}
         />
         {busy ? (

@@ -1,11 +1,13 @@
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { useStored } from "../../../app/useStored.ts";
+import { setDraft } from "../../../services/drafts.ts";
 import {
   getSelectedModelId,
   onSelectedModelChanged,
   setSelectedModel,
 } from "../../../services/models/index.ts";
-import { chatStore, useChat } from "../state/useChat.ts";
+import { CHAT_DRAFT } from "../state/chatStore.ts";
+import { useChat } from "../state/useChat.ts";
 import "./chatStart.css";
 
 const CHAT_STARTERS = [
@@ -40,7 +42,7 @@ export function ChatStart() {
             type="button"
             className="chat-starter"
             onClick={() => {
-              chatStore().set({ draft: prompt });
+              setDraft(CHAT_DRAFT, prompt);
               document.querySelector<HTMLElement>(".chat-input")?.focus();
             }}
           >

@@ -1,29 +1,21 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import { useDraft } from "../../../app/useDraft.ts";
+import { useRecordDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import { MAX_STACKS } from "../records/chatRecord.ts";
 import { useChat } from "../state/useChat.ts";
 import { toggled } from "../toggled.ts";
-import { createLibraryItem, type LibraryItem, type LibraryKind, updateLibraryItem } from "./client.ts";
-
-interface LibraryItemForm {
-  /** Absent for a new item. */
-  id?: string;
-  kind: LibraryKind;
-  name: string;
-  body: string;
-  /** Empty: the chat's. */
-  model: string;
-  stacks: readonly string[];
-  /** Personal details are removed from documents. */
-  pii: boolean;
-  shared: boolean;
-}
+import {
+  createLibraryItem,
+  type LibraryItem,
+  type LibraryItemFields,
+  type LibraryKind,
+  updateLibraryItem,
+} from "./client.ts";
 
 const PLACEHOLDERS: Record<LibraryKind, string> = {
   persona: "Instructions, e.g. You are a careful editor. Keep the author's voice…",
@@ -36,18 +28,16 @@ const LABELS: Record<LibraryKind, string> = {
   stack: "Description",
 };
 
-function formFor(edited: LibraryItem | LibraryKind): LibraryItemForm {
-  if (typeof edited === "string") {
-    return { kind: edited, name: "", body: "", model: "", stacks: [], pii: false, shared: false };
-  }
-  const { id, kind, name, body, data, shared } = edited;
-  const { model = "", stacks = [], pii_scrub: pii = false } = data;
-  return { id, kind, name, body, model, stacks, pii, shared };
-}
+const DATA: Record<LibraryKind, LibraryItem["data"]> = {
+  persona: { model: "", stacks: [] },
+  prompt: {},
+  stack: { pii_scrub: false },
+};
 
-function dataOf({ kind, model, stacks, pii }: LibraryItemForm): LibraryItem["data"] {
-  if (kind === "persona") return { model, stacks: [...stacks] };
-  return kind === "stack" ? { pii_scrub: pii } : {};
+function fieldsOf(edited: LibraryItem | LibraryKind): LibraryItemFields {
+  if (typeof edited === "string") return { name: "", body: "", data: DATA[edited], shared: false };
+  const { kind, name, body, data, shared } = edited;
+  return { name, body, data: { ...DATA[kind], ...data }, shared };
 }
 
 interface Props {
@@ -58,17 +48,21 @@ interface Props {
 }
 
 export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props) {
-  const [first] = useState(() => formFor(edited));
-  const [form, setForm] = useDraft(`library ${first.id ?? first.kind}`, first);
+  const kind = typeof edited === "string" ? edited : edited.kind;
+  const id = typeof edited === "string" ? null : edited.id;
+  const draft = useRecordDraft(`library ${id ?? kind}`, fieldsOf(edited));
   const { busy, run } = useAction();
-  const { id, kind, name, body, shared } = form;
-  const set = (fields: Partial<LibraryItemForm>) => setForm((current) => ({ ...current, ...fields }));
+  const { name, body, data, shared } = draft.fields;
+  const set = draft.change;
+  const setData = (change: LibraryItem["data"]) => set({ data: { ...data, ...change } });
+  const send = (typed: LibraryItemFields, read: LibraryItemFields) => {
+    const fields = { ...typed, name: typed.name.trim() };
+    return id ? updateLibraryItem(id, fields, read) : createLibraryItem(kind, fields);
+  };
   const save = async () => {
-    const fields = { name: name.trim(), body, data: dataOf(form), shared };
     onError(null);
     try {
-      await (id ? updateLibraryItem(id, fields) : createLibraryItem(kind, fields));
-      setForm(first);
+      await draft.save(send);
       onSaved();
     } catch (error) {
       onError(messageOf(error));
@@ -99,9 +93,9 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
         value={body}
         onChange={({ target }) => set({ body: target.value })}
       />
-      {kind === "persona" && <PersonaChoices form={form} set={set} />}
+      {kind === "persona" && <PersonaChoices data={data} set={setData} />}
       {kind === "stack" && (
-        <Check checked={form.pii} onChange={(pii) => set({ pii })}>
+        <Check checked={data.pii_scrub ?? false} onChange={(pii_scrub) => setData({ pii_scrub })}>
           Remove emails, phone, card and ID numbers from documents before they're stored
         </Check>
       )}
@@ -115,7 +109,7 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
       <div className="chat-edit-foot">
         <Button
           onClick={() => {
-            setForm(first);
+            draft.end();
             onCancel();
           }}
         >
@@ -130,11 +124,11 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
 }
 
 interface PersonaChoicesProps {
-  form: LibraryItemForm;
-  set(fields: Partial<LibraryItemForm>): void;
+  data: LibraryItem["data"];
+  set(data: LibraryItem["data"]): void;
 }
 
-function PersonaChoices({ form: { model, stacks }, set }: PersonaChoicesProps) {
+function PersonaChoices({ data: { model = "", stacks = [] }, set }: PersonaChoicesProps) {
   const all = useChat((state) => state.items).filter(({ kind }) => kind === "stack");
   return (
     <>

@@ -31,8 +31,11 @@ export const listLibraryItems = async (): Promise<LibraryItem[]> =>
   (await chatLibraryRequest<{ items: LibraryItem[] }>("")).items;
 export const createLibraryItem = (kind: LibraryKind, fields: LibraryItemFields): Promise<void> =>
   chatLibraryRequest("", { method: "POST", body: { kind, ...fields } });
-export const updateLibraryItem = (id: string, fields: LibraryItemFields): Promise<void> =>
-  chatLibraryRequest(`/${id}`, { method: "PATCH", body: fields });
+export const updateLibraryItem = (
+  id: string,
+  fields: LibraryItemFields,
+  read: LibraryItemFields,
+): Promise<void> => chatLibraryRequest(`/${id}`, { method: "PATCH", body: { ...fields, read } });
 export const deleteLibraryItem = (id: string): Promise<void> =>
   chatLibraryRequest(`/${id}`, { method: "DELETE" });
 

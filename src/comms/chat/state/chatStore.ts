@@ -10,6 +10,9 @@ import type { LibraryItem, LibraryKind } from "../library/client.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
 import { type ChatStorage, createChatStorage } from "../records/chatStorage.ts";
 
+/** Names what stands in the composer, whichever chat is open. */
+export const CHAT_DRAFT = "chat message";
+
 export interface CombinedAnswer {
   model: string;
   text: string;
@@ -21,8 +24,6 @@ export interface ChatState {
   /** Newest created first. */
   chats: readonly ChatRecord[];
   selectedId: string | null;
-  /** What stands in the composer. */
-  draft: string;
   items: readonly LibraryItem[];
   /** Why the library could not be read. */
   libraryError: string | null;
@@ -62,7 +63,6 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
   let state: ChatState = {
     chats,
     selectedId: chats[0]?.id ?? null,
-    draft: "",
     items: [],
     libraryError: null,
     drawer: null,

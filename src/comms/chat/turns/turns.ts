@@ -1,4 +1,5 @@
 /** What the user can start in a chat. */
+import { setDraft } from "../../../services/drafts.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
 import {
   type ChatRecord,
@@ -8,7 +9,7 @@ import {
   titleFromText,
 } from "../records/chatRecord.ts";
 import { activeBranch, rewindToParent } from "../records/messageTree.ts";
-import { type ChatStore, isBusy, selectedChat } from "../state/chatStore.ts";
+import { CHAT_DRAFT, type ChatStore, isBusy, selectedChat } from "../state/chatStore.ts";
 import { addNode, answerPane, findChat, streamChatAnswer } from "./answers.ts";
 import { gatherChatSources } from "./sources.ts";
 
@@ -21,7 +22,8 @@ export function startChat(store: ChatStore, chat = newChat(getSelectedModelId())
 export async function sendChatPrompt(store: ChatStore, typed: string): Promise<void> {
   const content = typed.trim();
   if (!content || isBusy(store.get())) return;
-  store.set({ draft: "", notice: null, combined: null });
+  setDraft(CHAT_DRAFT, undefined);
+  store.set({ notice: null, combined: null });
   const { id, panes, crew } = selectedChat(store.get()) ?? startChat(store);
   store.updateChat(id, (chat) =>
     chat.title === NEW_CHAT_TITLE ? { ...chat, title: titleFromText(content) } : chat,

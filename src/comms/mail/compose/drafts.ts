@@ -39,6 +39,11 @@ export const onDraftsChange = store.subscribe;
 /** The one to show: the latest begun. Those before it come back when it is sent or discarded. */
 export const getOpenDraft = (): OpenDraft | null => store.get().at(-1) ?? null;
 
+export const countWaitingDrafts = (): number => Math.max(store.get().length - 1, 0);
+/** Each in turn, when this is asked again and again. */
+export const showWaitingDraft = (): void =>
+  store.set(([first, ...others]) => (first ? [...others, first] : others));
+
 export function openDraft(draft: MailDraft, source: MailSource | null): void {
   const open = { id: crypto.randomUUID(), draft, source, touched: false, sending: false, error: "" };
   store.set((drafts) => [...drafts.filter(({ touched, sending }) => touched || sending), open]);

@@ -2,6 +2,7 @@
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { getAccount } from "../../../services/account.ts";
+import * as kept from "../../../services/drafts.ts";
 import { type SpacesFile, uploadChannelFile } from "../client.ts";
 import type { Feed } from "./spacesState.ts";
 
@@ -18,15 +19,29 @@ export interface Draft {
 
 const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
 
-/** Kept while the window lives, also when the user looks at other pages. */
 const drafts = createState<Record<string, Draft>>({});
+/** From before the window was loaded anew; nothing is on its way any more. */
+const earlier = new Map<string, Draft>();
+
+function restore(key: string, by: string | undefined): Draft {
+  const id = `${by} ${key}`;
+  const draft = earlier.get(id) ?? { ...EMPTY, ...kept.getDraft<Partial<Draft>>(`message in ${key}`, by) };
+  earlier.set(id, draft);
+  return draft;
+}
 
 export const onDraftsChange = drafts.subscribe;
 /** The next who signs in here reads the same channels. */
 const writer = () => getAccount()?.email;
-export const getDraft = (key: string, by = writer()): Draft => drafts.get()[`${by} ${key}`] ?? EMPTY;
-export const changeDraft = (key: string, change: Partial<Draft>, by = writer()): void =>
-  drafts.set(() => ({ [`${by} ${key}`]: { ...getDraft(key, by), ...change } }));
+export const getDraft = (key: string, by = writer()): Draft =>
+  drafts.get()[`${by} ${key}`] ?? restore(key, by);
+export function changeDraft(key: string, change: Partial<Draft>, by = writer()): void {
+  const draft = { ...getDraft(key, by), ...change };
+  drafts.set(() => ({ [`${by} ${key}`]: draft }));
+  const { text, files, sent } = draft;
+  const isEmpty = !text && files.length === 0;
+  kept.setDraft(`message in ${key}`, isEmpty ? undefined : { text, files, sent }, by);
+}
 
 /** One after another, as many as still fit; answers what went wrong. */
 export async function attachFiles({ key, channelId }: Feed, chosen: readonly File[]): Promise<string> {

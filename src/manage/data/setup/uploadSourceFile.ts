@@ -21,7 +21,7 @@ export async function uploadSourceFile(
   return uploadSourceData(source.id, text, isCsv ? "text/csv" : "application/json");
 }
 
-export const describeUpload = ({ created, updated, skipped, errors }: UploadResult): string =>
+export const describeUpload = ({ created, updated, skipped, errors, unused = [] }: UploadResult): string =>
   `${created} created, ${updated} updated, ${skipped} skipped${
     errors.length > 0 ? ` — ${errors.slice(0, 3).join("; ")}` : ""
-  }`;
+  }${unused.length > 0 ? ` · not used: ${unused.join(", ")}` : ""}`;

@@ -4,21 +4,12 @@ import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useMark } from "../../../app/suite/useMark.ts";
-import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { useDraft } from "../../../app/useDraft.ts";
+import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useRecordDraft } from "../../../app/useDraft.ts";
 import type { ArticleText, KbArticle } from "../../../lib/manage/articles.ts";
-import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { createKbArticle, listKbArticles, publishKbArticle, updateKbArticle } from "./client.ts";
 
-interface EditedArticle {
-  /** Null: a new one. */
-  article: KbArticle | null;
-  /** What the changes begin with. */
-  start: ArticleText;
-  /** Kept when somebody else has changed the same meanwhile; `start` is theirs then. */
-  typed?: ArticleText;
-}
 const EMPTY: ArticleText = { title: "", body: "" };
 
 interface KnowledgeBasePanelProps {
@@ -28,26 +19,12 @@ interface KnowledgeBasePanelProps {
 
 export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelProps) {
   const [search, setSearch] = useState("");
-  const [edited, setEdited] = useState<EditedArticle | null>(null);
+  const [edited, setEdited] = useState<KbArticle | "new" | null>(null);
   const articles = useCloudQuery(
     ["it-articles", projectId, search.trim()],
     () => listKbArticles(projectId, search.trim()),
     { keepsAnswer: true },
   );
-  const save = async ({ article, start }: EditedArticle, text: ArticleText) => {
-    const isSaved = await articles.act(async () => {
-      if (!article) return createKbArticle(projectId, text);
-      try {
-        await updateKbArticle(article.id, text, start);
-      } catch (error) {
-        const conflict = conflictIn<ArticleText>(error);
-        if (conflict) setEdited({ article, start: conflict.now, typed: conflict.yours });
-        throw error;
-      }
-    });
-    if (isSaved) setEdited(null);
-    return isSaved;
-  };
   return (
     <SuitePanel
       title="Knowledge base"
@@ -63,7 +40,7 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
               value={search}
               onChange={({ target }) => setSearch(target.value)}
             />
-            <Button icon="plus" onClick={() => setEdited({ article: null, start: EMPTY })}>
+            <Button icon="plus" onClick={() => setEdited("new")}>
               New article
             </Button>
           </>
@@ -77,12 +54,11 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
       <SuiteError text={articles.error} />
       {edited ? (
         <ArticleForm
-          key={edited.start.title + edited.start.body}
           projectId={projectId}
-          edited={edited}
+          article={edited === "new" ? null : edited}
           isSaving={articles.busy}
-          onSave={(text) => save(edited, text)}
-          onCancel={() => setEdited(null)}
+          act={articles.act}
+          onClose={() => setEdited(null)}
         />
       ) : (
         <ul className="suite-rows">
@@ -91,7 +67,7 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
               key={article.id}
               article={article}
               canPublish={articles.data?.can_publish ?? false}
-              onEdit={() => setEdited({ article, start: article })}
+              onEdit={() => setEdited(article)}
               onPublish={(published) => void articles.act(() => publishKbArticle(article.id, published))}
             />
           ))}
@@ -137,20 +113,26 @@ function ArticleRow({ article, canPublish, onEdit, onPublish }: ArticleRowProps)
 
 interface ArticleFormProps {
   projectId: string;
-  edited: EditedArticle;
+  /** Null: a new one. */
+  article: KbArticle | null;
   isSaving: boolean;
-  /** Answers whether it worked. */
-  onSave(text: ArticleText): Promise<boolean>;
-  onCancel(): void;
+  act: CloudQuery<unknown>["act"];
+  onClose(): void;
 }
 
-function ArticleForm({ projectId, edited, isSaving, onSave, onCancel }: ArticleFormProps) {
-  const { article, start, typed = start } = edited;
-  const draft = `article ${article?.id ?? projectId} ${start.title} ${start.body}`;
-  const [{ title, body }, setText] = useDraft(draft, typed);
+function ArticleForm({ projectId, article, isSaving, act, onClose }: ArticleFormProps) {
+  const { title: firstTitle, body: firstBody } = article ?? EMPTY;
+  const draft = useRecordDraft<ArticleText>(`article ${article?.id ?? `in ${projectId}`}`, {
+    title: firstTitle,
+    body: firstBody,
+  });
+  const { title, body } = draft.fields;
+  const theirs = draft.theirs?.body;
+  const send = (text: ArticleText, read: ArticleText) =>
+    article ? updateKbArticle(article.id, text, read) : createKbArticle(projectId, text);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (await onSave({ title, body })) setText(typed);
+    if (await act(() => draft.save(send))) onClose();
   };
   return (
     <form className="suite-note" onSubmit={(event) => void submit(event)}>
@@ -161,16 +143,16 @@ function ArticleForm({ projectId, edited, isSaving, onSave, onCancel }: ArticleF
         spellCheck
         autoFocus
         value={title}
-        onChange={({ target }) => setText({ title: target.value, body })}
+        onChange={({ target }) => draft.change({ title: target.value })}
       />
       <TextArea
         aria-label="Article text"
         rows={8}
         value={body}
-        onChange={({ target }) => setText({ title, body: target.value })}
+        onChange={({ target }) => draft.change({ body: target.value })}
       />
-      {typed.body !== start.body && (
-        <TextArea label="What somebody else has saved meanwhile" rows={8} readOnly value={start.body} />
+      {theirs !== undefined && theirs !== body && (
+        <TextArea label="What somebody else has saved meanwhile" rows={8} readOnly value={theirs} />
       )}
       <div className="suite-bar">
         <Button type="submit" variant="primary" busy={isSaving} disabled={!title.trim()}>
@@ -179,8 +161,8 @@ function ArticleForm({ projectId, edited, isSaving, onSave, onCancel }: ArticleF
         <Button
           variant="quiet"
           onClick={() => {
-            setText(typed);
-            onCancel();
+            draft.end();
+            onClose();
           }}
         >
           Cancel

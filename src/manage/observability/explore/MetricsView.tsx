@@ -10,9 +10,11 @@ import type { ExploreProps } from "./ExploreView.tsx";
 
 export function MetricsView({ filter, onFilter }: ExploreProps) {
   const { minutes, service, metric: name, aggregation: agg } = filter;
-  const metrics = useCloudQuery(["obs-metrics"], listMetrics);
-  const series = useCloudQuery(["obs-metric", name, agg, minutes, service], async () =>
-    name ? queryMetric({ name, agg, minutes, service, step_s: metricStep(minutes) }) : null,
+  const metrics = useCloudQuery(["obs-metrics"], listMetrics, { refreshEvery: false });
+  const series = useCloudQuery(
+    ["obs-metric", name, agg, minutes, service],
+    async () => (name ? queryMetric({ name, agg, minutes, service, step_s: metricStep(minutes) }) : null),
+    { refreshEvery: false },
   );
   return (
     <>

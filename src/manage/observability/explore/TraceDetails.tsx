@@ -12,7 +12,7 @@ interface TraceDetailsProps {
 }
 
 export function TraceDetails({ id, onClose }: TraceDetailsProps) {
-  const { data, error } = useCloudQuery(["obs-trace", id], () => getTrace(id));
+  const { data, error } = useCloudQuery(["obs-trace", id], () => getTrace(id), { refreshEvery: false });
   const section = useRef<HTMLElement>(null);
   // It may stand below a long list.
   useEffect(() => {

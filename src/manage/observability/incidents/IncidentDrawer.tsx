@@ -2,6 +2,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { Incident } from "../../../lib/manage/observability.ts";
 import {
@@ -15,23 +16,39 @@ import {
 import { formatObsDateTime, roundForDisplay } from "../texts.ts";
 
 interface IncidentDrawerProps {
-  incident: Incident;
-  busy: boolean;
-  /** Why the last action failed. */
-  error: string | null;
-  /** Shows what the action makes of the incident; answers whether it worked. */
-  run(action: () => Promise<Incident>): Promise<boolean>;
+  id: string;
+  /** The list shows it too. */
+  onChange(): void;
   onClose(): void;
 }
 
-export function IncidentDrawer({ incident, busy, error, run, onClose }: IncidentDrawerProps) {
-  const { id, title, severity, status, value, summary, it_issue_id, timeline } = incident;
-  const fileIssue = async () => {
-    await fileIncidentIssue(id);
-    return getIncident(id);
+export function IncidentDrawer({ id, onChange, onClose }: IncidentDrawerProps) {
+  const { data, error, busy, act } = useCloudQuery(["obs-incident", id], () => getIncident(id));
+  const run = async (action: () => Promise<unknown>) => {
+    const isDone = await act(action);
+    onChange();
+    return isDone;
   };
+  const title = data?.title ?? "Incident";
   return (
     <SuiteDrawer title={title} label={`Incident ${title}`} onClose={onClose}>
+      <SuiteError text={error} />
+      {data && <IncidentDetails incident={data} busy={busy} run={run} />}
+    </SuiteDrawer>
+  );
+}
+
+interface IncidentDetailsProps {
+  incident: Incident;
+  busy: boolean;
+  /** Answers whether it worked. */
+  run(action: () => Promise<unknown>): Promise<boolean>;
+}
+
+function IncidentDetails({ incident, busy, run }: IncidentDetailsProps) {
+  const { id, severity, status, value, summary, it_issue_id, timeline } = incident;
+  return (
+    <>
       <p className="suite-hint">
         {severity} · {status} · assigned to {assigneeOf(incident)}
         {value !== null && ` · value ${roundForDisplay(value, 3)}`}
@@ -51,12 +68,11 @@ export function IncidentDrawer({ incident, busy, error, run, onClose }: Incident
           AI triage
         </Button>
         {!it_issue_id && (
-          <Button disabled={busy} onClick={() => void run(fileIssue)}>
+          <Button disabled={busy} onClick={() => void run(() => fileIncidentIssue(id))}>
             File IT issue
           </Button>
         )}
       </div>
-      <SuiteError text={error} />
       {summary && (
         <div className="selectable">
           <OutsideText text={summary} />
@@ -77,7 +93,7 @@ export function IncidentDrawer({ incident, busy, error, run, onClose }: Incident
           </li>
         ))}
       </ul>
-    </SuiteDrawer>
+    </>
   );
 }
 

@@ -5,6 +5,7 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useRecordDraft } from "../../../app/useDraft.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { listCodeRepositories } from "../../../services/controlPlane/teamMembers.ts";
 import { type MemberChange, updateTeamMember } from "../client.ts";
@@ -62,13 +63,18 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
 const namesIn = (text: string) => text.split(/[\s,]+/).filter(Boolean);
 
 function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | "act">) {
-  const [text, setText] = useState(member.build_repos.join(", "));
+  const { fields, change, save } = useRecordDraft(`repositories of ${member.id}`, {
+    text: member.build_repos.join(", "),
+  });
+  const { text } = fields;
   const [isSaved, setIsSaved] = useState(false);
-  const { data: repositories = [] } = useCloudQuery(["code-repositories"], listCodeRepositories);
+  const { data: repositories = [] } = useCloudQuery(["code-repositories"], listCodeRepositories, {
+    refreshEvery: false,
+  });
   const named = namesIn(text);
   const offered = repositories.filter(({ name }) => !named.includes(name));
   const write = (next: string) => {
-    setText(next);
+    change({ text: next });
     setIsSaved(false);
   };
   return (
@@ -76,10 +82,13 @@ function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | 
       className="run-code"
       onSubmit={async (event) => {
         event.preventDefault();
-        const build_repos = namesIn(text);
-        const isDone = await act(() => updateTeamMember(member.id, { build_repos }));
-        if (isDone) setText(build_repos.join(", "));
-        setIsSaved(isDone);
+        const send = (typed: { text: string }, read: { text: string }) =>
+          updateTeamMember(
+            member.id,
+            { build_repos: namesIn(typed.text) },
+            { build_repos: namesIn(read.text) },
+          );
+        setIsSaved(await act(() => save(send)));
       }}
     >
       <TextField

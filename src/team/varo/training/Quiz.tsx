@@ -1,27 +1,28 @@
-import { useId, useState } from "react";
+import { useId } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { RadioField } from "../../../app/controls/CheckField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { CourseAttempt, VaroCourse } from "../../../lib/varo/records.ts";
 import { submitCourseAttempt } from "../client.ts";
 import { CourseCitations } from "./CourseCitations.tsx";
 
 const NONE = -1;
 
+interface Work {
+  answers: readonly number[];
+  attempt: CourseAttempt | null;
+}
+
 export function Quiz({ course }: { course: VaroCourse }) {
   const { id, quiz, can_edit, pass_mark, my_score } = course;
-  const unanswered = () => quiz.map(() => NONE);
-  const [answers, setAnswers] = useState<readonly number[]>(unanswered);
-  const [attempt, setAttempt] = useState<CourseAttempt | null>(null);
+  const begin: Work = { answers: quiz.map(() => NONE), attempt: null };
+  const [{ answers, attempt }, setWork] = useDraft(`quiz of ${id}`, begin);
   const { busy, error, run } = useAction();
   const group = useId();
 
-  const submit = () => run(async () => setAttempt(await submitCourseAttempt(id, answers)));
-  const tryAgain = () => {
-    setAttempt(null);
-    setAnswers(unanswered());
-  };
+  const submit = () => run(async () => setWork({ answers, attempt: await submitCourseAttempt(id, answers) }));
   return (
     <section className="varo-quiz" aria-label="Quiz">
       <h4>Quiz · pass mark {pass_mark}%</h4>
@@ -40,7 +41,7 @@ export function Quiz({ course }: { course: VaroCourse }) {
                 name={`${group}-${index}`}
                 checked={answers[index] === place}
                 disabled={attempt !== null || busy}
-                onChange={() => setAnswers(answers.with(index, place))}
+                onChange={() => setWork({ answers: answers.with(index, place), attempt })}
               >
                 {option}
                 {place === right && <b className="varo-right"> ✓</b>}
@@ -65,7 +66,7 @@ export function Quiz({ course }: { course: VaroCourse }) {
             <strong>
               {attempt.score}% · {attempt.passed ? "Passed" : "Not passed yet"}
             </strong>
-            <Button onClick={tryAgain}>Try again</Button>
+            <Button onClick={() => setWork(begin)}>Try again</Button>
           </>
         ) : (
           <>

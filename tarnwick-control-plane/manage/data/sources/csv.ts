@@ -28,6 +28,8 @@ const LONGEST_ROW = 2 * 1024 * 1024;
 export async function* readCsv(text: string): AsyncGenerator<CsvRow> {
   let rows: CsvRow[] = [];
   let lastLine = 0;
+  /** In values; the parser takes each for a line of its own. */
+  let returns = 0;
   const parser = parse({
     delimiter: findSeparator(text),
     bom: true,
@@ -38,8 +40,10 @@ export async function* readCsv(text: string): AsyncGenerator<CsvRow> {
     // Rows that wait inside the parser would be lost when it fails at the end.
     on_record(cells: string[], { lines }) {
       if (cells.length > MOST_COLUMNS) throw new Error(`there are more than ${MOST_COLUMNS} columns`);
-      lastLine = lines;
-      rows.push({ line: lines - cells.reduce((sum, cell) => sum + count(cell, "\n"), 0), cells });
+      const value = cells.join();
+      returns += count(value, "\r");
+      lastLine = lines - returns;
+      rows.push({ line: lastLine - count(value, "\n"), cells });
       return null;
     },
   });

@@ -1,6 +1,7 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
+import { sameValue } from "../../../../src/lib/sameValue.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { putObject } from "../objects/objects.ts";
@@ -60,28 +61,44 @@ function* readJsonRecords(text: string): Generator<SourceRecord> {
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, "");
 
-/** Which property takes a column; what the mapping leaves out is found by its name or label. */
-function createPropertyFinder({ properties }: ObjectType, mapping: Mapping) {
-  const found = new Map<string, Property | undefined>();
-  const taken = new Set(Object.values(mapping));
-  return (column: string): Property | undefined => {
-    if (!found.has(column)) {
-      const named = Object.hasOwn(mapping, column) ? mapping[column] : undefined;
-      const name = plain(column);
-      const property = properties.find((one) =>
-        named
-          ? one.name === named
-          : !taken.has(one.name) &&
-            (one.name === column ||
-              one.label === column ||
-              (name && [plain(one.name), plain(one.label)].includes(name))),
-      );
-      found.set(column, property);
-    }
-    return found.get(column);
+/** Which property takes each column; what the mapping doesn't name is found by its name or label. */
+function mapColumns({ properties }: ObjectType, mapping: Mapping, columns: readonly string[]) {
+  const mapped = new Map(Object.entries(mapping));
+  // The source may name its columns otherwise than it did when they were mapped.
+  const taken = new Set(columns.map((column) => mapped.get(column)));
+  const find = (column: string): Property | undefined => {
+    if (mapped.has(column)) return properties.find(({ name }) => name === mapped.get(column));
+    const free = properties.filter(({ name }) => !taken.has(name));
+    const word = plain(column);
+    return (
+      free.find(({ name, label }) => name === column || label === column) ??
+      free.find(({ name, label }) => word && [plain(name), plain(label)].includes(word))
+    );
+  };
+  return new Map(columns.map((column) => [column, find(column)]));
+}
+
+/** Also says which columns were of no use. */
+function createPropertyFinder(type: ObjectType, mapping: Mapping) {
+  const known = new Map<string, ReturnType<typeof mapColumns>>();
+  return {
+    mapOf(columns: readonly string[]) {
+      const names = JSON.stringify(columns);
+      const map = known.get(names) ?? mapColumns(type, mapping, columns);
+      if (known.size < MOST_SHAPES) known.set(names, map);
+      return map;
+    },
+    unused: () => [
+      ...new Set(
+        [...known.values()].flatMap((map) => [...map].flatMap(([column, to]) => (to ? [] : column))),
+      ),
+    ],
   };
 }
 
+/** Each JSON record may have other members. */
+const MOST_SHAPES = 100;
+const MOST_NAMED = 20;
 const AT_ONCE = 500;
 const MOST_ERRORS = 100;
 
@@ -90,17 +107,19 @@ export async function importObjects(
   db: Database,
   type: ObjectType,
   { text, format }: DataFile,
-  mapping: Mapping = {},
+  { id: sourceId, mapping }: { id: string; mapping: Mapping },
 ): Promise<UploadResult> {
   const result: UploadResult = { created: 0, updated: 0, skipped: 0, errors: [] };
-  const propertyOf = createPropertyFinder(type, mapping);
+  const finder = createPropertyFinder(type, mapping);
   const keyLabel = type.properties.find(({ name }) => name === type.key_property)?.label;
 
   const put = ({ values, problem }: SourceRecord): string | undefined => {
     if (problem) return problem;
     const given: Record<string, Value | null> = {};
-    for (const [column, text] of values) {
-      const property = propertyOf(column);
+    const cells = [...values];
+    const properties = finder.mapOf(cells.map(([column]) => column));
+    for (const [column, text] of cells) {
+      const property = properties.get(column);
       if (!property) continue;
       const value = readValue(property, text);
       if (value === undefined) return misfitText(property, text);
@@ -109,7 +128,7 @@ export async function importObjects(
     }
     const key = given[type.key_property] ?? null;
     if (key === null) return `the key (${keyLabel}) is missing`;
-    result[putObject(db, type, String(key), given)]++;
+    result[takeOver(db, type, sourceId, String(key), given)]++;
     return undefined;
   };
 
@@ -131,5 +150,39 @@ export async function importObjects(
     await otherWork();
   }
   putAll(waiting);
-  return result;
+  const unused = finder.unused().filter(Boolean).slice(0, MOST_NAMED);
+  return { ...result, ...(unused.length > 0 && { unused }) };
+}
+
+/** Only what has changed in the source: what people have changed since stays. */
+function takeOver(
+  db: Database,
+  type: ObjectType,
+  sourceId: string,
+  key: string,
+  given: Record<string, Value | null>,
+): "created" | "updated" {
+  const last = db.get<{ given: string }>(
+    `SELECT i.given FROM data_imports i JOIN data_objects o ON o.id = i.object_id
+     WHERE i.source_id = ? AND o.type_id = ? AND o.key = ?`,
+    sourceId,
+    type.id,
+    key,
+  );
+  const text = JSON.stringify(given);
+  if (last?.given === text) return "updated";
+  const before = JSON.parse(last?.given ?? "{}") as typeof given;
+  const changed = Object.fromEntries(
+    Object.entries(given).filter(([name, value]) => !sameValue(value, before[name])),
+  );
+  const done = putObject(db, type, key, changed);
+  db.run(
+    `INSERT OR REPLACE INTO data_imports
+     SELECT ?, id, ? FROM data_objects WHERE type_id = ? AND key = ?`,
+    sourceId,
+    JSON.stringify({ ...before, ...given }),
+    type.id,
+    key,
+  );
+  return done;
 }

@@ -27,6 +27,14 @@ export const sourceMigrations: Migrations = {
        last_status TEXT,
        last_error TEXT
      );`,
+    `CREATE TABLE data_imports (
+       source_id TEXT NOT NULL REFERENCES data_sources (id) ON DELETE CASCADE,
+       object_id INTEGER NOT NULL REFERENCES data_objects (id) ON DELETE CASCADE,
+       -- What the source said last
+       given TEXT NOT NULL,
+       PRIMARY KEY (source_id, object_id)
+     ) WITHOUT ROWID;
+     CREATE INDEX data_imports_by_object ON data_imports (object_id);`,
   ],
 };
 

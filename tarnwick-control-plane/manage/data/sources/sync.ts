@@ -24,7 +24,7 @@ export async function importFile(
     db.run("UPDATE data_sources SET last_status = ?, last_error = ? WHERE id = ?", status, error, source.id);
   try {
     const type = requireType(db, tenantId, source.type_id);
-    const result = await importObjects(db, type, await read(), source.mapping);
+    const result = await importObjects(db, type, await read(), source);
     const isUseless = result.skipped > 0 && result.created + result.updated === 0;
     end(isUseless ? "failed" : "synced", isUseless ? (result.errors[0] ?? null) : null);
     return result;

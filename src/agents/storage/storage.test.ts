@@ -157,6 +157,8 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
     const random = dice(seed * 7919).next;
     const running = installTestShell(tempFolder());
     shell = running;
+    // A window that is gone tries nothing again; here its timers would outlive it.
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     let storage = await start();
     let number = 0;
     let now = session("a", { status: "running", goal: "Go" });

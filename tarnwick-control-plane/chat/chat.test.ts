@@ -187,6 +187,26 @@ test("/v1/tab/complete asks the quick model and drops what stands there already"
   expect(upstream.requests[0]?.body).toMatchObject({ model: "small-model", max_tokens: 64 });
 });
 
+test("a model that thinks instead of completing code is asked once, and Settings say why", async () => {
+  answer = ({ body }, reply) => {
+    if (body.max_tokens)
+      return refuse(400, "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens'.")(
+        {} as ReceivedRequest,
+        reply,
+      );
+    if (body.temperature === 0)
+      return refuse(400, "Unsupported value: 'temperature' does not support 0")({} as ReceivedRequest, reply);
+    reply.end(JSON.stringify({ choices: [{ message: { content: "" }, finish_reason: "length" }] }));
+  };
+  const body = { prefix: "const a", suffix: "", language: "typescript" };
+  expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: "" });
+  expect(upstream.requests.at(-1)?.body).toMatchObject({ max_completion_tokens: 64 });
+  const asked = upstream.requests.length;
+  expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: "" });
+  expect(upstream.requests).toHaveLength(asked);
+  expect((await ada.json("/v1/models")).tab_problem).toMatch(/^small-model thinks before/);
+});
+
 describe("/v1/chat/completions", () => {
   const client = () => new OpenAI({ baseURL: `${cloud.url}/v1`, apiKey: ada.apiToken, maxRetries: 0 });
   const tools = [{ type: "function" as const, function: { name: "shell", parameters: { type: "object" } } }];

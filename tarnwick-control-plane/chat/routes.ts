@@ -92,16 +92,18 @@ function mountTab(app: App, services: Services): void {
     const body = c.req.valid("json");
     const route = await services.models.route("tab");
     const meter = openMeter(services, c.var.account, route, "auto");
+    const { ponder } = route.server.manners;
+    // Every key would cost thoughts that lead to nothing.
+    if (ponder.has(route.model)) return c.json({ text: "" });
+    let isCutOff = false;
+    const onCutOff = () => {
+      isCutOff = true;
+    };
     const request = toTabRequest(body, route.model);
-    const options = { mayBeCutOff: true };
-    const events = await requestModelEvents(
-      route.server,
-      request,
-      whileSignedIn(c, services.db),
-      meter,
-      options,
-    );
-    return c.json({ text: cleanSuggestion(await wholeText(events), body.prefix, body.suffix) });
+    const events = await requestModelEvents(route.server, request, c.req.raw.signal, meter, { onCutOff });
+    const text = await wholeText(events);
+    if (isCutOff && !text.trim()) ponder.add(route.model);
+    return c.json({ text: cleanSuggestion(text, body.prefix, body.suffix) });
   });
 }
 

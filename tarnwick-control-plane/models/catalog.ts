@@ -1,4 +1,4 @@
-import type { CloudModel } from "../../src/lib/models/records.ts";
+import type { CloudModel, CloudModelCatalog } from "../../src/lib/models/records.ts";
 import type { Settings } from "../settings.ts";
 import type { FoundServer } from "./findServer.ts";
 
@@ -99,7 +99,7 @@ const PROVIDERS: [RegExp, string][] = [
 export function buildCatalog(
   settings: Settings,
   found: FoundServer,
-): { models: CloudModel[]; groups: string[] } {
+): Required<Pick<CloudModelCatalog, "models" | "groups" | "tab_problem">> {
   const { server, models: offered, isPractice } = found;
   const price = (id: string) => settings.models.prices[id] ?? { input_per_m: 0, output_per_m: 0 };
   const defaultModel = pickModel(settings, found, "default").model;
@@ -149,7 +149,11 @@ export function buildCatalog(
     ...own,
     ...KNOWN.map((known) => entry(known, isOffered(known.model_override ?? ""))),
   ];
-  return { models, groups: [...new Set(models.map(({ group }) => group))] };
+  const tabModel = pickModel(settings, found, "tab").model;
+  const tab_problem = server.manners.ponder.has(tabModel)
+    ? `${tabModel} thinks before it writes, which takes too long for suggestions. Name a quicker model as "tab" in the "map" of "models" in the control plane's settings.json.`
+    : "";
+  return { models, groups: [...new Set(models.map(({ group }) => group))], tab_problem };
 }
 
 export interface ModelPick {

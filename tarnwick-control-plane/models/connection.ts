@@ -64,7 +64,7 @@ export async function tryModelServer(
 
 async function sayOk(server: ModelServer, model: string, signal: AbortSignal): Promise<void> {
   const request = { model, messages: [{ role: "user" as const, content: "Say OK." }] };
-  const options = { mayBeCutOff: true };
+  const options = { onCutOff() {} };
   for await (const _ of await requestModelEvents(server, request, signal, () => {}, options));
 }
 

@@ -11,8 +11,8 @@ import type { ChatRequest, ModelServer } from "./modelServer.ts";
 export type BookAnswer = (usage: Usage, isWhole: boolean) => void;
 
 interface AnswerOptions {
-  /** An answer that reaches its limit is good enough. */
-  mayBeCutOff?: boolean;
+  /** An answer that reaches its limit is good enough, and told of here. */
+  onCutOff?: () => void;
 }
 
 /** Answers once the server has accepted the request, so that a refusal can still become the reply's status. */
@@ -33,15 +33,20 @@ async function* readEvents(
   response: Response,
   signal: AbortSignal,
   book: BookAnswer,
-  { mayBeCutOff }: AnswerOptions,
+  { onCutOff }: AnswerOptions,
 ): AsyncGenerator<Spoken> {
   const reader = new ReplyReader({ startsThinking: manners.startThinking.has(request.model) });
   let isWhole = false;
   try {
     yield* readReply(response, reader);
     signal.throwIfAborted();
-    if (reader.isCutOff && !mayBeCutOff) {
-      throw failure(502, `${name} broke off its answer at its limit. Ask for less at once, or for the rest.`);
+    if (reader.isCutOff) {
+      if (onCutOff) onCutOff();
+      else
+        throw failure(
+          502,
+          `${name} broke off its answer at its limit. Ask for less at once, or for the rest.`,
+        );
     }
     isWhole = true;
   } catch (error) {

@@ -55,6 +55,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     for (let hops = 0; ; hops++) {
       const reply = await fetch(address, { ...init, headers, redirect: "manual" }).catch((error: unknown) => {
         if (init.signal?.aborted) throw error;
+        // The same request would take as long again.
+        if (isSilence(error))
+          throw failure(424, `${name} said nothing for minutes. A smaller model answers sooner.`);
         throw new PassingFailure(503, `The model server ${name} doesn't answer.`);
       });
       const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);
@@ -107,6 +110,10 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
   };
 }
+
+/** `fetch` doesn't wait for ever. */
+const isSilence = (error: unknown): boolean =>
+  ((error as Error).cause as { code?: unknown } | undefined)?.code === "UND_ERR_HEADERS_TIMEOUT";
 
 const MOST_HOPS = 5;
 const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);

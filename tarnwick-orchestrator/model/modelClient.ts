@@ -46,7 +46,8 @@ export interface ModelReply extends ModelUse {
   window: number;
 }
 
-const SILENCE_MS = 5 * 60_000;
+/** Shorter than the patience of `fetch`, whose end would look like a lost connection. */
+const SILENCE_MS = 4.9 * 60_000;
 
 /** Speaks the common chat protocol with the model gateway, or with any server that knows it. */
 export class ModelClient {
@@ -163,4 +164,4 @@ export class ModelClient {
 }
 
 const silentFor = (ms: number): string =>
-  `The model said nothing for ${Math.round(ms / 60_000)} minutes, so it was stopped. A smaller model answers sooner, and so does a shorter conversation.`;
+  `The model said nothing for ${Math.ceil(ms / 60_000)} minutes, so it was stopped. A smaller model answers sooner, and so does a shorter conversation.`;

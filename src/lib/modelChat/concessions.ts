@@ -132,9 +132,4 @@ export class Concessions {
     for (const concession of found) known.add(concession);
     return found.length > 0;
   }
-
-  /** Whether the model takes no limit for its answers as others do: it reasons first, which takes its time. */
-  needsTime(model: string): boolean {
-    return [...(this.#byModel.get(model) ?? [])].some(({ refusal }) => refusal.test("max_completion_tokens"));
-  }
 }

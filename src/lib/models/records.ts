@@ -28,6 +28,8 @@ export interface CloudModelCatalog {
   models: CloudModel[];
   /** Group names in display order. */
   groups?: string[];
+  /** Why the model for suggestions while typing makes none. */
+  tab_problem?: string;
   plan?: string;
 }
 

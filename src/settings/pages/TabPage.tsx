@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react";
 import {
   SettingsPageHeader,
   SettingsRow,
@@ -7,6 +8,7 @@ import {
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { isMac } from "../../lib/keyNames.ts";
+import { fetchModels } from "../../services/controlPlane/models.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import {
   loadEditorSettings,
@@ -19,13 +21,20 @@ export function TabPage() {
   // The editor follows its own setting, which an import from another editor may change.
   const isOn = useStored(onEditorSettingsChange, loadEditorSettings).inlineSuggest;
   const { tabIgnoredFiles } = useSettings();
+  const [problem, setProblem] = useState("");
+  useEffect(() => {
+    fetchModels().then(
+      (catalog) => setProblem(catalog?.tab_problem ?? ""),
+      () => {},
+    );
+  }, []);
   return (
     <>
       <SettingsPageHeader title="Tab" />
       <SettingsSection>
         <SettingsToggleRow
           label="Varo Tab"
-          description="AI autocomplete suggestions as you type."
+          description={problem || "AI autocomplete suggestions as you type."}
           checked={isOn}
           onChange={(on) => {
             updateSettings({ cursorTab: on });

@@ -1,6 +1,7 @@
 import { ReadableStream } from "node:stream/web";
 import { z } from "zod";
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
+import { FREE, PRICE_HEADER } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { metered, openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
@@ -83,6 +84,7 @@ export async function completeChat(
     headers: {
       "content-type": reply.headers.get("content-type") ?? "application/json",
       "cache-control": "no-cache",
+      [PRICE_HEADER]: JSON.stringify(services.settings.models.prices[route.model] ?? FREE),
       ...routeHeaders(route, asked),
     },
   });

@@ -288,6 +288,20 @@ test("a server that cuts silently what is too long for it is found out, and the 
   expect(Math.max(...sizes.slice(found))).toBeLessThan(most * 1.5);
 });
 
+test("the thread shows the cost that is booked, also for answers that were lost or not counted", async () => {
+  const prices = { "big-model": { input_per_m: 3, output_per_m: 15 } };
+  cloud.services.settings.models = { ...cloud.services.settings.models, prices };
+  const booked = () =>
+    cloud.services.db.get<{ usd: number }>("SELECT sum(used_usd) AS usd FROM model_use")?.usd ?? 0;
+  const before = booked();
+  const events = await run(once((reply) => stream(reply, piece({ content: "I'll do it soon." }))));
+  expect(ofType(events, "agent_completed")).toHaveLength(1);
+  expect(count).toBe(3);
+  const cost = booked() - before;
+  expect(cost).toBeGreaterThan(0.01);
+  expect(ofType(events, "usage").at(-1)?.spend_usd).toBeCloseTo(cost, 6);
+});
+
 type Refusal = (reply: ServerResponse) => unknown;
 const inStream =
   (body: object): Refusal =>

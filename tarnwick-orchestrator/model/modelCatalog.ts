@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { Price } from "../../src/lib/modelChat/usage.ts";
+import { FREE, type Price } from "../../src/lib/modelChat/usage.ts";
 
 export interface ModelFacts {
   /** Tokens; 0 when unknown. */
@@ -8,7 +8,7 @@ export interface ModelFacts {
   price: Price;
 }
 
-const UNKNOWN: ModelFacts = { context: 0, price: { input_per_m: 0, output_per_m: 0 } };
+const UNKNOWN: ModelFacts = { context: 0, price: FREE };
 const FRESH_MS = 10 * 60_000;
 
 const entry = z.object({

@@ -2,7 +2,7 @@ import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
-import { costOf, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { costOf, PRICE_HEADER, type Price, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
 import { ModelCatalog } from "./modelCatalog.ts";
 import { ModelError, readingError, refusalOf } from "./modelError.ts";
@@ -130,12 +130,14 @@ export class ModelClient {
       startsThinking: this.#startThinking.has(name),
     });
     const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
+    const booked = response.headers.get(PRICE_HEADER);
+    const price = booked ? (JSON.parse(booked) as Price) : facts.price;
     const use = (): ModelUse => {
       const usage = usageOf(body, reader);
       return {
         inputTokens: usage.input_tokens,
         outputTokens: usage.output_tokens,
-        costUsd: costOf(usage, facts.price),
+        costUsd: costOf(usage, price),
       };
     };
     try {

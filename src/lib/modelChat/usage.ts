@@ -18,6 +18,12 @@ export interface Price {
   cached_per_m?: number | undefined;
 }
 
+/** The gateway tells with each answer what it books, so that whoever shows the cost shows the same. */
+export const PRICE_HEADER = "x-varo-price";
+
+/** Or nobody has said what it costs. */
+export const FREE: Price = { input_per_m: 0, output_per_m: 0 };
+
 const count = (value: unknown): number => (typeof value === "number" && value > 0 ? value : 0);
 
 /** Servers name the counts differently. null when they counted nothing. */
@@ -70,6 +76,8 @@ export function requestTokens({
 }): number {
   let images = 0;
   const text = JSON.stringify([messages, tools ?? []], (name, value: unknown) => {
+    // It doesn't leave the application.
+    if (name === "answered_by") return undefined;
     if (name !== "image_url") return value;
     images += 1;
     return undefined;

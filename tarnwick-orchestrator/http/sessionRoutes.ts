@@ -76,6 +76,7 @@ const continueBody = z.object({
   ...turnOptions,
   message: z.string().min(1),
   id: optional(newId),
+  again: optional(z.boolean()),
   mode: optional(z.string()),
   allow: optional(z.array(z.string())),
   deny: optional(z.array(z.string())),

@@ -174,8 +174,8 @@ export class Session {
     record.messageId = request.id;
     const [prompt, answer] = history.entries.slice(-2);
     // The same prompt again, now with another model: the failed attempt says nothing.
-    if (answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message)
-      history.replace(history.entries.length - 2, []);
+    const saysNothing = answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message;
+    if (saysNothing) history.replace(history.entries.length - 2, []);
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
     record.allow = request.allow ?? record.allow;
@@ -196,7 +196,7 @@ export class Session {
         ...(mode && { mode }),
       },
     ];
-    return this.#begin(request.message, request.images ?? []);
+    return this.#begin(request.message, request.images ?? [], request.again && !saysNothing);
   }
 
   steer(message: string): boolean {
@@ -218,7 +218,7 @@ export class Session {
     await this.#finished;
   }
 
-  #begin(goal: string, images: readonly PromptImage[]): Promise<void> {
+  #begin(goal: string, images: readonly PromptImage[], again = false): Promise<void> {
     const { record, log } = this.#parts;
     record.status = "running";
     this.#before = copyOf(this.#parts.history.state);
@@ -226,7 +226,7 @@ export class Session {
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
     turn.emit(null, "session_started", { goal });
-    turn.prepare(goal);
+    turn.prepare(goal, again);
     const saved = this.#file.save(record);
     this.#finished = this.#run(turn);
     return saved;

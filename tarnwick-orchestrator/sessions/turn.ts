@@ -3,7 +3,7 @@ import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
-import type { History, Part } from "../agent/history.ts";
+import { asNext, type History, type Part } from "../agent/history.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
 import { userMessage } from "../model/conversation.ts";
@@ -18,6 +18,9 @@ import {
   type TurnScope,
 } from "./turnScope.ts";
 import { userRequests } from "./userRequests.ts";
+
+const TAKEN_OVER =
+  "The model that worked on this has failed, and you take its place. Go on where it stopped; don't do again what is done.";
 
 /** The user chose to stop at a spending limit. The message is the turn's last word. */
 export class TurnPaused extends Error {}
@@ -85,10 +88,14 @@ export class Turn {
     return true;
   }
 
-  /** Puts the prompt into the conversation. */
-  prepare(prompt: string): void {
+  /** Puts the prompt into the conversation, unless it stands there and was worked on. */
+  prepare(prompt: string, again: boolean): void {
     this.#prompt = prompt;
     const { record, history } = this.#session;
+    if (again && history.entries.some(({ said }) => said?.includes(prompt))) {
+      history.add(...asNext(history.entries, userMessage(TAKEN_OVER)));
+      return;
+    }
     const isTeam = record.agents.length > 1;
     const tasks = record.agents.map(({ name, goal }) => (isTeam ? `${name}: ${goal}` : goal)).join("\n\n");
     const text = (history.entries.length === 0 && tasks) || prompt;

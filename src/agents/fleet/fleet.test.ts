@@ -269,6 +269,21 @@ test("a model that can't be served is replaced by Auto once", async () => {
   );
 });
 
+test("Auto takes over where a model fails in the middle, and does nothing again", async () => {
+  const failure: ScriptedReply = { status: 404, error: "model_not_found" };
+  const deploy = (name: string): ScriptedReply => ({
+    calls: [["shell", { command: `echo ${name} >> log` }]],
+  });
+  replies = [deploy("one"), failure, { text: "One." }, deploy("two"), failure, { text: "Two." }];
+  const id = await launch("deploy");
+  await finished(id);
+  await fleet.followUp(id, "and the other");
+  await finished(id);
+  const sent = JSON.stringify(model.requests.at(-1)?.messages);
+  for (const done of ["echo one", "echo two"]) expect(sent).toContain(done);
+  expect(sent.split("and the other")).toHaveLength(2);
+});
+
 test("an answer to an agent that is gone goes on as a message, and one that can't arrive opens its question again", async () => {
   const id = await launch("ask");
   await finished(id);

@@ -65,6 +65,10 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const turn: Turn = {
       model: options.model || getSelectedModelId(),
       begin: async (model, message) => {
+        const failed = turn.retried && sessions.get(id);
+        // A new agent would do again what this one has done.
+        if (failed && hasWorkedAlone(failed))
+          return continueOrResume(failed, goal, root, { model, message, again: true });
         const rules = await loadPermissionRules({ root, force: true });
         const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
         for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
@@ -101,7 +105,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const root = sessionRoot(before);
     const turn: Turn = {
       model: getSelectedModelId(),
-      begin: (model, message) => continueOrResume(before, prompt, root, { model, message, images }),
+      begin: (model, message) =>
+        continueOrResume(before, prompt, root, { model, message, images, again: turn.retried }),
       wasQueued: queued !== undefined,
     };
     runs.enter(id, turn);
@@ -135,7 +140,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     session: AgentSession,
     text: string,
     root: string,
-    { model, message, images }: { model: string; message: string; images?: PromptImage[] | undefined },
+    { model, message, images, again }: Attempt,
   ): Promise<string> {
     const options = turnOptions(session, model, images, await loadCloudNotes(root));
     const mode = modeForService(session);
@@ -143,7 +148,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (session.sessionId) {
       try {
         const { allow, deny } = rules;
-        const request = { ...options, ...mode, allow, deny, id: message };
+        const request = { ...options, ...mode, allow, deny, id: message, ...(again && { again }) };
         return (await continueSession(session.sessionId, text, request)).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
@@ -158,6 +163,18 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
 
   return { launch, followUp, sendFirstQueued };
 }
+
+interface Attempt {
+  model: string;
+  message: string;
+  images?: PromptImage[] | undefined;
+  /** An earlier attempt has failed. */
+  again?: boolean | undefined;
+}
+
+const hasWorkedAlone = ({ events, lanes }: AgentSession): boolean =>
+  events.some(({ type }) => type === "tool_call") &&
+  Object.keys(lanes).filter((key) => key !== "_session").length === 1;
 
 type RunHook = (name: string, payload: Record<string, unknown>) => void;
 

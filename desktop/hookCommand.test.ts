@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, rmSync } from "node:fs";
+import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../system/testing/tempFolder.ts";
@@ -22,12 +23,11 @@ describe("runHookCommand", () => {
   it("answers at the time-out and ends what the command left behind", async () => {
     const home = tempFolder();
     // Both the command and its background job keep the output open.
-    const command = "(sleep 0.8; touch survived) & echo started; sleep 60";
-    const begun = performance.now();
-    const result = await runHookCommand({ command, timeoutMs: 300 }, home);
+    const command = "while sleep 0.1; do touch survived; done & echo started; sleep 600";
+    const result = await runHookCommand({ command, timeoutMs: 1000 }, home);
     expect(result).toEqual({ code: null, stdout: "started\n", stderr: "", timedOut: true });
-    expect(performance.now() - begun).toBeLessThan(2000);
-    await pause(1000);
+    rmSync(path.join(home, "survived"));
+    await pause(500);
     expect(readdirSync(home)).toEqual([]);
   });
 

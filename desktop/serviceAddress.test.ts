@@ -46,7 +46,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     const base = `http://127.0.0.1:${port}`;
     const other = spawn(process.execPath, [service, String(port), "/dev/null"], { uid: NOBODY, cwd: "/" });
     onTestFinished(() => void other.kill("SIGKILL"));
-    await vi.waitFor(() => fetch(base), 5000);
+    await vi.waitFor(() => fetch(base));
     expect(await probeIdentity(base)).toEqual({ ok: false });
     expect(await find(base)).toBe(`http://127.0.0.1:${port + 10}`);
   },

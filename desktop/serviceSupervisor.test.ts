@@ -74,7 +74,7 @@ async function setUp(timing: Timing = {}) {
   const startForeign = async (build: string, instance?: string): Promise<ChildProcess> => {
     const env = { ...process.env, TARNWICK_ORCH_BUILD: build, TARNWICK_INSTANCE: instance };
     const foreign = spawn(process.execPath, args, { env, stdio: "ignore" });
-    await vi.waitFor(async () => expect((await probeIdentity(base)).ok).toBe(true), 5000);
+    await vi.waitFor(async () => expect((await probeIdentity(base)).ok).toBe(true));
     return foreign;
   };
   onTestFinished(() => {
@@ -241,7 +241,7 @@ describe("signing in", () => {
     const starting = service.startOrchestrator();
     await pause(delay);
     await Promise.all([service.setModelAuth("first"), service.setModelAuth(" second "), starting]);
-    await vi.waitFor(async () => expect(await token()).toBe("second"), 5000);
+    await vi.waitFor(async () => expect(await token()).toBe("second"));
     expect(alive()).toHaveLength(1);
     await service.setModelAuth("second");
     expect(alive()).toHaveLength(1);

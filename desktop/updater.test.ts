@@ -52,7 +52,7 @@ async function setUp(isPackaged = true) {
   onTestFinished(() => updater.installOnQuit());
   const statuses = () => window.sent.map(([, status]) => status as UpdateStatus);
   const reaches = (status: Partial<UpdateStatus>) =>
-    vi.waitFor(() => expect(statuses().at(-1)).toMatchObject(status), 5000);
+    vi.waitFor(() => expect(statuses().at(-1)).toMatchObject(status));
   const marker = path.join(userData, "resources.done");
   return { files, publish, userData, host, updater, statuses, reaches, marker };
 }

@@ -40,7 +40,7 @@ it("plans a meeting every week, moves one and saves it as a file", async () => {
   await session.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: home });
   await press(".ics");
   const file = () => readFile(path.join(home, "Plan.ics"), "utf8").catch(() => "");
-  await expect.poll(file, { timeout: 10_000 }).toContain("RECURRENCE-ID");
+  await expect.poll(file).toContain("RECURRENCE-ID");
 });
 
 it("offers free time under a link, in the visitor's time zone", async () => {

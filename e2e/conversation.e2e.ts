@@ -80,7 +80,7 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   expect(await changed()).toEqual(["sum.js", "a.txt"]);
   await press("Undo changes of a.txt");
   await page.locator("[role=alertdialog] .btn.is-danger").click();
-  await expect.poll(changed, { timeout: 10_000 }).toEqual(["sum.js"]);
+  await expect.poll(changed).toEqual(["sum.js"]);
   expect(git("status", "--short")).toBe(" M sum.js\n");
   await press("More commit actions");
   await page.locator("::-p-text(Commit locally only)").click();
@@ -91,7 +91,7 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   await app.stop();
   await start();
   await app.page.waitForSelector(".thread textarea");
-  await expect.poll(threadText, { timeout: 10_000 }).toContain("You answered: yes");
+  await expect.poll(threadText).toContain("You answered: yes");
   expect((await threadText()).replace(/\s/g, "")).toContain(before.slice(0, 60).replace(/\s/g, ""));
   await app.page.locator(".changed-files-title").click();
   expect(
@@ -121,7 +121,7 @@ it("waits for the user's approval and answer, and is saved when it is done", asy
     const [name = ""] = await readdir(folder);
     return JSON.parse(await readFile(path.join(folder, name), "utf8"));
   };
-  await expect.poll(saved, { timeout: 5000 }).toMatchObject({ status: "completed", workspaceRoot: project });
+  await expect.poll(saved).toMatchObject({ status: "completed", workspaceRoot: project });
 });
 
 it("takes further messages while it works: at once, afterwards, or none any more", async () => {
@@ -132,7 +132,7 @@ it("takes further messages while it works: at once, afterwards, or none any more
     await (await app.page.$("aria/Send now"))?.click();
     return app.page.$(".queue");
   };
-  await expect.poll(sendNow, { interval: 500, timeout: 4000 }).toBeNull();
+  await expect.poll(sendNow, { interval: 500 }).toBeNull();
   await say('say "second done"');
   await shows(/first done\s*with tabs[\s\S]*second done/);
   await finished();

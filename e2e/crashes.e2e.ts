@@ -108,7 +108,7 @@ it("the browser", async () => {
   killChild("--remote-debugging-pipe");
   await app.reconnect();
   const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
-  await expect.poll(draft, { timeout: 10_000 }).toBe("not sent yet");
+  await expect.poll(draft).toBe("not sent yet");
   // With keys, as a user does: a text that is only set to nothing comes back with the next drawing.
   await app.page.click(".thread textarea", { count: 3 });
   await app.page.keyboard.press("Backspace");

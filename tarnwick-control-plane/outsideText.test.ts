@@ -1,6 +1,8 @@
 /** However a text from outside is made, nobody else waits for it. */
+
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { cpuTime } from "../system/testing/cpuTime.ts";
 import { fillIn } from "./agent-team/workflows/definition.ts";
 import { ASSIST_TASKS } from "./documents/assist.ts";
 import { readValue } from "./manage/data/values.ts";
@@ -20,10 +22,8 @@ test.each([
     "a long line without a sentence",
     () => shorten?.({ prompt: "", data: [{ title: "", text: `${"a".repeat(99_000)}\nb` }] }),
   ],
-])("%s is read at once", (_name, read) => {
-  const start = performance.now();
-  read();
-  expect(performance.now() - start).toBeLessThan(3000);
+])("%s is read at once", async (_name, read) => {
+  expect(await cpuTime(read)).toBeLessThan(3000);
 });
 
 test("a mail of empty lines is read apart", async () => {

@@ -78,7 +78,7 @@ async function openOperator(replies: Reply[], changes: Partial<ComputerControl> 
     decide: (choice: unknown) => host.invoke(main, "operator:decide", choice),
     reaches: async (status: OperatorState["status"]) => {
       await vi.waitFor(async () => expect((await state()).status).toBe(status), {
-        timeout: 5000,
+        timeout: 15_000,
         interval: 5,
       });
       return state();
@@ -229,7 +229,7 @@ describe("a run of computer use", () => {
   ])("ends with %s", async (_name, reply, control, expected) => {
     const run = await openOperator([reply], control);
     await run.start({ maxSteps: 3 });
-    await vi.waitFor(async () => expect(await run.state()).toMatchObject(expected), { timeout: 5000 });
+    await vi.waitFor(async () => expect(await run.state()).toMatchObject(expected));
     await vi.waitFor(() => expect(run.main.isFocused()).toBe(true));
   });
 

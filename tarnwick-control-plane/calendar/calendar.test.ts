@@ -1,5 +1,6 @@
 import ICAL from "ical.js";
 import { expect, test } from "vitest";
+import { cpuTime } from "../../system/testing/cpuTime.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 
@@ -161,11 +162,13 @@ test("one address that is asked for hundreds of times is looked up once", async 
   await create({ ...time, recurrence: { freq: "daily", interval: 1 } });
   const emails = Array.from({ length: 500 }, (_, index) => " ".repeat(index % 2) + ada.account.email).join();
   const range = "start=2030-01-01T00:00:00Z&end=2031-01-01T00:00:00Z";
-  const start = performance.now();
-  const { busy } = await ada.json<{ busy: Record<string, unknown[]> }>(
-    `/v1/calendar/freebusy?${range}&emails=${encodeURIComponent(emails)}`,
-  );
-  expect(performance.now() - start).toBeLessThan(2000);
+  let busy: Record<string, unknown[]> = {};
+  const tookMs = await cpuTime(async () => {
+    ({ busy } = await ada.json<{ busy: typeof busy }>(
+      `/v1/calendar/freebusy?${range}&emails=${encodeURIComponent(emails)}`,
+    ));
+  });
+  expect(tookMs).toBeLessThan(2000);
   const [one, other] = Object.values(busy);
   expect(one?.length).toBeGreaterThan(364);
   expect(other).toEqual(one);

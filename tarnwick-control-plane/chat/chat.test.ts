@@ -277,9 +277,10 @@ test("a server that doesn't list its models is asked for them by name", async ()
 
 test("looking for models again keeps nobody waiting", async () => {
   let isSlow = false;
+  let listModels = () => {};
   const slow = createServer(async (request, reply) => {
     if (request.url !== "/v1/models") return streamText(reply, "ok");
-    if (isSlow) await pause(1500);
+    if (isSlow) await new Promise<void>((resolve) => (listModels = resolve));
     reply.end(JSON.stringify({ data: [{ id: "m" }] }));
   });
   const { url, close } = await listen(slow);
@@ -289,10 +290,9 @@ test("looking for models again keeps nobody waiting", async () => {
   await ask();
   isSlow = true;
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
-  const started = performance.now();
   expect(await ask()).toContain("ok");
-  expect(performance.now() - started).toBeLessThan(1000);
   vi.useRealTimers();
+  listModels();
   await alone.close();
   await close();
 });

@@ -66,7 +66,7 @@ test("a canvas tells nobody what the agent has read, by itself or through inner 
   onTestFinished(() => page.close());
   // The relay does hear what no rule keeps in.
   await page.goto(`data:text/html,${encodeURIComponent(call)}`);
-  await vi.waitFor(() => expect(relay.heard.length).toBeGreaterThan(0), 10_000);
+  await vi.waitFor(() => expect(relay.heard.length).toBeGreaterThan(0));
   await page.goto("about:blank");
   relay.heard.length = 0;
   for (const { view_path } of canvases) {

@@ -46,7 +46,7 @@ test("a run goes on where it was when the control plane was killed", async () =>
   const isSleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(sleep);
   await expect.poll(isSleeping, { timeout: 30_000 }).toBe(true);
   before.child.kill("SIGKILL");
-  await expect.poll(isSleeping, { timeout: 2000 }).toBe(false);
+  await expect.poll(isSleeping).toBe(false);
 
   const { url } = await spawnControlPlane(data);
   await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");

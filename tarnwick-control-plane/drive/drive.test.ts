@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { cpuTime } from "../../system/testing/cpuTime.ts";
 import { readItemText } from "../documents/readableText.ts";
 import { type DriveFile, updateWith, uploadToDrive } from "../testing/drive.ts";
 import {
@@ -290,9 +291,11 @@ test("a folder with 5,000 files opens quickly", async () => {
       db.run("INSERT INTO drive_versions VALUES (?, ?, 1, 1)", `f${n}`, `i${n}`);
     }
   });
-  const start = performance.now();
-  const { files } = await list(ada, `folder_id=${folder}`);
-  expect(performance.now() - start).toBeLessThan(2000);
+  let files: Awaited<ReturnType<typeof list>>["files"] = [];
+  const tookMs = await cpuTime(async () => {
+    ({ files } = await list(ada, `folder_id=${folder}`));
+  });
+  expect(tookMs).toBeLessThan(2000);
   expect([files.length, files[9]?.name, files[10]?.name]).toEqual([5001, "File 9", "File 10"]);
 });
 

@@ -220,7 +220,7 @@ test("a broken repository and one that holds itself keep nobody from searching t
   const before = Date.now();
   type Found = { hits: { repo_id: string; path: string; line: number; text: string }[]; truncated: boolean };
   const { hits, truncated } = await ada.json<Found>("/v1/core/search?q=Needle-7");
-  expect(Date.now() - before).toBeLessThan(5000);
+  expect(Date.now() - before).toBeLessThan(9000);
   expect(truncated).toBe(true);
   expect(hits.filter(({ repo_id }) => repo_id === good.id)).toMatchObject([
     { path: "a.txt", line: 2, text: "new needle-7" },

@@ -107,7 +107,7 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
 
   await deliver(imap.maildir, { from: "ann@example.com", subject: "old", text: "" });
   await look();
-  await vi.waitFor(() => expect(db.get("SELECT 1 FROM mailboxes")).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(db.get("SELECT 1 FROM mailboxes")).toBeDefined());
   await deliver(imap.maildir, {
     from: "Ann <Ann@Example.com>",
     subject: "Hilfe für Jörg",
@@ -121,7 +121,7 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
     headers: { "auto-submitted": "auto-replied", "authentication-results": "mx.example.com; dmarc=fail" },
   });
   await look();
-  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away"]), 10_000);
+  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away"]));
   expect(taken).toMatchObject([
     {
       from: { name: "Ann", address: "ann@example.com" },
@@ -135,10 +135,10 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
   isBroken = true;
   await deliver(imap.maildir, { from: "ann@example.com", subject: "later", text: "" });
   await look();
-  await vi.waitFor(() => expect(log).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(log).toHaveBeenCalled());
   isBroken = false;
   await look();
-  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away", "later"]), 10_000);
+  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away", "later"]));
   expect(offered).toEqual(subjects());
   await vi.waitFor(
     () =>

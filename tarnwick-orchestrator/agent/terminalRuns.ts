@@ -29,9 +29,9 @@ export class TerminalRuns {
         },
       },
     );
-    report({});
     this.#runs.set(run.id, run);
     this.#noteGroups();
+    report({});
     return run;
   }
 

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test } from "vitest";
-import { dice } from "../../system/testing/dice.ts";
+import { dice, RUN_SEED, SEEDED } from "../../system/testing/dice.ts";
 import type { Message } from "../model/conversation.ts";
 import {
   type ModelBody,
@@ -51,10 +51,8 @@ function nextCommands({ messages }: ModelBody): ScriptedReply {
   return { text, delayMs: 4, calls: [command(next), command(next + 1)] };
 }
 
-const seed = Number(process.env.TEST_SEED) || 1 + Math.floor(Math.random() * 1_000_000_000);
-
-test(`work that is stopped and killed at any moment is neither done twice nor forgotten (TEST_SEED=${seed})`, async () => {
-  const { next: random } = dice(seed);
+test(`work that is stopped and killed at any moment is neither done twice nor forgotten ${SEEDED}`, async () => {
+  const { next: random } = dice(RUN_SEED);
   folders = testFolders();
   model = await startScriptedModel(nextCommands);
   const env = { OSTREL_MODELS_URL: model.url };

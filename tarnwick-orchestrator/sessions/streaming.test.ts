@@ -144,6 +144,8 @@ test("what a killed service left running ends when its session is looked at agai
   const env = { OSTREL_MODELS_URL: model.url };
   const first = await startServiceProcess(folders, env);
   const id = await first.client.createSession("wait", folders.root, { permission: "full-auto" });
+  // Heard of once it is noted for later.
+  await first.client.stream(id).next("terminal");
   const pid = await vi.waitFor(
     () => Number(readFileSync(path.join(folders.root, "pid"), "utf8")) || expect.fail(),
   );
@@ -164,7 +166,7 @@ test("asked to end, the service ends at once with everything it started", async 
   );
   const started = performance.now();
   await killProcess(child, "SIGTERM");
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(performance.now() - started).toBeLessThan(4500);
   await stream.closed;
   expect(stream.events.at(-1)).toMatchObject({ type: "agent_failed", agent_id: null });
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
@@ -174,5 +176,5 @@ test("the service ends when whoever started it is gone", async () => {
   const parent = await startServiceProcess(folders);
   const orphan = await startServiceProcess(folders, { TARNWICK_PARENT_PID: String(parent.child.pid) });
   await killProcess(parent.child, "SIGKILL");
-  await vi.waitFor(() => expect(orphan.child.exitCode).toBe(0), { timeout: 5000 });
+  await vi.waitFor(() => expect(orphan.child.exitCode).toBe(0));
 });

@@ -74,7 +74,7 @@ test("fifty commands run at once, beside one that never ends", async () => {
   // The caller goes away, and so does the command.
   endless.abort();
   await expect(reply).rejects.toThrow();
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
 });
 
 test("commands get the user's environment, but no secrets, as the terminal does", async () => {
@@ -90,9 +90,7 @@ test("commands get the user's environment, but no secrets, as the terminal does"
 });
 
 test("a program left in the background doesn't hold up the answer", async () => {
-  const started = performance.now();
-  const { stdout } = await exec("sleep 30 & echo $!");
-  expect(performance.now() - started).toBeLessThan(5000);
+  const { stdout } = await exec("sleep 600 & echo $!");
   expect(isAlive(Number(stdout))).toBe(true);
   process.kill(Number(stdout));
 });

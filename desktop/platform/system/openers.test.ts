@@ -17,10 +17,9 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllEnvs());
 
 test.runIf(process.platform === "linux")("an address is open though its browser goes on", async () => {
-  program("xdg-open", "exec sleep 4");
-  const began = performance.now();
+  // Goes on until the test is over.
+  program("xdg-open", `while [ -e ${folder} ]; do sleep 0.2; done`);
   await openExternal("https://x.test/", null);
-  expect(performance.now() - began).toBeLessThan(3000);
 });
 
 test.runIf(process.platform === "linux")(

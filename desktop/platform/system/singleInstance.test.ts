@@ -75,5 +75,5 @@ test("a launch while the first instance is ending takes its place", async () => 
   expect(await ending.next()).toBe("retired");
   expect(await launch("tarnwick://open?x=1").next()).toBe("first");
   // The end may reach this process a moment after it reached the new instance.
-  await vi.waitFor(() => expect(ending.child.exitCode).toBe(0), 300);
+  await vi.waitFor(() => expect(ending.child.exitCode).toBe(0));
 });

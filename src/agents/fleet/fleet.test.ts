@@ -63,7 +63,7 @@ const get = (id: string) => fleet.sessions.get(id) as AgentSession;
 const launch = (goal: string) =>
   fleet.launch(goal, { workspaceRoot: folders.root, permission: "full-auto", model: "varo-frontier" });
 const until = (id: string, test: (session: AgentSession) => boolean) =>
-  vi.waitFor(() => expect(test(get(id)), JSON.stringify(get(id).events.slice(-3))).toBe(true), 10_000);
+  vi.waitFor(() => expect(test(get(id)), JSON.stringify(get(id).events.slice(-3))).toBe(true));
 const finished = (id: string) => until(id, ({ status }) => status === "completed");
 const typesOf = (id: string) => get(id).events.map(({ type }) => type);
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../system/testing/cpuTime.ts";
 import { ansi256Color } from "./colors.ts";
 import { parseAnsi } from "./parseAnsi.ts";
 import { stripAnsi } from "./stripAnsi.ts";
@@ -67,13 +68,12 @@ test.each<[number[], object]>([
   expect(applySgrCodes({}, codes)).toEqual(style);
 });
 
-test("plain text, also of output that begins sequences and never ends them", () => {
+test("plain text, also of output that begins sequences and never ends them", async () => {
   expect(
     stripAnsi("\x1b]0;t\x07a\x1b[1;31mb\x1b[0m\x1b(B c\x1b]8;;http://x\x1b\\d\x1b]8;;\x1b\\\x1b[2K"),
   ).toBe("ab cd");
-  const started = performance.now();
-  for (const piece of ["\x1b[", "\x1b]", "\x1b]0;", "\x1b[1;", "\x1b "]) stripAnsi(piece.repeat(200_000));
-  expect(performance.now() - started).toBeLessThan(2000);
+  for (const piece of ["\x1b[", "\x1b]", "\x1b]0;", "\x1b[1;", "\x1b "])
+    expect(await cpuTime(() => stripAnsi(piece.repeat(200_000)))).toBeLessThan(1000);
 });
 
 test("colours by number", () => {

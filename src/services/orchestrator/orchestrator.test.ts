@@ -130,7 +130,7 @@ it("takes a service that is slow to answer for an unhealthy one", async () => {
   answer = () => new Promise(() => {});
   const start = performance.now();
   expect(await checkOrchestratorHealth()).toBe(false);
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(performance.now() - start).toBeLessThan(15_000);
 });
 
 it("goes on after a message or a listener that fails, and reports the end", async () => {

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
+
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
+import { dice, RUN_SEED, SEEDED } from "../../../../system/testing/dice.ts";
 import type { TestAccount } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
 import type { DesignAsset, FlowGraph } from "../../../lib/design/records.ts";
@@ -43,23 +45,23 @@ const sorted = ({ nodes, edges }: FlowGraph) => ({
 const graphOf = (session: FlowSession) => sorted(session.get().flow.graph);
 const storedFlow = async (id: string) => (await listFlows()).find((flow) => flow.id === id);
 
-test("two who edit at random while their connections break end up with the same flow, and with all their work", async () => {
+test(`two who edit at random while their connections break end up with the same flow, and with all their work ${SEEDED}`, async () => {
+  const random = dice(RUN_SEED);
   const { id, mine } = await shareFlow();
   const editors = [mine, await join(bob, id)].map((session) => ({ session, own: new Set<string>() }));
-  const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)];
 
   for (let step = 0; step < 600; step++) {
-    const { session, own } = pick(editors) as (typeof editors)[number];
+    const { session, own } = random.pick(editors) as (typeof editors)[number];
     const { graph } = session;
     const { nodes } = session.get().flow.graph;
-    const any = () => pick(nodes)?.id ?? "";
-    const chance = Math.random();
+    const any = () => random.pick(nodes)?.id ?? "";
+    const chance = random.next();
     if (chance < 0.15 && nodes.length < 35) {
       const before = new Set(nodes.map((node) => node.id));
       graph.addNode("generate");
       for (const node of session.get().flow.graph.nodes) if (!before.has(node.id)) own.add(node.id);
     } else if (chance < 0.2) {
-      const one = pick([...own]);
+      const one = random.pick([...own]);
       if (one) {
         own.delete(one);
         graph.removeNode(one);
@@ -75,7 +77,7 @@ test("two who edit at random while their connections break end up with the same 
     } else session.rename(`Flow ${step}`);
     if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
     if (step === 300) for (const socket of sockets) socket.terminate();
-    await new Promise((resolve) => setTimeout(resolve, Math.random() * 12));
+    await new Promise((resolve) => setTimeout(resolve, random.next() * 12));
   }
 
   const [first, second] = editors.map(({ session }) => session) as [FlowSession, FlowSession];
@@ -121,11 +123,11 @@ test("what others deleted or wrote anew stays so when all connections break at o
     const before = graphOf(mine);
     for (const socket of sockets) socket.terminate();
     await vi.waitFor(() => expect(isOpen()).toEqual([false, false]));
-    await vi.waitFor(() => expect(isOpen()).toEqual([true, true]), { timeout: 9000 });
+    await vi.waitFor(() => expect(isOpen()).toEqual([true, true]));
     // Their next changes come after all that their connections brought back.
     for (const one of [mine, theirs]) {
       one.rename(`${text} ${one === mine}`);
-      await vi.waitFor(() => expect(mine.get().flow.name).toBe(theirs.get().flow.name), { timeout: 9000 });
+      await vi.waitFor(() => expect(mine.get().flow.name).toBe(theirs.get().flow.name));
     }
     expect([graphOf(mine), graphOf(theirs)]).toEqual([before, before]);
   }

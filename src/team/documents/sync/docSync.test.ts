@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { dice, RUN_SEED, SEEDED } from "../../../../system/testing/dice.ts";
 import "fake-indexeddb/auto";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -50,12 +51,13 @@ async function openDoc(id: string, intervalMs = 1e8): Promise<DocSync> {
   return sync;
 }
 
-test("two people who write at once over a bad network end with the same text, every character of it", async () => {
+test(`two people who write at once over a bad network end with the same text, every character of it ${SEEDED}`, async () => {
+  const random = dice(RUN_SEED);
   const { id } = await createDoc("Together");
   const people = [await openDoc(id, 30), await openDoc(id, 30)];
   network = async () => {
-    await new Promise((resolve) => setTimeout(resolve, Math.random() * 40));
-    if (Math.random() < 0.3) throw new TypeError("Failed to fetch");
+    await new Promise((resolve) => setTimeout(resolve, random.next() * 40));
+    if (random.next() < 0.3) throw new TypeError("Failed to fetch");
   };
   const words: string[] = [];
   for (let n = 0; n < 150; n++) {
@@ -64,15 +66,15 @@ test("two people who write at once over a bad network end with the same text, ev
       words.push(word);
       write(sync, (text) => {
         const places = [...text.matchAll(/ /g)].map((match) => match.index + 1);
-        const at = places[Math.floor(Math.random() * places.length)] ?? 0;
+        const at = random.pick(places) ?? 0;
         return text.slice(0, at) + word + text.slice(at);
       });
     }
     await new Promise((resolve) => setTimeout(resolve, 5));
   }
   network = async () => {};
-  await vi.waitFor(() => expect(people[0]?.text.toString()).toBe(people[1]?.text.toString()), 10_000);
-  await vi.waitFor(async () => expect(await exportDoc(id, "md")).toBe(people[0]?.text.toString()), 10_000);
+  await vi.waitFor(() => expect(people[0]?.text.toString()).toBe(people[1]?.text.toString()));
+  await vi.waitFor(async () => expect(await exportDoc(id, "md")).toBe(people[0]?.text.toString()));
   const text = people[0]?.text.toString() ?? "";
   expect(text.length).toBe(words.join("").length);
   for (const word of words) expect(text).toContain(word);

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
+
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
+import { dice, RUN_SEED, SEEDED } from "../../../../../system/testing/dice.ts";
 import type { TestAccount } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
 import { signIn, sockets, startPeople } from "../../../testing/people.ts";
@@ -38,9 +40,9 @@ const add = ({ document }: BoardSession): string => {
   document.commit([...document.layers(), layer]);
   return layer.id;
 };
-const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)];
 
-test("two who draw at random while connections break and a version is restored end up with the same board", async () => {
+test(`two who draw at random while connections break and a version is restored end up with the same board ${SEEDED}`, async () => {
+  const random = dice(RUN_SEED);
   const id = await newBoard();
   await setBoardVisibility(id, "workspace");
   const editors = [await open(ada, id), await open(bob, id)] as const;
@@ -48,8 +50,8 @@ test("two who draw at random while connections break and a version is restored e
   const own = new Set<string>();
   const edit = (session: BoardSession, step: number) => {
     const { document } = session;
-    const one = pick(document.layers())?.id ?? "";
-    const chance = Math.random();
+    const one = random.pick(document.layers())?.id ?? "";
+    const chance = random.next();
     if (chance < 0.25) {
       const added = add(session);
       if (step > 400) own.add(added);
@@ -64,7 +66,7 @@ test("two who draw at random while connections break and a version is restored e
     } else document.commit(moveLayers(document.layers(), [one], 1, step));
   };
   for (let step = 0; step < 700; step++) {
-    edit(pick(editors) as BoardSession, step);
+    edit(random.pick(editors) as BoardSession, step);
     if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
     if (step === 350) {
       signIn(ada);
@@ -72,7 +74,7 @@ test("two who draw at random while connections break and a version is restored e
       if (version) await editors[0].replace(() => restoreBoardVersion(id, version.version));
     }
     if (step === 500) for (const socket of sockets) socket.terminate();
-    await new Promise((resolve) => setTimeout(resolve, Math.random() * 12));
+    await new Promise((resolve) => setTimeout(resolve, random.next() * 12));
   }
   await vi.waitFor(
     async () => {
@@ -90,8 +92,7 @@ test("what others deleted or wrote anew stays so when all connections break at o
   const id = await newBoard();
   await setBoardVisibility(id, "workspace");
   const [mine, theirs] = [await open(ada, id), await open(bob, id)];
-  for (const one of [mine, theirs])
-    await vi.waitFor(() => expect(one.live.connection()).toBe("current"), { timeout: 9000 });
+  for (const one of [mine, theirs]) await vi.waitFor(() => expect(one.live.connection()).toBe("current"));
   for (let round = 0; round < 3; round++) {
     const [kept, deleted] = [add(theirs), add(theirs)];
     theirs.document.commit(moveLayers(theirs.document.layers(), [kept], 1, 1));
@@ -105,8 +106,8 @@ test("what others deleted or wrote anew stays so when all connections break at o
     for (const socket of sockets) socket.terminate();
     await vi.waitFor(() => expect(mine.live.connection()).toBe("none"));
     for (const one of [mine, theirs]) {
-      await vi.waitFor(() => expect(one.live.connection()).toBe("current"), { timeout: 9000 });
-      await vi.waitFor(() => expect(one.saving.get().save).toBe("saved"), { timeout: 9000 });
+      await vi.waitFor(() => expect(one.live.connection()).toBe("current"));
+      await vi.waitFor(() => expect(one.saving.get().save).toBe("saved"));
     }
     const stored = (await getBoard(id)).nodes;
     expect([mine.document.layers(), theirs.document.layers(), stored]).toEqual([before, before, before]);
@@ -124,7 +125,7 @@ test("an alarm ends by itself once the live connection is there", async () => {
   await setBoardVisibility(id, "workspace");
   second.setVisibility("workspace");
   await vi.waitFor(() => expect(second.notices.get().error).toBe(""));
-  await vi.waitFor(() => expect(second.saving.get().save).toBe("saved"), { timeout: 9000 });
+  await vi.waitFor(() => expect(second.saving.get().save).toBe("saved"));
   expect(idsOf((await getBoard(id)).nodes).sort()).toEqual([theirs, mine].sort());
 }, 20_000);
 
@@ -145,10 +146,8 @@ test("who loses a board and gets it back goes on with what they drew meanwhile",
   await setBoardVisibility(id, "workspace");
   signIn(bob);
   for (const one of [mine, theirs])
-    await vi.waitFor(() => expect(idsOf(one.document.layers()).sort()).toEqual(drawn.sort()), {
-      timeout: 9000,
-    });
-  await vi.waitFor(() => expect(theirs.saving.get().save).toBe("saved"), { timeout: 9000 });
+    await vi.waitFor(() => expect(idsOf(one.document.layers()).sort()).toEqual(drawn.sort()));
+  await vi.waitFor(() => expect(theirs.saving.get().save).toBe("saved"));
   expect(theirs.notices.get().error).toBe("");
   expect(idsOf((await getBoard(id)).nodes).sort()).toEqual(drawn.sort());
 }, 30_000);

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+
 import { AsyncLocalStorage } from "node:async_hooks";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
+import { dice, RUN_SEED, SEEDED } from "../../../../../system/testing/dice.ts";
 import type { TestAccount } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Board, BoardLayer } from "../../../../lib/design/records.ts";
 import { sockets, startPeople } from "../../../testing/people.ts";
@@ -45,15 +47,15 @@ async function openThree(): Promise<{ id: string; open: [Window, Window, Window]
   return { id, open: [await open(ada, id), await open(ada, id), await open(bob, id)] };
 }
 
-const chance = (share: number) => Math.random() < share;
-const anyOf = <T>(items: readonly T[]): T | undefined => items[Math.floor(Math.random() * items.length)];
+const { next, pick } = dice(RUN_SEED);
+const chance = (share: number) => next() < share;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 let count = 0;
 
 /** Adds a text, writes another one anew, moves somebody else's or takes one's own away. */
 function edit({ who, session: { document }, work }: Window): void {
   const layers = document.layers();
-  const own = anyOf([...work.keys()].filter((id) => layers.some((layer) => layer.id === id)));
+  const own = pick([...work.keys()].filter((id) => layers.some((layer) => layer.id === id)));
   const text = `${who.account.name} ${++count}`;
   const change = (id: string | undefined, fields: Partial<BoardLayer>) =>
     document.commit(layers.map((layer) => (layer.id === id ? { ...layer, ...fields } : layer)));
@@ -72,9 +74,9 @@ function edit({ who, session: { document }, work }: Window): void {
 
 async function editForAWhile(open: readonly Window[], ms: number): Promise<void> {
   for (const end = Date.now() + ms; Date.now() < end; await pause(8)) {
-    const window = anyOf(open);
+    const window = pick(open);
     if (window) user.run(window.who, edit, window);
-    if (chance(0.01)) anyOf(sockets.filter(({ readyState }) => readyState === NodeSocket.OPEN))?.terminate();
+    if (chance(0.01)) pick(sockets.filter(({ readyState }) => readyState === NodeSocket.OPEN))?.terminate();
   }
 }
 
@@ -95,7 +97,7 @@ async function expectAllToAgree(id: string, open: readonly Window[]): Promise<re
   );
 }
 
-test("whatever breaks while three windows edit a board, all end up with the same and nothing is lost", async () => {
+test(`whatever breaks while three windows edit a board, all end up with the same and nothing is lost ${SEEDED}`, async () => {
   const { id, open } = await openThree();
   await editForAWhile(open, 4000);
   const before = await expectAllToAgree(id, open);

@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import OpenAI from "openai";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { listen } from "../../system/testing/listen.ts";
 import { chunk, type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import {
@@ -165,6 +165,47 @@ test("/v1/edit gives the bare replacement, whatever fence the model puts around 
     full_file: "b",
   };
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("const a = `x`;");
+});
+
+const asked = { instruction: "x", selection: "b", full_file: "b" };
+const jsonReply = (body: object) => (_: ReceivedRequest, reply: ServerResponse) =>
+  void reply.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify(body));
+const streamed =
+  (...parts: string[]) =>
+  (_: ReceivedRequest, reply: ServerResponse) =>
+    void reply.writeHead(200, { "content-type": "text/event-stream" }).end(parts.join(""));
+const half = chunk({ content: "half" });
+
+describe.each(["/v1/chat", "/v1/edit"])("%s", (path) => {
+  const ask = () => ada.request(path, path === "/v1/edit" ? asked : { messages: hello });
+
+  test("takes an answer that comes whole, and leaves out thoughts in it", async () => {
+    answer = jsonReply({ choices: [{ message: { content: "<think>Hm</think>\n\n  b" } }] });
+    expect(joinDeltas(await readEvents(await ask()))).toBe("  b");
+  });
+
+  test.each([
+    ["an error in place of an answer", jsonReply({ error: { message: "No GPU" } }), "No GPU"],
+    ["an error in the middle", streamed(half, 'data: {"error":{"message":"No GPU"}}\n\n'), "No GPU"],
+    ["an answer without an end", streamed(half), "broke off"],
+    [
+      "an answer at its limit",
+      streamed(half, 'data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n\n'),
+      "broke off",
+    ],
+  ])("%s never looks complete", async (_, answers, reason) => {
+    answer = answers;
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    onTestFinished(() => log.mockRestore());
+    const body = (await ask()).body as ReadableStream<Uint8Array>;
+    let text = "";
+    const read = async () => {
+      for await (const bytes of body as unknown as AsyncIterable<Uint8Array>) text += Buffer.from(bytes);
+    };
+    await expect(read()).rejects.toThrow();
+    expect(text).toContain(reason);
+    expect(text).not.toContain("[DONE]");
+  });
 });
 
 test.each([

@@ -197,7 +197,7 @@ class AgentRun {
   }
 
   async #callModel(): Promise<ModelReply> {
-    const { model, choice, context, speaksInPieces, onSpent } = this.#setup;
+    const { model, choice, context, speaksInPieces } = this.#setup;
     const { emit, signal } = context;
     const spoken = new TextStream((text) => emit("token", { text }));
     this.#history.writeAnew();
@@ -210,8 +210,6 @@ class AgentRun {
       emit("thinking", { text: "", duration_ms: Date.now() - thinkingSince, done: true });
       thinkingSince = 0;
     };
-    const book = ({ costUsd, inputTokens, outputTokens }: ModelUse) =>
-      onSpent({ costUsd, tokens: inputTokens + outputTokens });
     const { system, tools } = this.#instructions;
     const messages: Message[] = [{ role: "system", content: system }, ...this.#sent()];
     let reply: ModelReply;
@@ -236,8 +234,7 @@ class AgentRun {
           this.#history.writeAnew();
           emit("round_summary", { retracted: true });
         },
-        // Whoever has had enough then ends the turn; nobody else waits for the answer.
-        onLost: (use) => void book(use).catch(() => {}),
+        onLost: this.#bookLost,
       });
     } finally {
       endThought();
@@ -251,7 +248,7 @@ class AgentRun {
     const { outputTokens: output } = reply;
     const input = isCut ? estimated : reply.inputTokens;
     this.#counted = { tokens: input + output, messages: this.#history.entries.length + 1 };
-    const { totalUsd, totalTokens } = await book(reply);
+    const { totalUsd, totalTokens } = await this.#book(reply);
     emit("usage", {
       model: reply.model,
       input_tokens: input,
@@ -265,6 +262,13 @@ class AgentRun {
     });
     return reply;
   }
+
+  #book({ costUsd, inputTokens, outputTokens }: ModelUse) {
+    return this.#setup.onSpent({ costUsd, tokens: inputTokens + outputTokens });
+  }
+
+  /** Whoever has had enough then ends the turn; nobody else waits for the user's answer. */
+  readonly #bookLost = (use: ModelUse): void => void this.#book(use).catch(() => {});
 
   /** What the model gets of the conversation. */
   #sent(): Message[] {
@@ -293,15 +297,15 @@ class AgentRun {
     const limit = this.#window - reservedTokens(this.#window);
     const tokens = this.#tokens();
     if (tokens <= limit) return;
-    const { model, choice, context, onSpent, renewInstructions } = this.#setup;
+    const { model, choice, context, renewInstructions } = this.#setup;
     const lighter = shedResults(this.#history.entries, tokens, this.#window);
     if (lighter) return this.#shorten(lighter);
     context.emit("status", { label: "Shortening the conversation to make room…" });
     const shortened = await compactConversation(this.#history.state, this.#window, async (prompt) => {
-      const request = { choice, messages: [userMessage(prompt)], tools: [], signal: context.signal };
+      const messages = [userMessage(prompt)];
+      const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
       const reply = await this.#persist(() => model.complete(request));
-      const { costUsd, inputTokens, outputTokens } = reply;
-      await onSpent({ costUsd, tokens: inputTokens + outputTokens });
+      await this.#book(reply);
       return reply.cutOff ? "" : messageText(reply.message);
     });
     this.#instructions = renewInstructions();

@@ -124,7 +124,7 @@ export class ModelClient {
     onBytes: () => void,
   ): Promise<ModelReply> {
     const served = response.headers.get("x-varo-model");
-    const name = served ? decodeURI(served) : body.model;
+    const name = served || body.model;
     const reader = new ReplyReader({
       tools: tools.map((tool) => tool.function.name),
       startsThinking: this.#startThinking.has(name),

@@ -1,5 +1,6 @@
 /** Gathers the calls of an answer from their pieces, however a server numbers them. */
 import { type Members, mergeMembers } from "./members.ts";
+import { RecordEnd } from "./recordEnd.ts";
 
 export interface ToolCall {
   id: string;
@@ -18,6 +19,7 @@ interface Call {
   id: string;
   name: string;
   arguments: string;
+  end: RecordEnd;
   /** What else the server said of it, and wants back. */
   others: Members;
   functionOthers: Members;
@@ -25,14 +27,6 @@ interface Call {
 
 const asText = (args: unknown): string =>
   typeof args === "string" ? args : args === null || args === undefined ? "" : JSON.stringify(args);
-
-function isWhole(args: string): boolean {
-  try {
-    return typeof JSON.parse(args) === "object";
-  } catch {
-    return false;
-  }
-}
 
 export class CallGatherer {
   readonly #calls: Call[] = [];
@@ -42,12 +36,16 @@ export class CallGatherer {
     const piece = { index: index ?? null, id: id || "", name: name || "", arguments: asText(args) };
     const call = this.#find(piece) ?? this.#begin(piece.index);
     const isRepeated = piece.id && piece.id === call.id && piece.arguments === call.arguments;
-    if (isRepeated && isWhole(call.arguments)) return;
+    if (isRepeated && call.end.isReached) return;
     call.id ||= piece.id;
     call.name ||= piece.name;
     // Some begin with an empty record and then send the real one.
-    if (call.arguments === "{}" && piece.arguments) call.arguments = "";
+    if (call.arguments === "{}" && piece.arguments) {
+      call.arguments = "";
+      call.end = new RecordEnd();
+    }
     call.arguments += piece.arguments;
+    call.end.add(piece.arguments);
     mergeMembers(call.others, others);
     mergeMembers(call.functionOthers, functionOthers);
   }
@@ -65,7 +63,15 @@ export class CallGatherer {
   }
 
   #begin(index: number | null): Call {
-    const call: Call = { index, id: "", name: "", arguments: "", others: {}, functionOthers: {} };
+    const call: Call = {
+      index,
+      id: "",
+      name: "",
+      arguments: "",
+      end: new RecordEnd(),
+      others: {},
+      functionOthers: {},
+    };
     this.#calls.push(call);
     return call;
   }
@@ -79,7 +85,7 @@ export class CallGatherer {
         : this.#calls.findLast(({ index }) => index === piece.index);
     if (!call?.name || !piece.name) return call;
     const isOther = piece.name !== call.name || (piece.id && call.id && piece.id !== call.id);
-    const isWholeAlready = isWhole(call.arguments);
+    const isWholeAlready = call.end.isReached;
     // Some tell a call once more at the end.
     const isRepeated = !isOther && piece.id && piece.arguments === call.arguments;
     if (isWholeAlready ? isOther || (piece.arguments && !isRepeated) : isOther && !call.arguments)

@@ -1,4 +1,6 @@
 import { describe, expect, test } from "vitest";
+import { Concessions } from "./concessions.ts";
+import type { ChatMessage } from "./messages.ts";
 import { ReplyReader } from "./replyReader.ts";
 import { saysTooLong, serverErrorText } from "./serverError.ts";
 import { costOf, readUsage } from "./usage.ts";
@@ -233,6 +235,38 @@ test.each([
   "Unsupported parameter: 'max_tokens'",
   "Image exceeds the maximum size",
 ])("%j doesn't", (reason) => expect(saysTooLong(reason)).toBe(false));
+
+test.each<[string, ChatMessage[], ChatMessage[]]>([
+  [
+    "System role not supported",
+    [
+      { role: "system", content: "Be brief." },
+      { role: "user", content: "Hi" },
+    ],
+    [{ role: "user", content: "Be brief.\n\nHi" }],
+  ],
+  [
+    "Expected last role User or Tool, got: user after tool. Conversation roles must alternate",
+    [
+      { role: "tool", content: "1" },
+      { role: "user", content: "Use npm" },
+      { role: "user", content: "now" },
+    ],
+    [
+      { role: "tool", content: "1" },
+      { role: "assistant", content: expect.any(String) },
+      { role: "user", content: "Use npm\n\nnow" },
+    ],
+  ],
+])("after %j the request is put otherwise, also the next time", (reason, messages, accepted) => {
+  const concessions = new Concessions();
+  const body = { model: "m", messages };
+  expect(concessions.fit(body).messages).toEqual(messages);
+  expect(concessions.learn(body, 400, reason)).toBe(true);
+  expect(concessions.fit(body).messages).toEqual(accepted);
+  expect(concessions.learn(body, 400, reason), "nothing is left to change").toBe(false);
+  expect(concessions.fit({ ...body, model: "other" }).messages).toEqual(messages);
+});
 
 test("what an answer costs follows its server's word, then the prices", () => {
   const price = { input_per_m: 10, output_per_m: 20, cached_per_m: 1 };

@@ -11,13 +11,14 @@ const BARE = "{";
 export class CallWatch {
   #held = "";
   #before = "";
+  #hasBegun = false;
   #isKept = false;
 
   add(text: string): string {
     this.#held += text;
     if (this.#isKept) return "";
     const starts = MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
-    const isBare = !this.#before.trim() && this.#held.trimStart().startsWith(BARE);
+    const isBare = !this.#hasBegun && this.#held.trimStart().startsWith(BARE);
     const start = isBare ? 0 : Math.min(...starts);
     if (Number.isFinite(start) && !isQuoted(this.#before + this.#held.slice(0, start))) {
       this.#isKept = true;
@@ -38,6 +39,7 @@ export class CallWatch {
     const text = this.#held.slice(0, length);
     this.#held = this.#held.slice(length);
     this.#before += text;
+    this.#hasBegun ||= text.trim() !== "";
     return text;
   }
 }

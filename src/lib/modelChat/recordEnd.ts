@@ -1,0 +1,22 @@
+/** Notices when a JSON record that comes in pieces has ended, without reading the pieces again. */
+export class RecordEnd {
+  #depth = 0;
+  #isInText = false;
+  #isEscaped = false;
+  #hasBegun = false;
+
+  add(piece: string): void {
+    for (const sign of piece) {
+      if (this.#isEscaped) this.#isEscaped = false;
+      else if (this.#isInText && sign === "\\") this.#isEscaped = true;
+      else if (sign === '"') this.#isInText = !this.#isInText;
+      else if (!this.#isInText && (sign === "{" || sign === "[")) this.#depth += 1;
+      else if (!this.#isInText && (sign === "}" || sign === "]")) this.#depth -= 1;
+    }
+    this.#hasBegun ||= piece.trim() !== "";
+  }
+
+  get isReached(): boolean {
+    return this.#hasBegun && this.#depth === 0 && !this.#isInText;
+  }
+}

@@ -10,6 +10,7 @@ import type { Page } from "puppeteer-core";
 import { afterEach, expect, test, vi } from "vitest";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
+import { UI_ORIGIN } from "../src/lib/uiOrigins.ts";
 import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { signIn } from "./userSteps.ts";
@@ -105,7 +106,8 @@ test("canvases and foreign sites reach no bridge", async () => {
   app = await startTarnwick();
   const { page } = app;
   const site = http.createServer((_request, response) => {
-    response.setHeader("content-type", "text/html").end("<title>Foreign</title>");
+    const framed = `<iframe src="${UI_ORIGIN}/index.html"></iframe>`;
+    response.setHeader("content-type", "text/html").end(`<title>Foreign</title>${framed}`);
   });
   await once(site.listen(0, "127.0.0.1"), "listening");
   const { port } = site.address() as AddressInfo;
@@ -132,6 +134,10 @@ test("canvases and foreign sites reach no bridge", async () => {
       }),
     ).toBe("SecurityError");
   }
+  const inner = () => page.frames().filter((frame) => frame.parentFrame()?.url().includes(`:${port}`));
+  await vi.waitFor(() =>
+    expect(inner().map((frame) => frame.url())).toEqual(["chrome-error://chromewebdata/"]),
+  );
   site.close();
   site.closeAllConnections();
 });

@@ -106,6 +106,9 @@ export function createNetwork(): Network {
     }
     const scheme = schemeOf(url);
     if (paused.resourceType === "Document") {
+      // In a frame of somebody's page the application would act for that page.
+      if (scheme === "app" && !owner)
+        return { method: "Fetch.failRequest", params: { errorReason: "BlockedByClient" } } as const;
       // A page fetched in advance belongs to no frame, and nobody has asked for it.
       const isInAdvance = "Sec-Purpose" in paused.request.headers;
       if (scheme === "artifact") artifactFrames.add(paused.frameId);

@@ -213,7 +213,7 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     const folder = roots.resolveFolder(root, cwd);
     const programs = untrusted ? await findGitPrograms(folder) : [];
     if (programs.length > 0) {
-      const stderr = `Git waits for your trust in this folder, because of these settings of its repository:\n${programs.join("\n")}\n`;
+      const stderr = `These settings of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
     }
     const { signal } = context.req.raw;

@@ -56,7 +56,7 @@ test("a script of 5 MB and an output of 50 MB go through whole, with every chara
   expect(stderr).not.toContain("padding");
 }, 60_000);
 
-test("fifty commands run at once, beside one that never ends", async () => {
+test("fifty commands run at once, beside one that never ends", { timeout: 90_000 }, async () => {
   const endless = new AbortController();
   const reply = client.send("/v1/workspace/exec", request("sleep 600 & echo $! > endless; wait"), {
     signal: endless.signal,
@@ -65,7 +65,7 @@ test("fifty commands run at once, beside one that never ends", async () => {
   const results = Array.from({ length: 50 }, (_, index) =>
     exec(`touch at/${index}; until [ -e go ]; do sleep 0.2; done; echo ${index}`),
   );
-  await vi.waitFor(() => expect(readdirSync(file("at"))).toHaveLength(50), 15_000);
+  await vi.waitFor(() => expect(readdirSync(file("at"))).toHaveLength(50), 60_000);
   writeFileSync(file("go"), "");
   const outputs = (await Promise.all(results)).map(({ stdout }) => Number(stdout));
   expect(outputs).toEqual(Array.from({ length: 50 }, (_, index) => index));

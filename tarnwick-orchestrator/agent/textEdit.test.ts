@@ -46,3 +46,62 @@ test.each([
 ])("line ends stay as they are: %s", (_, text, result) => {
   expect(replaceText(text, "a\nb\n", "a\nx\ny\n", false)).toEqual({ ok: true, text: result, count: 1 });
 });
+
+const TABS = "def a():\n\tif x:\n\t\ty()\n\t\tw()\n";
+
+test.each([
+  [
+    "as the file's, one step further",
+    "    if x:\n        y()\n",
+    "    if x:\n        y()\n        z()\n",
+    "\t\ty()\n\t\tz()\n\t\tw()",
+  ],
+  ["one line with 4 blanks", "    if x:\n", "    if x:\n        v()\n", "\tif x:\n\t\tv()\n\t\ty()"],
+  ["one line with 8 blanks", "        w()\n", "        if w:\n            w()\n", "\t\tif w:\n\t\t\tw()\n"],
+  [
+    "a step of 2 blanks",
+    "  if x:\n    y()\n",
+    "  if x:\n    if z:\n      y()\n",
+    "\tif x:\n\t\tif z:\n\t\t\ty()\n",
+  ],
+  [
+    "taken out of its place",
+    "if x:\n    y()\n    w()",
+    "while x:\n    y()\n    if z:\n        w()",
+    "\twhile x:\n\t\ty()\n\t\tif z:\n\t\t\tw()",
+  ],
+])("a file with tabs keeps them: %s", (_, wanted, replacement, result) => {
+  const edit = replaceText(TABS, wanted, replacement, false);
+  expect(edit).toMatchObject({ ok: true, text: expect.stringContaining(result) });
+  expect(edit.ok && /^\t* /m.test(edit.text)).toBe(false);
+});
+
+test("new lines stand beside a line that was copied with less indentation", () => {
+  const edit = replaceText(
+    CODE,
+    "    if (x) {\n        go();\n",
+    "    if (x) {\n        go();\n        on();\n",
+    false,
+  );
+  expect(edit).toMatchObject({
+    ok: true,
+    text: expect.stringContaining("        go();\n        on();\n    }"),
+  });
+  const nested = "a:\n        go()\n        rest()\n";
+  expect(replaceText(nested, "    go()\n", "    if z:\n        go()\n", false)).toMatchObject({
+    text: "a:\n        if z:\n            go()\n        rest()\n",
+  });
+});
+
+test("an edit is refused where it isn't clear how far its lines are to be indented", () => {
+  const edit = replaceText(TABS, "    y()\n", "    if z:\n        y()\n", false);
+  expect(edit).toMatchObject({ ok: false, reason: expect.stringContaining("\t\ty()") });
+});
+
+test("of two places that overlap none is taken", () => {
+  const [row, edited] = ["[0, 0],\n", "[0, 0],\n[1, 1],\n"];
+  expect(replaceText(row.repeat(3), row.repeat(2), edited, false)).toMatchObject({
+    ok: false,
+    reason: expect.stringContaining("2 places"),
+  });
+});

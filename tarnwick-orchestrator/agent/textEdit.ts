@@ -1,10 +1,11 @@
+import { reindent } from "./indentation.ts";
+
 export type EditResult = { ok: true; text: string; count: number } | { ok: false; reason: string };
 
-const indentOf = (line: string): string => /^[ \t]*/.exec(line)?.[0] ?? "";
-
+/** Places may overlap: then it isn't clear either which one is meant. */
 function findExact(text: string, wanted: string): number[] {
   const places: number[] = [];
-  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) places.push(at);
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + 1)) places.push(at);
   return places;
 }
 
@@ -17,20 +18,6 @@ function findLoose(lines: readonly string[], wanted: readonly string[]): number[
     if (target.every((line, offset) => line === trimmed[start + offset])) places.push(start);
   }
   return places;
-}
-
-/** Moves the new lines to where the found ones stand, keeping their own steps of indentation. */
-function reindent(
-  replacement: readonly string[],
-  wanted: readonly string[],
-  found: readonly string[],
-): string[] {
-  const index = wanted.findIndex((line) => line.trim() !== "");
-  const from = indentOf(wanted[index] ?? "");
-  const to = indentOf(found[index] ?? "");
-  return replacement.map((line) =>
-    line.startsWith(from) && line.trim() ? to + line.slice(from.length) : line,
-  );
 }
 
 /** The place that shares most lines with the wanted text, so that the caller sees what stands there now. */
@@ -91,12 +78,15 @@ function replacePassage(text: string, wanted: string, replacement: string, all: 
   if (wanted === replacement) return { ok: false, reason: "old_text and new_text are the same." };
   const exact = findExact(text, wanted);
   if (exact.length > 1 && !all) return severalPlaces(exact.length);
-  if (exact.length > 0) {
-    return { ok: true, text: text.split(wanted).join(replacement), count: exact.length };
-  }
   const lines = text.split("\n");
   const wantedLines = wanted.replace(/\n$/, "").split("\n");
   const loose = wanted.trim() === "" ? [] : findLoose(lines, wantedLines);
+  // A line with less indentation than the file's fits as well: the new lines would stand too far out.
+  const isIndentedLess = /^[ \t]/.test(wanted) && /[ \t]/.test(text.charAt((exact[0] ?? 0) - 1));
+  if (exact.length > 0 && (all || !isIndentedLess || loose.length !== 1)) {
+    const parts = text.split(wanted);
+    return { ok: true, text: parts.join(replacement), count: parts.length - 1 };
+  }
   if (loose.length > 1) return severalPlaces(loose.length);
   const [start] = loose;
   if (start === undefined) {
@@ -104,6 +94,12 @@ function replacePassage(text: string, wanted: string, replacement: string, all: 
   }
   const found = lines.slice(start, start + wantedLines.length);
   const newLines = replacement === "" ? [] : replacement.replace(/\n$/, "").split("\n");
-  lines.splice(start, wantedLines.length, ...reindent(newLines, wantedLines, found));
+  const indented = reindent(newLines, wantedLines, found);
+  if (!indented) {
+    const reason =
+      "The file is indented otherwise than old_text, and it isn't clear how far new_text is to be.";
+    return { ok: false, reason: `${reason} Copy it from the file, which reads there:\n${found.join("\n")}` };
+  }
+  lines.splice(start, wantedLines.length, ...indented);
   return { ok: true, text: lines.join("\n"), count: 1 };
 }

@@ -108,12 +108,12 @@ export function takeStep(
   });
 }
 
-/** What these changes make of the last commit's file. `latest`: the first of them that isn't in a commit for sure. */
+/** What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in it. */
 export async function planCommit(
   root: string,
   file: string,
   changes: readonly KnownChange[],
-  latest: number,
+  from: number,
   kept: KeptFiles,
 ): Promise<Omit<OwnPart, "path">> {
   const none = { part: "none" as const, isMixed: true, unified: "" };
@@ -121,8 +121,8 @@ export async function planCommit(
   const known = changes.filter(hasStates);
   if (now === undefined || known.length < changes.length) return none;
   // Where a commit has failed, the file still holds earlier changes.
-  const start = known.findLastIndex(({ before }, index) => index <= latest && before === nameOf(committed));
-  const own = joinChanges(known.slice(start < 0 ? latest : start));
+  const start = known.findLastIndex(({ before }) => before === nameOf(committed));
+  const own = joinChanges(known.slice(start < 0 ? from : start));
   let result: MaybeState = committed;
   if (own.length === 1 && own[0]?.before === nameOf(committed)) result = await keptState(own[0].after, kept);
   else if (own.length > 0) {
@@ -138,6 +138,11 @@ export async function planCommit(
   const shown = path.relative(root, file);
   const unified = before === undefined || after === undefined ? "" : fileDiff(shown, before, after);
   if (!isMixed) return { part: "all", isMixed, unified };
+  // Undone meanwhile.
+  const texts = await readTexts(own, kept);
+  const present = now && textOf(now);
+  if (texts && present !== undefined && withoutChanges(present, texts).text === present)
+    return { part: "none", isMixed: false, unified: "" };
   // A file that only one side has can't be committed in part.
   return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;
 }

@@ -17,7 +17,7 @@ const stepsBody = z.object({
 });
 const commitBody = z.object({
   root: z.string().min(1),
-  files: z.array(file.extend({ latest: z.int().min(0) })),
+  files: z.array(file.extend({ from: z.int().min(0) })),
 });
 
 /** What agents have changed: taking it back, and telling it apart from what others have. */
@@ -46,9 +46,9 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
     const parts: OwnPart[] = [];
-    for (const { path, changes, latest } of files) {
+    for (const { path, changes, from } of files) {
       const place = roots.resolvePath(root, path);
-      parts.push({ path, ...(await planCommit(roots.resolve(root), place, changes, latest, kept)) });
+      parts.push({ path, ...(await planCommit(roots.resolve(root), place, changes, from, kept)) });
     }
     return context.json(parts);
   });

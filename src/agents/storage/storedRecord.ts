@@ -45,7 +45,10 @@ const EVENT_MEMBERS: Partial<Record<SessionEvent["type"], [name: string, kind: K
   diff: [
     ["path", "text", true],
     ["unified", "text"],
+    ["before", "text"],
+    ["after", "text"],
   ],
+  unclear_changes: [["paths", "texts", true]],
   operation: [
     ["tool", "text"],
     ["path", "text"],

@@ -76,12 +76,12 @@ export function showToast(options: ToastOptions | string): () => void {
   lastId += 1;
   const id = lastId;
   const toast = typeof options === "string" ? { text: options } : options;
-  const { kind, text } = toast;
-  toasts.add({
-    ...toast,
-    text: kind === "error" && typeof text === "string" ? plainFailure(text) : text,
-    id,
-  });
+  const { kind, text: given, action } = toast;
+  const text = kind === "error" && typeof given === "string" ? plainFailure(given) : given;
+  // What is said again takes the place of what was said.
+  for (const other of toasts.get())
+    if (typeof text === "string" && other.text === text && !action && !other.action) toasts.remove(other.id);
+  toasts.add({ ...toast, text, id });
   return () => toasts.remove(id);
 }
 

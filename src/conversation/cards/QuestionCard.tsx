@@ -1,29 +1,28 @@
 import { answerText } from "../../agents/session/answerText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
+import { useStored } from "../../app/useStored.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
 import type { QuestionCard as Card } from "../rows/types.ts";
 import { useKeptState } from "../state/keptState.tsx";
 import { useThreadActions } from "../state/threadActions.ts";
+import { answerShown, draftOf, questionDrafts, showQuestion } from "./questionDraft.ts";
 
 /** One or several questions, one shown at a time; all answers are sent together. */
 export function QuestionCard({ card }: { card: Card }) {
   const { id, prompts, answers = [], expired } = card;
   const answered = card.answered || expired === true;
   const { resolveCard } = useThreadActions();
-  const [index, setIndex] = useKeptState("prompt", 0);
-  const [picks, setPicks] = useKeptState<(QuestionAnswer | undefined)[]>("picks", []);
+  const { index, picks } = useStored(questionDrafts.subscribe, () => draftOf(id));
   const [typed, setTyped] = useKeptState("typed", "");
   const prompt = prompts[index];
   if (!prompt) return null;
 
   const isLast = index === prompts.length - 1;
   const answer = (pick: QuestionAnswer) => {
-    const next = prompts.map((_, i) => (i === index ? pick : picks[i]));
-    setPicks(next);
     setTyped("");
-    if (!isLast) setIndex(index + 1);
-    else void resolveCard(id, { kind: "question", answers: next.map((given) => given ?? { choice: 0 }) });
+    const all = answerShown(card, pick);
+    if (all) void resolveCard(id, { kind: "question", answers: all });
   };
   const sendTyped = () => {
     if (typed.trim()) answer({ choice: -1, custom: typed.trim() });
@@ -40,14 +39,14 @@ export function QuestionCard({ card }: { card: Card }) {
               icon="chevron-left"
               label="Previous question"
               disabled={answered || index === 0}
-              onClick={() => setIndex(index - 1)}
+              onClick={() => showQuestion(id, index - 1)}
             />
             {index + 1}/{prompts.length}
             <IconButton
               icon="chevron-right"
               label="Next question"
               disabled={answered || isLast}
-              onClick={() => setIndex(index + 1)}
+              onClick={() => showQuestion(id, index + 1)}
             />
           </span>
         )}

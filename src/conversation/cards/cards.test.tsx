@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, render, renderHook, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import {
@@ -12,6 +12,7 @@ import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { sendJson, startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
 import type { RequestCard } from "../rows/types.ts";
 import { ThreadActionsContext } from "../state/threadActions.ts";
+import { useTypedAnswer } from "../thread/useTypedAnswer.ts";
 import { RequestCardView } from "./RequestCardView.tsx";
 
 const resolveCard = vi.fn(async (_id: string, _decision: CardDecision) => true);
@@ -94,6 +95,18 @@ it("questions are answered together", async () => {
     "1. Colour?Red",
     "2. Name?Ada",
   ]);
+});
+
+it("what is typed into the message field answers the question on show alone", async () => {
+  const prompts = ["Colour?", "Name?"].map((question) => ({ question, options: [{ label: "Any" }] }));
+  const card = { kind: "question", id: "typed", prompts, answered: false } as const;
+  const { result } = renderHook(() => useTypedAnswer(card, actions));
+  show(card);
+  act(() => result.current?.("Green"));
+  expect([sent(), screen.getByText("Name?").textContent]).toEqual([[], "Name?"]);
+  act(() => result.current?.("Ada"));
+  const answers = ["Green", "Ada"].map((custom) => ({ choice: -1, custom }));
+  expect(sent()).toEqual([{ kind: "question", answers }]);
 });
 
 describe("a form", () => {

@@ -1,6 +1,8 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { changesByFile } from "../../agents/undo/agentEdits.ts";
+import { findOwnWork, pathToCommit, tellLeftOut } from "../../agents/undo/ownWork.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
@@ -30,6 +32,14 @@ const NAMED_FILES = 8;
 const shortList = (files: readonly string[]) =>
   files.slice(0, NAMED_FILES).join(", ") + (files.length > NAMED_FILES ? " …" : "");
 
+/** What the agent has changed of these files; null where that isn't known of all. */
+function ownChanges(events: AgentSession["events"], folder: string, files: readonly string[]) {
+  const changed = new Set(files);
+  const own = changesByFile(events, folder).filter(({ path }) => changed.has(path));
+  const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
+  return own.length > 0 && isKnown ? own.map((file) => ({ ...file, from: 0 })) : null;
+}
+
 interface CommitChipProps {
   agent: AgentSession;
   /** The files that the user sees beside it. */
@@ -50,11 +60,20 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const title = sessionDisplayTitle(agent);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
   const next = useNextCommit(folder);
-  const files = next?.files ?? [];
   const wanted = next?.hasRemote ? defaultAction : "commit";
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
-  const hasOthers = files.some((file) => !listed.includes(file));
-  const isListed = !hasOthers && files.length === listed.length;
+  const all = next?.files ?? [];
+  // In a folder of its own, all is the agent's.
+  const isOwnFolder = Boolean(worktree && worktree !== workspaceRoot);
+  const { events } = agent;
+  const takesAll = isOwnFolder || next?.staged || !folder;
+  const own = useMemo(
+    () => (takesAll ? null : ownChanges(events, folder, next?.files ?? [])),
+    [takesAll, events, folder, next],
+  );
+  const files = own ? own.map(({ path }) => path) : all;
+  const others = all.filter((file) => !listed.includes(file));
+  const isListed = files.length === listed.length && files.every((file) => listed.includes(file));
   const { busy, run: attempt } = useAction();
   const [note, setNote] = useKeptState("commit-note", "");
   const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
@@ -71,14 +90,24 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       if (!isRepo) return offerRepository(folder);
       if (files.length === 0) return "There is nothing to commit.";
       if (!(await ensureIdentity(folder))) return "";
-      const message = await commitMessageFor(files, folder);
+      const work = own && (await findOwnWork(own, folder));
+      const rest = tellLeftOut(work?.mixed ?? []);
+      if (work?.files.length === 0) return `Nothing was committed.${rest}`;
+      const named = work?.files ?? files;
+      const message = await commitMessageFor(named.map(pathToCommit), folder, work?.diff);
       setNote("Working…");
       const status = await getGitStatus(folder);
-      const named = staged ? undefined : files;
-      const result = await runCommitAction(action, message, status, folder, title, named);
+      const result = await runCommitAction(
+        action,
+        message,
+        status,
+        folder,
+        title,
+        staged ? undefined : named,
+      );
       notifyWorkspaceChanged();
       if (result.openPr) setPullRequestMessage(message);
-      return result.note;
+      return result.note + rest;
     });
   const bringToCheckout = (from: string, to: string) =>
     run("Moving the branch to your checkout…", async () => {
@@ -101,8 +130,8 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
           data-tip={
             !folder
               ? "This session has no repository folder to commit in"
-              : hasOthers
-                ? `${chosen?.hint}\nTakes all changes in the folder: ${shortList(files)}`
+              : others.length > 0
+                ? `${chosen?.hint}\n${own ? "Leaves what the agent hasn’t changed" : "Takes all changes in the folder"}: ${shortList(own ? others : files)}`
                 : chosen?.hint
           }
           onClick={() => chosen && void commit(chosen.id)}

@@ -1,7 +1,10 @@
 // @vitest-environment jsdom
+
+import path from "node:path";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
@@ -68,6 +71,24 @@ test("commits the files that it counts, in new folders too, and none that came s
   const taken = git(root, "show", "--format=", "--name-only").trim().split("\n");
   expect(taken).toEqual(["mine.txt", "out/[1].txt", "out/deep/2.txt"]);
   expect(git(root, "status", "--porcelain")).toBe("?? out/late.txt\n");
+});
+
+test("commits what the agent has changed, and leaves the rest of a shared folder alone", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "shared", { "a.txt": "a\n" });
+  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
+  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
+  writeFiles(root, { "a.txt": "agent\n", "film.bin": "mine", "mine.txt": "m" });
+  const events = [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>("button", { name: "Commit" }).disabled).toBe(false),
+  );
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await screen.findByText("Committed.");
+  expect(git(root, "show", "--format=", "--name-only").trim()).toBe("a.txt");
+  expect(git(root, "status", "--porcelain")).toBe("?? film.bin\n?? mine.txt\n");
 });
 
 test("offers a repository where there is none", async () => {

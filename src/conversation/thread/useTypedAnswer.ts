@@ -1,19 +1,18 @@
 import { useMemo } from "react";
-import { typedAnswers } from "../../agents/session/answerText.ts";
+import { answerShown } from "../cards/questionDraft.ts";
 import type { QuestionCard } from "../rows/types.ts";
 import type { ThreadActions } from "../state/threadActions.ts";
 
-/** While the agent waits with a question, what is typed into the message field is its answer. */
+/** While the agent waits with a question, what is typed into the message field answers the one on show. */
 export function useTypedAnswer(
   question: QuestionCard | undefined,
   { resolveCard }: ThreadActions,
 ): ((text: string) => void) | undefined {
-  const id = question?.id;
-  const prompts = question?.prompts;
   return useMemo(() => {
-    if (id === undefined || !prompts) return undefined;
+    if (!question) return undefined;
     return (text) => {
-      void resolveCard(id, { kind: "question", answers: typedAnswers(prompts, text) });
+      const answers = answerShown(question, { choice: -1, custom: text });
+      if (answers) void resolveCard(question.id, { kind: "question", answers });
     };
-  }, [id, prompts, resolveCard]);
+  }, [question, resolveCard]);
 }

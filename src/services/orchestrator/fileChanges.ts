@@ -22,6 +22,6 @@ export const takeSteps = (
   files: readonly { path: string; from: string | null; to: string | null }[],
 ) => ask<StepResult>("steps", root, files);
 
-/** What these changes make of the last commit. `latest`: the first that can't be in it. */
-export const findOwnParts = (root: string, files: readonly (ChangesOfFile & { latest: number })[]) =>
+/** What these changes make of the last commit. `from`: the first that counts, if nothing tells which are in it already. */
+export const findOwnParts = (root: string, files: readonly (ChangesOfFile & { from: number })[]) =>
   ask<OwnPart>("own-parts", root, files);

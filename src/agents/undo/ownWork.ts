@@ -1,0 +1,40 @@
+/** What of the changes in a folder is an agent's own, ready to be committed. */
+import type { ChangesOfFile } from "../../lib/fileChanges.ts";
+import type { FileToCommit } from "../../services/git/commit.ts";
+import { findOwnParts } from "../../services/orchestrator/index.ts";
+
+export interface OwnWork {
+  files: FileToCommit[];
+  /** Files that also hold what others have changed. */
+  mixed: string[];
+  /** For the message. */
+  diff: string;
+}
+
+/** `from`: the first change that counts, if nothing tells which are committed. */
+export async function findOwnWork(
+  changes: readonly (ChangesOfFile & { from: number })[],
+  folder: string,
+): Promise<OwnWork> {
+  const parts = await findOwnParts(folder, changes);
+  return {
+    files: parts.flatMap(({ path, part, text = "" }) =>
+      part === "none" ? [] : [part === "all" ? path : { path, text }],
+    ),
+    mixed: parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : [])),
+    diff: parts.map(({ unified }) => unified).join("\n"),
+  };
+}
+
+export const pathToCommit = (file: FileToCommit): string => (typeof file === "string" ? file : file.path);
+
+const MOST_NAMES = 5;
+
+/** A sentence to stand behind others; "" when nothing was left out. */
+export function tellLeftOut(paths: readonly string[]): string {
+  if (paths.length === 0) return "";
+  const more = paths.length - MOST_NAMES;
+  const names =
+    paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more.toLocaleString("en")} more` : "");
+  return ` Changes that aren't surely the agent's own were left out: ${names}.`;
+}

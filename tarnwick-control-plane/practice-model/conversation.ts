@@ -1,5 +1,5 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
-import { CHANGES_TAG, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
+import { CHANGES_TAG, INTERRUPTED, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
 
 /** What happened in the present turn, in order: what the user said and what the tools answered. */
 export type TurnEvent = { user: string } | { result: string };
@@ -31,7 +31,35 @@ const isFinalAnswer = (message: ChatCompletionMessageParam) =>
 
 const CHANGES = new RegExp(`<${CHANGES_TAG}>[\\s\\S]*?</${CHANGES_TAG}>`, "g");
 
-export function readConversation(messages: readonly ChatCompletionMessageParam[]): Conversation {
+/**
+ * An agent whose service ended while it waited for an answer gets that as its next message, with the question in front:
+ * "Tea or coffee? Tea". Then the work goes on as if the answer had come in time.
+ */
+function withLateAnswer(
+  messages: readonly ChatCompletionMessageParam[],
+): readonly ChatCompletionMessageParam[] {
+  const at = messages.findLastIndex(
+    (message) => message.role === "assistant" && textOf(message).includes(INTERRUPTED),
+  );
+  const [result, prompt] = [messages[at - 1], messages[at + 1]];
+  if (result?.role !== "tool" || prompt?.role !== "user") return messages;
+  const calls = messages.flatMap((message) => (message.role === "assistant" && message.tool_calls) || []);
+  const call = calls.find(({ id }) => id === result.tool_call_id);
+  const given = call?.type === "function" ? call.function.arguments : "";
+  const question = /"question"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(given)?.[1];
+  const text = textOf(prompt);
+  const asked = question && (JSON.parse(question) as string);
+  if (!asked || !text.includes(asked)) return messages;
+  const answer = text.slice(text.lastIndexOf(asked) + asked.length).trim();
+  return [
+    ...messages.slice(0, at - 1),
+    { ...result, content: `${asked}\n→ ${answer}` },
+    ...messages.slice(at + 2),
+  ];
+}
+
+export function readConversation(given: readonly ChatCompletionMessageParam[]): Conversation {
+  const messages = withLateAnswer(given);
   const lastAnswer = messages.findLastIndex(isFinalAnswer);
   const turn = messages.slice(lastAnswer + 1).flatMap((message): TurnEvent[] => {
     if (message.role === "user") return [{ user: textOf(message) }];

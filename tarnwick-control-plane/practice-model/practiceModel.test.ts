@@ -22,8 +22,7 @@ describe("in the local service", () => {
   let folders: TestFolders;
   let client: TestClient;
   let stop = async () => {};
-  beforeAll(async () => {
-    folders = testFolders();
+  const start = async () => {
     const settings = readSettings({
       PORT: "0",
       BIND_ADDR: "127.0.0.1",
@@ -35,6 +34,10 @@ describe("in the local service", () => {
     const service = await startService(settings);
     client = new TestClient(service.port);
     stop = service.stop;
+  };
+  beforeAll(async () => {
+    folders = testFolders();
+    await start();
   });
   afterAll(async () => {
     await stop();
@@ -117,6 +120,19 @@ describe("in the local service", () => {
     const text = await notes.text();
     expect(text).toContain("we use tabs");
     expect(text).not.toContain("no notes");
+  });
+
+  test("goes on with an answer that comes after its service was started again", async () => {
+    const goal = "ask me whether to use tabs or spaces, then create late.txt that says done";
+    const id = await client.createSession(goal, folders.root, spec);
+    await client.stream(id).next("question");
+    await stop();
+    await start();
+    await client.send("/v1/workspace/roots", { root: folders.root });
+    const message = "Should I use tabs or spaces? spaces";
+    await client.send(`/v1/orchestrator/sessions/${id}/continue`, { message, ...spec });
+    expect(answer(await client.finish(id))).toMatch(/You answered: spaces/);
+    expect(readFileSync(file("late.txt"), "utf8")).toBe("done\n");
   });
 
   test("a mode that may only propose answers with a plan", async () => {

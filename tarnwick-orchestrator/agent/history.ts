@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
+import { INTERRUPTED, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
 import type { Standing } from "./instructions.ts";
@@ -57,7 +57,6 @@ export interface HistoryStep {
   part?: { id: string /** For a new one. */; name?: string; step: HistoryStep | null };
 }
 
-export const INTERRUPTED = "(This was interrupted before it was finished.)";
 const ACCOUNT_LIMIT = 8000;
 const RAN_IN_PART =
   "No result: this was interrupted. It may have run in part or wholly. See what it did before you do it again.";

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { INTERRUPTED } from "../../src/lib/agentWords.ts";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
-import { type HistoryStep, INTERRUPTED } from "../agent/history.ts";
+import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { SchemeResponse } from "./platform/types.ts";
 
@@ -48,13 +48,33 @@ export function bundleFile(bundleFolder: string, url: string): string | null {
   return file.startsWith(path.resolve(bundleFolder) + path.sep) ? file : null;
 }
 
+/** Where the build puts bundles that an application may still be using; it removes those without users. */
+const formerBundlesOf = (bundleFolder: string) => path.join(bundleFolder, "..", ".cache", "former");
+
+/** As long as this process lives, the bundle that it began with stays. */
+export async function noteBundleUser(bundleFolder: string): Promise<void> {
+  const users = path.join(bundleFolder, "users");
+  // In an installed application nobody may write there, nor build.
+  await mkdir(users)
+    .catch(() => undefined)
+    .then(() => writeFile(path.join(users, String(process.pid)), ""))
+    .catch(() => undefined);
+}
+
+/** Names of parts change with their content, so one that is found is the right one. */
+async function readFormer(bundleFolder: string, file: string): Promise<Buffer> {
+  const former = formerBundlesOf(bundleFolder);
+  const part = path.relative(bundleFolder, file);
+  return Promise.any((await readdir(former)).map((name) => readFile(path.join(former, name, part))));
+}
+
 /** Answers `app:` requests from the UI bundle; `transformIndex` may add to the page itself. */
 export function createAppSchemeHandler(bundleFolder: string, transformIndex: (html: string) => string) {
   return async (url: string): Promise<SchemeResponse | null> => {
     const file = bundleFile(bundleFolder, url);
     if (!file) return NOT_FOUND;
     try {
-      const body = await readFile(file);
+      const body = await readFile(file).catch(() => readFormer(bundleFolder, file));
       const headers = {
         "Content-Type": CONTENT_TYPES[path.extname(file).toLowerCase()] ?? "application/octet-stream",
       };

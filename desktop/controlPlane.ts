@@ -8,7 +8,7 @@ import { readTeamAddress } from "../src/lib/teamLink.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
 import { isLoopback } from "./security.ts";
 import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
-import { createServiceSupervisor, type ServiceSupervisor } from "./serviceSupervisor.ts";
+import { createServiceSupervisor, type ServiceSpec, type ServiceSupervisor } from "./serviceSupervisor.ts";
 
 export interface ControlPlanePlace extends ServiceAddress {
   /** The shell runs it, wherever its port is. */
@@ -21,6 +21,7 @@ export interface ControlPlaneOptions {
   root: string;
   userDataFolder: string;
   expectedBuild: string;
+  onTrouble?: ServiceSpec["onTrouble"];
 }
 
 const programOf = (root: string) => path.join(root, "tarnwick-control-plane", "main.ts");
@@ -81,5 +82,6 @@ export function createControlPlane(options: ControlPlaneOptions): ServiceSupervi
       ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
     }),
     logFile: path.join(userDataFolder, "control-plane.log"),
+    onTrouble: options.onTrouble,
   });
 }

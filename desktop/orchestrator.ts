@@ -5,7 +5,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
 import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
-import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
+import { createServiceSupervisor, type ServiceLaunch, type ServiceSpec } from "./serviceSupervisor.ts";
 
 /** Only a service on this machine is ours to start and replace. */
 export const isManagedAddress = (base: string): boolean =>
@@ -88,6 +88,7 @@ export interface OrchestratorOptions {
   /** Asked at every start: the user may have moved to another server. */
   settings: Pick<BuildSettings, "controlPlaneBase">;
   expectedBuild: string;
+  onTrouble?: ServiceSpec["onTrouble"];
 }
 
 export interface Orchestrator {
@@ -129,6 +130,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
     resolveLaunch: () => resolveLaunch(root, options.resourcesFolder, process.env),
     environment,
     logFile: path.join(userDataFolder, "orchestrator.log"),
+    onTrouble: options.onTrouble,
   });
 
   async function startOrchestrator(): Promise<void> {

@@ -5,6 +5,7 @@ import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { HOPELESS_EXIT } from "../system/hopeless.ts";
 import { tempFolder } from "../system/testing/tempFolder.ts";
 import { createOrchestrator, envGet, isManagedAddress, resolveModelEnv } from "./orchestrator.ts";
 import { claimServiceAddress } from "./serviceAddress.ts";
@@ -44,6 +45,7 @@ function isAlive(pid: number): boolean {
 interface Timing {
   startMs?: number;
   endMs?: number;
+  failsWith?: number;
 }
 
 async function setUp(timing: Timing = {}) {
@@ -94,6 +96,16 @@ describe("a service", () => {
     );
     await service.stop();
     expect(alive()).toEqual([]);
+  });
+
+  test("that can't start tells why, and isn't started again when that can't help", async () => {
+    const { started, supervise } = await setUp({ failsWith: HOPELESS_EXIT });
+    const troubles: (string | null)[] = [];
+    const service = await supervise({ onTrouble: (words) => troubles.push(words) });
+    await service.start();
+    await vi.waitFor(() => expect(troubles).toEqual(["no room for the data"]));
+    await pause(600);
+    expect(started()).toHaveLength(1);
   });
 
   test.each([

@@ -6,12 +6,13 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, readFileSync, writeSync } from "node:fs";
 import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { splitEnvironment } from "../system/handedSecrets.ts";
 import { holdPort } from "../system/heldPort.ts";
+import { HOPELESS_EXIT } from "../system/hopeless.ts";
 import type { ServiceAddress } from "./serviceAddress.ts";
 import { probeHealth, probeIdentity } from "./serviceIdentity.ts";
 
@@ -34,6 +35,8 @@ export interface ServiceSpec {
   /** Asked right before the service starts; laid over the shell's own environment. */
   environment: () => Record<string, string>;
   logFile: string;
+  /** Told why the service doesn't run, in its own last words; null once it does. */
+  onTrouble?: ((words: string | null) => void) | undefined;
 }
 
 export interface ServiceSupervisor {
@@ -61,10 +64,19 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   const { base } = spec.address;
   let { port } = spec.address;
   let child: ChildProcess | null = null;
+  /** The child that has answered. */
+  let healthy: ChildProcess | null = null;
   let stopped = false;
   let restarting: Promise<void> | null = null;
   let timer: NodeJS.Timeout | undefined;
   let retries = 0;
+  let isInTrouble = false;
+
+  function tellTrouble(words: string | null): void {
+    if (words) console.error(`${tag} can't start: ${words}`);
+    if (words || isInTrouble) spec.onTrouble?.(words);
+    isInTrouble = words !== null;
+  }
 
   async function start(): Promise<void> {
     if (stopped || child) return;
@@ -106,14 +118,14 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     if (!stopped) timer = setTimeout(() => void start(), ms).unref();
   }
 
-  function comeBack(ranMs: number): void {
+  function comeBack(ranMs: number, code: number | null): void {
     if (ranMs > STEADY_MS) retries = 0;
-    if (retries < MAX_RETRIES) {
+    if (retries < MAX_RETRIES && code !== HOPELESS_EXIT) {
       startLater(FIRST_RETRY_MS * 2 ** retries);
       retries += 1;
       return;
     }
-    console.error(`${tag} ended ${MAX_RETRIES + 1} times in a row and stays away; see ${spec.logFile}`);
+    console.error(`${tag} stays away; see ${spec.logFile}`);
     port?.refuse();
   }
 
@@ -130,7 +142,8 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     try {
       mkdirSync(path.dirname(spec.logFile), { recursive: true });
       log = openSync(spec.logFile, "a", 0o600);
-      writeSync(log, `\n--- ${new Date().toISOString()} starting ${spec.name} ---\n`);
+      const begin = `--- ${new Date().toISOString()} starting ${spec.name} ---\n`;
+      writeSync(log, `\n${begin}`);
       const { env, hand } = splitEnvironment({
         ...process.env,
         ...compileCache(),
@@ -148,15 +161,16 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
       if (started.stdin) hand(started.stdin);
       child = started;
       const startedAt = Date.now();
-      const forget = () => {
+      const forget = (code: number | null = null) => {
         // One that was told to end is forgotten already, and its successor may have started.
         if (child !== started) return;
         child = null;
-        comeBack(Date.now() - startedAt);
+        if (healthy !== started) tellTrouble(lastWords(spec.logFile, begin));
+        comeBack(Date.now() - startedAt, code);
       };
       started.once("exit", (code, reason) => {
-        console.warn(`${tag} exited (code=${code ?? "?"} signal=${reason ?? "?"})`);
-        forget();
+        if (child === started) console.warn(`${tag} ended unasked (${reason ?? `code ${code}`})`);
+        forget(code);
       });
       started.once("error", (error) => {
         console.error(`${tag} failed to spawn:`, error);
@@ -174,8 +188,10 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   async function waitUntilHealthy(started: ChildProcess): Promise<void> {
     for (let round = 0; round < HEALTH_ROUNDS && child === started; round++) {
       if (await probeHealth(base)) {
-        if (child === started) console.log(`${tag} healthy on ${base}`);
-        return;
+        if (child !== started) return;
+        healthy = started;
+        console.log(`${tag} healthy on ${base}`);
+        return tellTrouble(null);
       }
       await pause(HEALTH_PAUSE_MS);
     }
@@ -214,6 +230,15 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   }
 
   return { start, restart, stop };
+}
+
+/** The reason for an end that came before the service ever answered: its own sentence, or the error that ended it. */
+function lastWords(logFile: string, begin: string): string {
+  const text = readFileSync(logFile, "utf8").split(begin).at(-1) ?? "";
+  const lines = text.split("\n").filter((line) => line.trim());
+  const own = lines.findLast((line) => /^\[[\w-]+\] /.test(line));
+  const error = lines.find((line) => /^\s*(?:Uncaught )?\w*Error\b.*: /.test(line));
+  return (own ?? error ?? lines.at(-1) ?? "It ended without a word.").replace(/^\[[\w-]+\] /, "").trim();
 }
 
 /** The service keeps its compiled code where this process keeps its own, below a folder for the version. */

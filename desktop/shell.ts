@@ -3,7 +3,7 @@ import path from "node:path";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { LOCAL_MODEL_SERVERS } from "../src/lib/localModelServers.ts";
 import { readTeamAddress } from "../src/lib/teamLink.ts";
-import { createAppSchemeHandler } from "./appScheme.ts";
+import { createAppSchemeHandler, noteBundleUser } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
 import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
@@ -27,6 +27,7 @@ import { registerPrompt } from "./prompt.ts";
 import { registerRemoteControl } from "./remoteControl.ts";
 import { createResponsePolicy } from "./security.ts";
 import { instanceOf, type ServiceAddress } from "./serviceAddress.ts";
+import { createShellNotices, type ShellNotices } from "./shellNotices.ts";
 import { registerTray } from "./tray.ts";
 import { createUpdater } from "./updater.ts";
 import { createVaroOverlay, registerOverlayIpc } from "./varoOverlay.ts";
@@ -48,6 +49,7 @@ export async function startShell(platform: Platform, root: string): Promise<void
   ]);
 
   let main: MainWindow | null = null;
+  let lookForUpdate = () => {};
   const requests = createLaunchRequests({
     canDeliver: () => main?.isLoaded() ?? false,
     deliver: (command) => main?.sendMenuCommand(command),
@@ -63,12 +65,13 @@ export async function startShell(platform: Platform, root: string): Promise<void
 
   const isFirst = await app.requestSingleInstance((args) => {
     main?.focusWindow();
+    lookForUpdate();
     requests.handleArguments(args);
   });
   if (!isFirst) return app.quit();
   await app.whenReady();
   const surroundings = await findSurroundings(root, app);
-  main = runShell(platform, root, surroundings, requests.takePending);
+  ({ main, lookForUpdate } = runShell(platform, root, surroundings, requests.takePending));
 }
 
 interface Surroundings {
@@ -109,13 +112,19 @@ async function findSurroundings(root: string, app: HostApp): Promise<Surrounding
   };
 }
 
-/** Everything from the ready host to the open window; answers the main window. */
+interface RunningShell {
+  main: MainWindow;
+  /** Says so when another version lies where this one began. */
+  lookForUpdate(): void;
+}
+
+/** Everything from the ready host to the open window. */
 function runShell(
   platform: Platform,
   root: string,
   surroundings: Surroundings,
   takePendingCommands: Parameters<typeof createMainWindow>[1]["takePendingCommands"],
-): MainWindow {
+): RunningShell {
   const { app } = platform;
   const isMac = process.platform === "darwin";
   // Whoever serves that address gets all of the bridge, so an installed application never asks it.
@@ -138,7 +147,8 @@ function runShell(
     },
   });
   const { getWindow, sendMenuCommand, focusMainWindow } = main;
-  const services = createServices(platform, root, surroundings);
+  const notices = createShellNotices(platform, getWindow);
+  const services = createServices(platform, root, surroundings, notices);
   const overlay = createVaroOverlay(platform, {
     rendererUrl,
     isAllowedUrl,
@@ -196,7 +206,13 @@ function runShell(
   app.on("activate", () => {
     if (!getWindow()) main.createWindow();
   });
-  return main;
+  const lookForUpdate = () => {
+    const { buildTime } = computeBuildSettings({ root, isPackaged: app.isPackaged, env: process.env });
+    const isNew = buildTime !== "" && buildTime !== surroundings.build.buildTime;
+    const text = "A new version of Tarnwick is installed. Close this one and start it again to use it.";
+    notices.tell("update", isNew ? text : null, false);
+  };
+  return { main, lookForUpdate };
 }
 
 /** Answers the pages' own addresses and watches over what they may reach. */
@@ -209,6 +225,7 @@ function servePages(
   const { settings } = surroundings;
   const bundleFolder = path.join(root, "dist");
   const artifacts = createArtifactStore();
+  void noteBundleUser(bundleFolder);
   const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
   platform.serveScheme("app", async (url) => {
     if (await surroundings.isSafe) return readBundle(url);
@@ -229,7 +246,7 @@ const followServer = (platform: Platform, { settings, orchestrator }: Surroundin
   );
 
 /** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */
-function createServices(platform: Platform, root: string, surroundings: Surroundings) {
+function createServices(platform: Platform, root: string, surroundings: Surroundings, notices: ShellNotices) {
   const { app, ipc } = platform;
   const { settings, instance } = surroundings;
   const common = {
@@ -244,8 +261,15 @@ function createServices(platform: Platform, root: string, surroundings: Surround
     resourcesFolder: app.folder("resources"),
     homeFolder: app.folder("home"),
     settings,
+    onTrouble: (words) =>
+      notices.tell("agents", words && `The service that runs your agents can't start: ${words}`),
   });
-  let controlPlane = createControlPlane({ ...common, address: surroundings.controlPlane });
+  const account = {
+    ...common,
+    onTrouble: (words: string | null) =>
+      notices.tell("account", words && `The service of your account can't start: ${words}`),
+  };
+  let controlPlane = createControlPlane({ ...account, address: surroundings.controlPlane });
 
   handle(ipc, "orchestrator:setModelAuth", (_event, token) =>
     orchestrator.setModelAuth(typeof token === "string" ? token : null),
@@ -264,7 +288,7 @@ function createServices(platform: Platform, root: string, surroundings: Surround
       const place = await findControlPlane({ ...common, usual: build.controlPlaneBase, isPackaged });
       surroundings.isSafe = place.port?.isSafe ?? Promise.resolve(true);
       Object.assign(settings, withControlPlane(build, place.base, place.isOwn));
-      controlPlane = createControlPlane({ ...common, address: place });
+      controlPlane = createControlPlane({ ...account, address: place });
       void controlPlane?.start();
     },
     async stop(): Promise<void> {

@@ -16,8 +16,16 @@ mkdir -p .cache
 exec 9>.cache/build.lock
 if command -v flock >/dev/null; then flock 9; fi
 [ -d dist ] || echo "Building …" >&2
-rm -rf .cache/dist-new .cache/dist-old
+rm -rf .cache/dist-new
 node_modules/.bin/vite build --outDir ../.cache/dist-new --logLevel warn
-[ -d dist ] && mv dist .cache/dist-old
+mkdir -p .cache/former
+[ -d dist ] && mv dist ".cache/former/$(date +%s%N)"
 mv .cache/dist-new dist
-rm -rf .cache/dist-old
+# A window fetches parts of its bundle when they are first needed. Each application notes itself in the one it began with.
+for former in .cache/former/*; do
+  in_use=
+  for user in "$former"/users/*; do
+    if kill -0 "$(basename "$user")" 2>/dev/null; then in_use=1; fi
+  done
+  [ -n "$in_use" ] || rm -rf "$former"
+done

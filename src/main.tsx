@@ -2,6 +2,7 @@ import { type ComponentType, type ReactNode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { loadSessionsFromBridge } from "./agents/storage/sessionFiles.ts";
 import { AppErrorBoundary } from "./app/errors/AppErrorBoundary.tsx";
+import { followShellNotices } from "./app/notices/shellNotices.ts";
 import { WindowNotices } from "./app/notices/WindowNotices.tsx";
 import "./app/styles/palette.css";
 import "./app/styles/base.css";
@@ -22,6 +23,7 @@ async function openMainWindow(): Promise<void> {
   receiveMenuCommands();
   startPage();
   endFormerTerminals();
+  followShellNotices();
   // The fleet starts from the stored sessions; without them the window still works.
   await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
   draw(

@@ -1,18 +1,10 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { isAlive } from "./processes.ts";
 
 /** Where this process notes the temporary files that it is writing; null: nowhere. */
 let notes: string | null = null;
-
-const isRunning = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
-};
 
 /**
  * Removes the temporary files that killed processes have left beside people's own, as noted in `folder`, and notes
@@ -21,7 +13,7 @@ const isRunning = (pid: number): boolean => {
 export async function clearUnfinishedWrites(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   for (const name of await readdir(folder)) {
-    if (isRunning(Number.parseInt(name, 10))) continue;
+    if (isAlive(Number.parseInt(name, 10))) continue;
     const note = path.join(folder, name);
     const temporary = await readFile(note, "utf8").catch(() => "");
     // The note itself may be torn.

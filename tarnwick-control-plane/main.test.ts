@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { HOPELESS_EXIT } from "../system/hopeless.ts";
 import { cookieOf, submit } from "./testing/testControlPlane.ts";
 
 const program = path.join(import.meta.dirname, "main.ts");
@@ -123,3 +125,41 @@ test("whoever runs the server can give an owner a new password, while it runs", 
   expect((await fetch(`${url}/dashboard`, { headers: { cookie } })).status).toBe(401);
   expect(command("eve@example.com")).toMatchObject({ status: 1, stderr: expect.stringContaining("Nobody") });
 });
+
+test("data are converted only by whoever has them alone, after a copy, and never by an earlier version", async () => {
+  const file = path.join(data, "control-plane.sqlite");
+  const change = (sql: string) => {
+    const db = new DatabaseSync(file);
+    db.exec(sql);
+    db.close();
+  };
+  const first = await start();
+  const { port } = new URL(first.url);
+  // As if the one that runs were of an earlier version, in which a table was still missing.
+  change("DROP TABLE feedback; DELETE FROM migrations WHERE \"group\" = 'feedback'");
+  const second = await start({ TARNWICK_CLOUD_PORT: port });
+  expect(await second.ended).toBe(1);
+  expect(second.output()).toContain("another program uses the port");
+  const third = await start();
+  expect(await third.ended).toBe(1);
+  expect(third.output()).toContain("still works with this data");
+  const hasFeedback = () => {
+    const db = new DatabaseSync(file);
+    const row = db.prepare("SELECT 1 FROM migrations WHERE \"group\" = 'feedback'").get();
+    db.close();
+    return row !== undefined;
+  };
+  expect([hasFeedback(), existsSync(`${file}.before-update`)]).toEqual([false, false]);
+
+  first.child.kill("SIGKILL");
+  await first.ended;
+  const fourth = await start();
+  expect([fourth.url !== "", hasFeedback()]).toEqual([true, true]);
+  expect(statSync(`${file}.before-update`).mode & 0o77).toBe(0);
+  fourth.child.kill("SIGTERM");
+  await fourth.ended;
+  change("UPDATE migrations SET done = 1000 WHERE \"group\" = 'feedback'");
+  const { ended, output } = await start();
+  expect(await ended).toBe(HOPELESS_EXIT);
+  expect(output()).toContain("written by a newer version");
+}, 60_000);

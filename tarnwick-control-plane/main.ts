@@ -1,9 +1,10 @@
 import { messageOf } from "../src/lib/messageOf.ts";
 import { takeSecrets } from "../system/handedSecrets.ts";
+import { HOPELESS_EXIT, HopelessError } from "../system/hopeless.ts";
+import { isAlive } from "../system/processes.ts";
 import { startControlPlane } from "./server.ts";
 import { serverNotes } from "./serverNotes.ts";
 import { readSettings } from "./settings.ts";
-import { isAlive } from "./shared/lease.ts";
 
 /** Nobody is left to use or stop this process when the application that started it has died. */
 function watchParent(pid: number, end: () => void): void {
@@ -40,5 +41,5 @@ try {
       ? `[control-plane] another program uses the port, maybe Tarnwick itself. Choose another one: PORT=8300 ./tarnwick server (${reason.message})`
       : `[control-plane] ${reason.message}`,
   );
-  process.exit(1);
+  process.exit(error instanceof HopelessError ? HOPELESS_EXIT : 1);
 }

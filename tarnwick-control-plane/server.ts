@@ -2,6 +2,7 @@ import { once } from "node:events";
 import type { Server } from "node:http";
 import type { ListenOptions } from "node:net";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
@@ -28,7 +29,7 @@ import { roleMigrations } from "./rights/roles.ts";
 import { type Settings, servesOneUser } from "./settings.ts";
 import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
-import { openDatabase } from "./shared/database.ts";
+import { type Database, DataInUseError, type Migrations, openDatabase } from "./shared/database.ts";
 import { newHumanCode } from "./shared/ids.ts";
 import { holdLease, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
@@ -56,6 +57,9 @@ const sharedTables = [
   versionMigrations,
 ];
 
+const LONGEST_ENDING_MS = 10_000;
+const LOOK_AGAIN_MS = 200;
+
 /**
  * Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. All but files and
  * what git sends has a limit of its own, in `receiveBody`.
@@ -69,7 +73,15 @@ export async function startControlPlane(
 ): Promise<ControlPlane> {
   const file = settings.dataFolder && path.join(settings.dataFolder, "control-plane.sqlite");
   const groupTables = groups.flatMap(({ migrations = [] }) => migrations);
-  const db = openDatabase(file, [...sharedTables, ...groupTables]);
+  const { host, port, sockets } = settings;
+  const places = sockets.length > 0 ? sockets : [{ host, port }];
+  const door = createDoor();
+  // Whoever can't have the port must not convert the data of the one that has it.
+  const servers = await Promise.all(places.map((place) => listen(door.fetch, place, settings)));
+  const db = await openOnceFree(file, [...sharedTables, ...groupTables]).catch((error) => {
+    for (const server of servers) server.close();
+    throw error;
+  });
   const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
   let url = "";
   const base = {
@@ -98,14 +110,12 @@ export async function startControlPlane(
   };
   const services: Services = { ...shared, runs: createCloudRuns(shared) };
   const app = createApp(services);
-  const { host, port, sockets } = settings;
-  const places = sockets.length > 0 ? sockets : [{ host, port }];
-  const servers = await Promise.all(places.map((place) => listen(app, place, settings)));
   const { jobs, clock, files, mail, git } = services;
   const endBackground = holdLease(db, [jobs, clock, files, mail, git, services.runs]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;
+  door.open(app);
   return {
     url,
     services,
@@ -121,9 +131,37 @@ export async function startControlPlane(
   };
 }
 
-async function listen(app: App, place: ListenOptions & { fd?: number }, settings: Settings): Promise<Server> {
+/** The process before this one may still be ending. */
+async function openOnceFree(file: string | null, migrations: readonly Migrations[]): Promise<Database> {
+  for (const deadline = Date.now() + LONGEST_ENDING_MS; ; await pause(LOOK_AGAIN_MS)) {
+    try {
+      return openDatabase(file, migrations);
+    } catch (error) {
+      if (!(error instanceof DataInUseError) || Date.now() > deadline) throw error;
+    }
+  }
+}
+
+/** Stands at the port from the first moment; what lies behind opens when it is ready. */
+function createDoor() {
+  let app: App | null = null;
+  return {
+    open(ready: App) {
+      app = ready;
+    },
+    fetch: ((...request) =>
+      app?.fetch(...request) ??
+      Response.json({ detail: "The server is starting." }, { status: 503 })) satisfies App["fetch"],
+  };
+}
+
+async function listen(
+  fetch: App["fetch"],
+  place: ListenOptions & { fd?: number },
+  settings: Settings,
+): Promise<Server> {
   const server = createAdaptorServer({
-    fetch: app.fetch,
+    fetch,
     serverOptions: NO_HURRY,
     websocket: { server: new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME }) },
   }) as Server;

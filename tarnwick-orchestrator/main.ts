@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { messageOf } from "../src/lib/messageOf.ts";
 import { takeSecrets } from "../system/handedSecrets.ts";
+import { isAlive } from "../system/processes.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
@@ -17,11 +18,7 @@ async function stopProcess(service: Service): Promise<never> {
 /** Whoever started the service may be killed without a word. */
 function watchParent(pid: number, onGone: () => void): void {
   setInterval(() => {
-    try {
-      process.kill(pid, 0);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ESRCH") onGone();
-    }
+    if (!isAlive(pid)) onGone();
   }, 1000).unref();
 }
 

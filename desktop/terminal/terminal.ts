@@ -1,8 +1,10 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
+
 import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../../system/childEnv.ts";
+import { isAlive } from "../../system/processes.ts";
 import { createOutputPacer } from "./outputPacer.ts";
 import { assertCanStart, defaultShell } from "./program.ts";
 
@@ -50,7 +52,7 @@ export function startTerminal(
     pause() {
       pty.pause();
       // What an ended program left behind has to be read at once, or it is lost.
-      exitCheck = setInterval(() => isRunning(pty.pid) || resume(), EXIT_CHECK_MS);
+      exitCheck = setInterval(() => isAlive(pty.pid) || resume(), EXIT_CHECK_MS);
     },
     resume,
   });
@@ -68,15 +70,6 @@ export function startTerminal(
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
     kill: () => ignoreFailure(() => pty.kill()),
   };
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
 }
 
 /** A terminal may end at any moment, also between the UI's request and the call. */

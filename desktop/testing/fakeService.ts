@@ -6,11 +6,16 @@ import { heldSockets } from "../../system/heldPort.ts";
 
 await takeSecrets();
 const [port, pidFile = "", optionsJson = "{}"] = process.argv.slice(2);
-const { startMs = 0, endMs = 0 } = JSON.parse(optionsJson) as { startMs?: number; endMs?: number };
+const options = JSON.parse(optionsJson) as { startMs?: number; endMs?: number; failsWith?: number };
+const { startMs = 0, endMs = 0, failsWith } = options;
 const { TARNWICK_ORCH_BUILD: build, TARNWICK_INSTANCE: instance, OSTREL_MODELS_TOKEN: token } = process.env;
 
 appendFileSync(pidFile, `${process.pid}\n`);
 console.log("service speaking");
+if (failsWith) {
+  console.error("[service] no room for the data\n    at somewhere");
+  process.exit(failsWith);
+}
 const server = createServer((_request, response) => {
   response.end(JSON.stringify({ build, instance, pid: process.pid, token }));
 });

@@ -27,6 +27,7 @@ import type {
   PtySpawnOptions,
   RecentAgent,
   RunningWork,
+  ShellNotice,
   UpdateStatus,
   UpdateTrack,
   UserFsEntry,
@@ -137,6 +138,10 @@ export const bridgeTable = {
     set: request("secret:set").as<(name: string, value: string) => boolean>(),
     list: request("secret:list").as<() => string[]>(),
     delete: request("secret:delete").as<(name: string) => true>(),
+  },
+  shellNotices: {
+    list: request("shell-notices:list").as<() => ShellNotice[]>(),
+    onChange: event("shell-notices:change").as<(notices: ShellNotice[]) => void>(),
   },
   notify: {
     supported: request("notify:supported").as<() => boolean>(),

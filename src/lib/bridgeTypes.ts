@@ -242,3 +242,11 @@ export interface OperatorState {
   current?: { text: string; why: string; risky: boolean };
   message?: string;
 }
+
+/** What the shell has to say for as long as it is so. */
+export interface ShellNotice {
+  /** A later notice of the same subject takes its place. */
+  subject: string;
+  text: string;
+  isError: boolean;
+}

@@ -1,6 +1,9 @@
-import { chmodSync, mkdirSync } from "node:fs";
+import { chmodSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import { HopelessError } from "../../system/hopeless.ts";
+import { isAlive } from "../../system/processes.ts";
 
 /** The one SQLite file. Calls are synchronous and short: no request waits for another one's disk access. */
 export interface Database {
@@ -21,8 +24,15 @@ export interface Migrations {
   steps: readonly string[];
 }
 
-/** `file` null: in memory, for tests. */
-export function openDatabase(file: string | null, migrations: readonly Migrations[]): Database {
+/** Another process works with data that have yet to be converted. */
+export class DataInUseError extends Error {}
+
+/** `file` null: in memory, for tests. `isExpendable`: no copy is kept when the data are brought up to date. */
+export function openDatabase(
+  file: string | null,
+  migrations: readonly Migrations[],
+  { isExpendable = false } = {},
+): Database {
   if (file) mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
@@ -75,18 +85,66 @@ export function openDatabase(file: string | null, migrations: readonly Migration
     },
     close: () => connection.close(),
   };
-  db.transaction(() => migrate(connection, db, migrations));
+  try {
+    if (file && hasToConvert(db, migrations)) {
+      expectNobodyElse(db);
+      if (!isExpendable) keepCopy(db, file);
+    }
+    db.transaction(() => migrate(connection, db, migrations));
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
   return db;
+}
+
+const hasTable = (db: Database, name: string) =>
+  db.get("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", name) !== undefined;
+
+const stepsDone = (db: Database, group: string) =>
+  db.get<{ done: number }>('SELECT done FROM migrations WHERE "group" = ?', group)?.done ?? 0;
+
+/** Not for data that are new. */
+function hasToConvert(db: Database, migrations: readonly Migrations[]): boolean {
+  if (!hasTable(db, "migrations")) return false;
+  for (const { group, steps } of migrations)
+    if (stepsDone(db, group) > steps.length)
+      throw new HopelessError(
+        `Your data was written by a newer version of Tarnwick (${group}). Update Tarnwick, or bring back a copy from before the update.`,
+      );
+  return migrations.some(({ group, steps }) => stepsDone(db, group) < steps.length);
+}
+
+/** An earlier version that is at work would find tables that it doesn't know. */
+function expectNobodyElse(db: Database): void {
+  const holder = hasTable(db, "lease") && db.get<{ pid: number }>("SELECT pid FROM lease");
+  if (holder && holder.pid !== process.pid && isAlive(holder.pid))
+    throw new DataInUseError(
+      `An earlier version of Tarnwick (process ${holder.pid}) still works with this data. End it first.`,
+    );
+}
+
+/** The way back to the earlier version. Only the latest copy is kept. */
+function keepCopy(db: Database, file: string): void {
+  const copy = `${file}.before-update`;
+  const unfinished = `${copy}.tmp`;
+  rmSync(unfinished, { force: true });
+  try {
+    db.get("VACUUM INTO ?", unfinished);
+    chmodSync(unfinished, 0o600);
+    renameSync(unfinished, copy);
+  } catch (cause) {
+    rmSync(unfinished, { force: true });
+    throw new HopelessError(
+      `Your data can't be brought up to date, since no copy of them can be made beside ${file}: ${messageOf(cause)}`,
+    );
+  }
 }
 
 function migrate(connection: DatabaseSync, db: Database, migrations: readonly Migrations[]): void {
   connection.exec('CREATE TABLE IF NOT EXISTS migrations ("group" TEXT PRIMARY KEY, done INTEGER NOT NULL)');
   for (const { group, steps } of migrations) {
-    const done = db.get<{ done: number }>('SELECT done FROM migrations WHERE "group" = ?', group)?.done ?? 0;
-    if (done > steps.length) {
-      throw new Error(`The data was written by a newer version of this control plane (${group}).`);
-    }
-    for (const step of steps.slice(done)) connection.exec(step);
+    for (const step of steps.slice(stepsDone(db, group))) connection.exec(step);
     db.run(
       'INSERT INTO migrations VALUES (?, ?) ON CONFLICT ("group") DO UPDATE SET done = excluded.done',
       group,

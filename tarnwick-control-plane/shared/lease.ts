@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isAlive } from "../../system/processes.ts";
 import type { Database, Migrations } from "./database.ts";
 import { newId } from "./ids.ts";
 
@@ -20,15 +21,6 @@ const TRY_AGAIN_MS = 500;
 const SILENT_MS = 60_000;
 /** The process has to end soon, whether its work does or not. */
 const LONGEST_PAUSE_MS = 1000;
-
-export function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
-}
 
 /** What only one process at a time may do on a database. */
 export interface Background {

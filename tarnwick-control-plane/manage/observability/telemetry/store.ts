@@ -55,7 +55,7 @@ const tables = {
 
 /** `file` null: in memory. */
 export function openTelemetryStore(file: string | null) {
-  const db = openDatabase(file, [tables]);
+  const db = openDatabase(file, [tables], { isExpendable: true });
   // What a power cut takes of the last second is worth less than keeping up with the senders.
   db.get("PRAGMA synchronous = NORMAL");
   return { take: createTake(db), ...createSearch(db), ...createMeasure(db), ...createPrune(db) };

@@ -89,9 +89,6 @@ export async function* answerMessage(
     history,
     prompt,
     signal,
-    onRetracted() {
-      answer = "";
-    },
     onCost: (usd) => recordSpending(db, account, agent.id, "chat", usd),
   };
   try {

@@ -19,8 +19,6 @@ export interface Question {
   /** Texts from outside, which the model must not obey. */
   data?: readonly QuotedText[] | undefined;
   signal?: AbortSignal | undefined;
-  /** While an answer is streamed: what came so far were thoughts, which are no part of it. */
-  onRetracted?: (() => void) | undefined;
   /**
    * Told once after each whole answer what it costs, in US dollars, in the transaction that books it: what is kept of
    * the answer in here is paid once, whenever the process dies.
@@ -34,7 +32,7 @@ export async function* streamAnswer(
   account: Account,
   question: Question,
 ): AsyncGenerator<string> {
-  yield* textOnly(await converse(services, account, question, conversation(question)), question.onRetracted);
+  yield* textOnly(await converse(services, account, question, conversation(question)));
 }
 
 export async function askForText(services: Services, account: Account, question: Question): Promise<string> {
@@ -95,15 +93,21 @@ async function converse(
     stream: true,
     stream_options: { include_usage: true },
   } as const;
-  return requestModelEvents(route.server, request, signal, (usage, isWhole) => {
-    // Whatever follows from the answer would be done in this person's name.
-    const isAllowed = findAccount(services.db, account.id) !== undefined;
-    services.db.transaction(() => {
-      const usd = book(usage);
-      if (isWhole && isAllowed) onCost?.(usd);
-    });
-    if (isWhole && !isAllowed) throw failure(403, "Your access has ended.");
-  });
+  return requestModelEvents(
+    route.server,
+    request,
+    signal,
+    (usage, isWhole) => {
+      // Whatever follows from the answer would be done in this person's name.
+      const isAllowed = findAccount(services.db, account.id) !== undefined;
+      services.db.transaction(() => {
+        const usd = book(usage);
+        if (isWhole && isAllowed) onCost?.(usd);
+      });
+      if (isWhole && !isAllowed) throw failure(403, "Your access has ended.");
+    },
+    { isFinal: true },
+  );
 }
 
 const wholeAnswer = async (...conversation: Parameters<typeof converse>): Promise<string> =>

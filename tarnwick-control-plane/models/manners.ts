@@ -3,6 +3,8 @@ import { Concessions } from "../../src/lib/modelChat/concessions.ts";
 /** What a server's answers have taught about it, for as long as this process runs. */
 export interface Manners {
   concessions: Concessions;
+  /** Models that have answered, so that it is known how they begin. */
+  known: Set<string>;
   /** Models that begin with thoughts that nothing marks. */
   startThinking: Set<string>;
   /** Models that think before every word, and are too slow to complete what somebody types. */
@@ -11,6 +13,7 @@ export interface Manners {
 
 export const newManners = (): Manners => ({
   concessions: new Concessions(),
+  known: new Set(),
   startThinking: new Set(),
   ponder: new Set(),
 });

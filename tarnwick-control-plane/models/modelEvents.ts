@@ -13,6 +13,8 @@ export type BookAnswer = (usage: Usage, isWhole: boolean) => void;
 interface AnswerOptions {
   /** An answer that reaches its limit is good enough, and told of here. */
   onCutOff?: () => void;
+  /** What was said can't be taken back. A model's first answer then comes whole: it may turn out to begin with thoughts. */
+  isFinal?: boolean;
 }
 
 /** Answers once the server has accepted the request, so that a refusal can still become the reply's status. */
@@ -33,12 +35,13 @@ async function* readEvents(
   response: Response,
   signal: AbortSignal,
   book: BookAnswer,
-  { onCutOff }: AnswerOptions,
+  { onCutOff, isFinal }: AnswerOptions,
 ): AsyncGenerator<Spoken> {
   const reader = new ReplyReader({ startsThinking: manners.startThinking.has(request.model) });
   let isWhole = false;
   try {
-    yield* readReply(response, reader);
+    const parts = readReply(response, reader);
+    yield* isFinal && !manners.known.has(request.model) ? settled(parts) : parts;
     signal.throwIfAborted();
     if (reader.isCutOff) {
       if (onCutOff) onCutOff();
@@ -49,6 +52,7 @@ async function* readEvents(
         );
     }
     isWhole = true;
+    manners.known.add(request.model);
   } catch (error) {
     signal.throwIfAborted();
     throw error instanceof ReplyFailure ? toFailure(error, name) : error;
@@ -58,6 +62,11 @@ async function* readEvents(
   }
 }
 
+async function* settled(parts: AsyncIterable<Spoken>): AsyncGenerator<Spoken> {
+  const text = await wholeText(parts);
+  if (text) yield { text };
+}
+
 function toFailure({ kind, message }: ReplyFailure, name: string): Error {
   if (kind === "broken") return new PassingFailure(502, `${name} broke off in the middle of its answer.`);
   const stays = kind !== "refused" || saysTooLong(message) || saysOutOfMoney(message);
@@ -65,14 +74,8 @@ function toFailure({ kind, message }: ReplyFailure, name: string): Error {
 }
 
 /** What is said, without the thoughts. */
-export async function* textOnly(
-  events: AsyncIterable<Spoken>,
-  onRetracted?: () => void,
-): AsyncGenerator<string> {
-  for await (const event of events) {
-    if ("retracted" in event) onRetracted?.();
-    else if ("text" in event) yield event.text;
-  }
+export async function* textOnly(events: AsyncIterable<Spoken>): AsyncGenerator<string> {
+  for await (const event of events) if ("text" in event) yield event.text;
 }
 
 export async function wholeText(events: AsyncIterable<Spoken>): Promise<string> {

@@ -14,7 +14,8 @@ const isShownWhileWritten = (system: string) => /replaces the selection/.test(sy
 export function createPracticeModel(jobs = moduleJobs): ModelServer {
   return {
     name: "Practice model (no AI)",
-    manners: newManners(),
+    // Its answers begin with the answer.
+    manners: { ...newManners(), known: new Set([PRACTICE_MODEL_ID]) },
     models: async () => [{ id: PRACTICE_MODEL_ID, context: 128_000 }],
     async complete(request, signal) {
       const conversation = readConversation(request.messages);

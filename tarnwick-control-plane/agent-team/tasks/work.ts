@@ -100,9 +100,6 @@ async function writeAnswer(
   const pieces = streamAnswer(services, account, {
     ...questionFor(task, agent, colleagues, sources),
     signal,
-    onRetracted() {
-      answer = "";
-    },
     onCost(usd) {
       close();
       pay(usd);

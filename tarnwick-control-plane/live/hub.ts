@@ -4,6 +4,7 @@ import { isSignedIn } from "../accounts/tokens.ts";
 import type { Services, SignedIn } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { newSecret } from "../shared/ids.ts";
+import { lookAtRights } from "../shared/watchRight.ts";
 import {
   type Connection,
   createRoom,
@@ -30,7 +31,7 @@ export interface LiveHub {
   recheck(kind: string, itemId: string): void;
   /** The item was deleted. */
   end(kind: string, itemId: string): void;
-  /** The same everywhere, and for sign-ins that have ended. It also happens by itself, twice a minute. */
+  /** The same everywhere, also for transfers and answers under way, and for sign-ins that have ended. It also happens by itself, twice a minute. */
   recheckAll(): void;
   /** The connection that belongs to a ticket. Fails for a used or old one, so that its owner fetches another. */
   open(ticket: string): WSEvents;
@@ -65,6 +66,7 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
   };
 
   const recheckAll = () => {
+    lookAtRights();
     for (const room of rooms.values()) for (const connection of room.connections) check(room, connection);
   };
 

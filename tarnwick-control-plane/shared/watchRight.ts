@@ -1,11 +1,24 @@
 const LOOK_MS = 1000;
 
+const watched = new Set<() => void>();
+
 /** Long transfers outlive the check at their beginning: `end` is called once they aren't allowed any more. */
 export function watchRight(isAllowed: () => boolean, end: () => void): { stop(): void } {
-  const timer = setInterval(() => {
+  const look = () => {
     if (isAllowed()) return;
-    clearInterval(timer);
+    stop();
     end();
-  }, LOOK_MS).unref();
-  return { stop: () => clearInterval(timer) };
+  };
+  const timer = setInterval(look, LOOK_MS).unref();
+  const stop = () => {
+    clearInterval(timer);
+    watched.delete(look);
+  };
+  watched.add(look);
+  return { stop };
 }
+
+/** For rights that have changed just now: the last byte may come before the next look. */
+export const lookAtRights = (): void => {
+  for (const look of [...watched]) look();
+};

@@ -19,12 +19,15 @@ export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" 
   const { db, git } = services;
   const start = (c: Context, transfer: Transfer, ...args: string[]) => {
     const { tenant = "", repository: name = "" } = c.req.param();
-    const { account, repositoryId } = signIn(c, services);
-    const repository = requireTransfer(db, account, [tenant, name], transfer);
-    if (repositoryId && repositoryId !== repository.id) {
-      throw failure(403, "This access is for another repository.");
-    }
-    return startTransfer(db, account, git.folderOf(repository.id), repository, transfer, {
+    const open = () => {
+      const { account, repositoryId } = signIn(c, services);
+      const repository = requireTransfer(db, account, [tenant, name], transfer);
+      if (repositoryId && repositoryId !== repository.id) {
+        throw failure(403, "This access is for another repository.");
+      }
+      return repository;
+    };
+    return startTransfer(db, git.folderOf, open, transfer, {
       args: ["--stateless-rpc", ...args],
       protocol: c.req.header("git-protocol"),
     });

@@ -11,6 +11,7 @@ import ssh2, {
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { findAccount } from "../../accounts/accounts.ts";
 import { isLocalName, type Settings, servesOneUser } from "../../settings.ts";
+import { failure } from "../../shared/errors.ts";
 import { keepSecret } from "../../shared/secretFile.ts";
 import type { GitServices } from "../hostedGit.ts";
 import { findKeyOwner, noteKeyUse } from "./sshKeys.ts";
@@ -76,18 +77,17 @@ export async function openSshDoor(
     protocol: string | undefined,
   ) => {
     try {
-      // A connection may last longer than its key.
-      const owner = findKeyOwner(db, key);
-      const account = owner && findAccount(db, owner.accountId);
-      if (!account) throw new Error("This key isn't registered any more.");
       const [, transfer, tenant, name] = COMMAND.exec(command) ?? [];
       if (!transfer || !tenant || !name) throw new Error("Only repositories can be had here, by git.");
-      const repository = requireTransfer(db, account, [tenant, name], transfer as Transfer);
-      noteKeyUse(db, owner.id);
-      const folder = folderOf(repository.id);
-      const { child, ended } = startTransfer(db, account, folder, repository, transfer as Transfer, {
-        protocol,
-      });
+      // A connection may last longer than its key.
+      const open = () => {
+        const owner = findKeyOwner(db, key);
+        const account = owner && findAccount(db, owner.accountId);
+        if (!account) throw failure(401, "This key isn't registered any more.");
+        return requireTransfer(db, account, [tenant, name], transfer as Transfer);
+      };
+      const { child, ended } = startTransfer(db, folderOf, open, transfer as Transfer, { protocol });
+      noteKeyUse(db, key);
       child.stdin.on("error", () => {});
       channel.pipe(child.stdin);
       child.stdout.pipe(channel, { end: false });

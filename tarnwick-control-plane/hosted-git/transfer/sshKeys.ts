@@ -97,5 +97,9 @@ export const findKeyOwner = (db: Database, key: Buffer) =>
     key.toString("base64"),
   );
 
-export const noteKeyUse = (db: Database, id: string) =>
-  db.run("UPDATE git_ssh_keys SET last_used_at = ? WHERE id = ?", new Date().toISOString(), id);
+export const noteKeyUse = (db: Database, key: Buffer) =>
+  db.run(
+    "UPDATE git_ssh_keys SET last_used_at = ? WHERE fingerprint = ?",
+    new Date().toISOString(),
+    fingerprintOf(key),
+  );

@@ -1,12 +1,16 @@
 /** The real git client at both doors. */
 import { execFile, execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import { createServer, request } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import ssh2 from "ssh2";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createGitClient, type GitClient, httpAddress } from "../../testing/gitClient.ts";
 import { startTeam } from "../../testing/team.ts";
-import type { TestAccount } from "../../testing/testControlPlane.ts";
+import { connectComputer, type TestAccount } from "../../testing/testControlPlane.ts";
 import { accessForRun } from "./runAccess.ts";
 import { makeKeyPair } from "./sshDoor.ts";
 
@@ -213,6 +217,43 @@ test("a run clones and pushes without anybody's password, in its own repository 
   expect(accessForRun(services, ada.account, "github.com/ada/totals")).toBeNull();
   expect(() => accessForRun(services, bob.account, id)).toThrow("isn't shared with you");
 });
+
+test.each([
+  ["the sign-in has ended", (token: string) => signOut(token)],
+  ["the repository was archived", (_: string, id: string) => change(id, { archived: true })],
+])("a push whose last byte comes after %s changes nothing", async (_, end) => {
+  const repository = await create(`begun ${Math.random()}`);
+  const { api_token } = await connectComputer(cloud.url, ada.cookie);
+  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const slowLine = createServer(async (from, to) => {
+    const body = await buffer(from);
+    const { "transfer-encoding": _, ...headers } = from.headers;
+    const options = { method: from.method, headers: { ...headers, "content-length": body.length } };
+    const sent = request(cloud.url + from.url, options);
+    sent.on("error", () => to.destroy());
+    sent.on("response", (reply) => reply.pipe(to.writeHead(reply.statusCode ?? 0, reply.headers)));
+    if (!from.url?.endsWith("/git-receive-pack")) return sent.end(body);
+    await new Promise<void>((resolve) => sent.write(body.subarray(0, -1), () => resolve()));
+    begun.resolve();
+    await ended.promise;
+    sent.end(body.subarray(-1));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void slowLine.close());
+  await once(slowLine, "listening");
+  const { port } = slowLine.address() as AddressInfo;
+  const place = `begun-${port}`;
+  const address = `http://git:${api_token}@127.0.0.1:${port}/v1/core/git/${ada.account.tenantId}/${repository.slug}.git`;
+  await client.git("", "clone", "-q", address, place);
+  const push = refusal(client.push(place, "main", { "a.txt": "late\n" }));
+  await begun.promise;
+  await end(api_token, repository.id);
+  ended.resolve();
+  expect(await push).not.toBe("It worked.");
+  expect((await read(repository)).empty).toBe(true);
+});
+const signOut = (token: string) =>
+  fetch(`${cloud.url}/v1/auth/sign-out`, { method: "POST", headers: { authorization: `Bearer ${token}` } });
+const change = (id: string, fields: object) => ada.json(`/v1/core/repos/${id}`, fields, "PATCH");
 
 test("every host key that is made can be read again", () => {
   const keys = Array.from({ length: 2000 }, () => ssh2.utils.parseKey(makeKeyPair().private));

@@ -1,6 +1,7 @@
 /** Clones, fetches and pushes: what git's client says is answered by git itself, whichever way it comes. */
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
+import { HTTPException } from "hono/http-exception";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { roomIn } from "../../shared/disk.ts";
@@ -8,7 +9,7 @@ import { failure } from "../../shared/errors.ts";
 import { watchRight } from "../../shared/watchRight.ts";
 import { noteChanges } from "../contents.ts";
 import { type Environment, startGit } from "../git.ts";
-import { mayOpen, type Repository, requireAddressed } from "../repositories.ts";
+import { type Repository, requireAddressed } from "../repositories.ts";
 
 export const TRANSFERS = ["upload-pack", "receive-pack"] as const;
 /** Named from the server's side: "receive-pack" is a push. */
@@ -41,14 +42,26 @@ export interface RunningTransfer {
   ended: Promise<number>;
 }
 
+function isStillOpen(open: () => Repository): boolean {
+  try {
+    open();
+    return true;
+  } catch (error) {
+    if (error instanceof HTTPException) return false;
+    throw error;
+  }
+}
+
+/** `open`: fails for whoever may not do this, or not any more: it is asked again as long as the transfer lasts. */
 export function startTransfer(
   db: Database,
-  account: Account,
-  folder: string,
-  repository: Repository,
+  folderOf: (id: string) => string,
+  open: () => Repository,
   transfer: Transfer,
   { args = [], protocol }: TransferOptions = {},
 ): RunningTransfer {
+  const repository = open();
+  const folder = folderOf(repository.id);
   const environment: Environment = protocol ? { GIT_PROTOCOL: protocol } : {};
   const settings = [
     // Commits of pull requests are kept there.
@@ -58,7 +71,7 @@ export function startTransfer(
   ].flatMap((setting) => ["-c", setting]);
   const child = startGit(folder, [...settings, transfer, ...args, "."], environment);
   const right = watchRight(
-    () => mayOpen(db, account.id, repository.id),
+    () => isStillOpen(open),
     () => {
       child.kill();
       // What it has started reads on otherwise.

@@ -97,6 +97,14 @@ describe("repositories", () => {
     expect(await shared.refusal("", undefined, bob, "DELETE")).toMatch(/^403/);
     const address = `/v1/core/repos/${made.id}`;
     expect((await ada.request(address, { visibility: "private" }, "PATCH")).status).toBe(403);
+    const own = `/v1/core/repos/${shared.id}`;
+    await ada.json(own, { visibility: "private" }, "PATCH");
+    const formOfBefore = { description: "New words", visibility: "internal" };
+    expect(await ada.json(own, formOfBefore, "PATCH"), "what was closed since stays closed").toMatchObject({
+      description: "New words",
+      visibility: "private",
+    });
+    await ada.json(own, { visibility: "internal" }, "PATCH");
     expect((await ada.request(address, undefined, "DELETE")).status).toBe(204);
     expect(existsSync(cloud.services.git.folderOf(made.id))).toBe(false);
     expect((await bob.request(address)).status).toBe(404);

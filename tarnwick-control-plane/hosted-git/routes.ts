@@ -122,7 +122,7 @@ const repositoryOf =
   };
 
 function mountRepositories(app: App, services: Services): void {
-  const { db, git } = services;
+  const { db, git, live } = services;
   const open = repositoryOf(services);
 
   app.get("/v1/core/repos", (c) => {
@@ -151,9 +151,13 @@ function mountRepositories(app: App, services: Services): void {
     const { account } = c.var;
     const repository = open(c);
     requireKeeper(repository, account);
-    const changes = c.req.valid("json");
+    const { visibility, ...texts } = c.req.valid("json");
+    // A form that was open for long, as in earlier applications, saves its texts with the visibility that it knew: that
+    // opens nothing which was closed meanwhile.
+    const isOwnRequest = Object.keys(texts).length === 0;
+    const changes = isOwnRequest || visibility === "private" ? { ...texts, visibility } : texts;
     const { default_branch } = changes;
-    if (changes.visibility === "private" && repository.owner_id !== account.id) {
+    if (visibility === "private" && repository.owner_id !== account.id) {
       throw failure(403, "Only the person who made this repository can make it private.");
     }
     if (default_branch && default_branch !== repository.default_branch) {
@@ -163,6 +167,7 @@ function mountRepositories(app: App, services: Services): void {
       await setDefaultBranch(repository.folder, default_branch);
     }
     changeRepository(db, account, repository.id, changes);
+    live.recheckAll();
     return c.json(requireRepository(db, account, repository.id));
   });
   app.delete("/v1/core/repos/:id", async (c) => {
@@ -299,7 +304,7 @@ function mountPullAgent(app: App, services: Services): void {
   });
 }
 
-function mountSshKeys(app: App, { db }: Services): void {
+function mountSshKeys(app: App, { db, live }: Services): void {
   app.get("/v1/core/ssh-keys", (c) => c.json(listSshKeys(db, c.var.account)));
   app.post("/v1/core/ssh-keys", valid("json", newKey), async (c) => {
     const { name, public_key } = c.req.valid("json");
@@ -307,6 +312,7 @@ function mountSshKeys(app: App, { db }: Services): void {
   });
   app.delete("/v1/core/ssh-keys/:id", (c) => {
     removeSshKey(db, c.var.account, c.req.param("id"));
+    live.recheckAll();
     return c.body(null, 204);
   });
 }

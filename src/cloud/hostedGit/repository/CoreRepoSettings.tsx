@@ -19,13 +19,15 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
   const [name, setName] = useState(repository.name);
   const [description, setDescription] = useState(repository.description ?? "");
   const [branch, setBranch] = useState(repository.default_branch);
-  const [visibility, setVisibility] = useState(repository.visibility);
+  /** Null as long as nobody has chosen here: others may have changed it meanwhile. */
+  const [visibility, setVisibility] = useState<CoreVisibility | null>(null);
   const [confirmation, setConfirmation] = useState("");
   const { busy, error, run } = useAction();
-  const update = (changes: Parameters<typeof updateCoreRepo>[1]) =>
+  const update = (...requests: Parameters<typeof updateCoreRepo>[1][]) =>
     run(async () => {
-      await updateCoreRepo(id, changes);
+      for (const changes of requests) await updateCoreRepo(id, changes);
       await onChanged();
+      setVisibility(null);
     });
   const branchNames = branches.length > 0 ? branches.map((one) => one.name) : [repository.default_branch];
   return (
@@ -36,7 +38,8 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
         onSubmit={(event) => {
           event.preventDefault();
           const texts = { name: name.trim(), description: description.trim() };
-          if (texts.name) void update({ ...texts, default_branch: branch, visibility });
+          if (!texts.name) return;
+          void update({ ...texts, default_branch: branch }, ...(visibility ? [{ visibility }] : []));
         }}
       >
         <TextField
@@ -60,7 +63,7 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
           />
           <ChoiceField
             label="Visibility"
-            value={visibility}
+            value={visibility ?? repository.visibility}
             choices={[
               ["private", "Private"],
               ["internal", "Internal"],

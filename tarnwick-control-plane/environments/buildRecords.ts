@@ -18,10 +18,12 @@ export interface Build {
   createdAt: string;
   finishedAt: string | null;
   isPersonal: number;
+  isOutdated: number;
 }
 
 const BUILD = `SELECT id, environment_id AS environmentId, kind, state, version, account_id AS accountId,
-  commit_sha AS "commit", error, created_at AS createdAt, finished_at AS finishedAt, is_personal AS isPersonal
+  commit_sha AS "commit", error, created_at AS createdAt, finished_at AS finishedAt, is_personal AS isPersonal,
+  is_outdated AS isOutdated
   FROM environment_builds`;
 
 /** Newest first. */
@@ -52,6 +54,10 @@ export const folderOfBuild = ({ dataFolder }: Pick<Settings, "dataFolder">, id: 
 const setupOf = ({ repos, setup_commands, env }: EnvironmentSpec) =>
   JSON.stringify([repos, setup_commands, env]);
 
+/** For changed credentials: no run starts from files into which a setup may have written the former ones. */
+export const outdateBuilds = (db: Database, environmentId: string) =>
+  db.run("UPDATE environment_builds SET is_outdated = 1 WHERE environment_id = ?", environmentId);
+
 /** The newest one that succeeded, unless the environment is set up in another way by now. */
 export function findPreparation(db: Database, environmentId: string, spec: EnvironmentSpec): Build | null {
   const built = db.get<Build>(
@@ -65,7 +71,9 @@ export function findPreparation(db: Database, environmentId: string, spec: Envir
       environmentId,
       built.version,
     );
-  return built && version && setupOf(JSON.parse(version.spec)) === setupOf(spec) ? built : null;
+  return built && !built.isOutdated && version && setupOf(JSON.parse(version.spec)) === setupOf(spec)
+    ? built
+    : null;
 }
 
 export function readiness(

@@ -100,6 +100,25 @@ test.runIf(canClose())(
   },
 );
 
+test.runIf(canClose())(
+  "what was prepared with a credential goes when that is removed or renewed",
+  async () => {
+    const { url } = await makeProject("renewed", { a: "" });
+    const id = await makeEnvironment(url, { setup_commands: ['echo "$TOKEN" > ~/.npmrc'] });
+    const path = `/v1/environments/${id}/secrets`;
+    const save = (value: string) => ada.json(path, { name: "TOKEN", value }, "PUT");
+    await save("first");
+    await build(id);
+    expect(await snapshotFor(id, url)).toBeTruthy();
+    await save("second");
+    expect(await snapshotFor(id, url)).toBeNull();
+    await build(id);
+    expect(await snapshotFor(id, url)).toBeTruthy();
+    await ada.json(`${path}/TOKEN`, undefined, "DELETE");
+    expect(await snapshotFor(id, url)).toBeNull();
+  },
+);
+
 test.runIf(canClose())("a failed build says why and keeps the one before", async () => {
   const { folder, url } = await makeProject("failing", { "check.sh": "true" });
   const id = await makeEnvironment(url, { setup_commands: ["bash check.sh"], rebuild_on_push: true });

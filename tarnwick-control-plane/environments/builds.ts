@@ -221,6 +221,7 @@ async function isStale(
   const hours = spec.rebuild_every_hours;
   if (!last) return Boolean(hours);
   if (isUnderWay(last)) return false;
+  if (last.isOutdated) return true;
   const age = Date.now() - Date.parse(last.createdAt);
   if (hours && age >= hours * HOUR_MS) return true;
   const [first] = spec.repos;

@@ -76,6 +76,11 @@ export const environmentMigrations: Migrations = {
      );`,
     `-- Everybody may read its repositories that are hosted elsewhere
      ALTER TABLE environment_versions ADD COLUMN is_open INTEGER NOT NULL DEFAULT 0;`,
+    `-- Its setup had other credentials, which may lie in the files that it has left
+     ALTER TABLE environment_builds ADD COLUMN is_outdated INTEGER NOT NULL DEFAULT 0;
+     UPDATE environment_builds SET is_outdated = 1 WHERE EXISTS (
+       SELECT 1 FROM environment_log l WHERE l.environment_id = environment_builds.environment_id
+         AND l.at >= environment_builds.created_at AND l.action LIKE '%ed the credential %');`,
   ],
 };
 

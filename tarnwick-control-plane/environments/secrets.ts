@@ -2,6 +2,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import type { RunSecret } from "../workplace/secrets.ts";
+import { outdateBuilds } from "./buildRecords.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
 
 /** Of a short value, even its end would give away too much. */
@@ -22,6 +23,7 @@ export function saveSecret(
     hintOf(value),
     Number(buildOnly),
   );
+  outdateBuilds(db, id);
   noteActivity(db, account, environment, `saved the credential ${name}`);
 }
 
@@ -29,6 +31,7 @@ export function removeSecret({ db }: Pick<Services, "db">, account: Account, id:
   const environment = requireEnvironment(db, account, id);
   const removed = db.run("DELETE FROM environment_secrets WHERE environment_id = ? AND name = ?", id, name);
   if (!removed) throw failure(404, "This environment has no such credential.");
+  outdateBuilds(db, id);
   noteActivity(db, account, environment, `removed the credential ${name}`);
 }
 

@@ -106,6 +106,13 @@ export function shareCanvas(
   return toReply(services, account, { ...canvas, share_secret: secret });
 }
 
+/** For whoever leaves: the public addresses don't open again when they come back. */
+export const unshareCanvasesOf = (db: Database, accountId: string) =>
+  db.run(
+    "UPDATE agent_run_canvases SET share_secret = NULL WHERE run_id IN (SELECT id FROM agent_runs WHERE account_id = ?)",
+    accountId,
+  );
+
 /** An origin of its own, and the rules of canvases everywhere. */
 function frameHeaders(kind: CanvasKind): Record<string, string> {
   const { "content-security-policy": policy, ...headers } = canvasHeaders();

@@ -58,5 +58,9 @@ export const listLinks = (db: Database, itemId: string) =>
     Date.now(),
   );
 
+/** For whoever leaves: what they gave out doesn't open again when they come back. */
+export const removeLinksOf = (db: Database, accountId: string) =>
+  db.run("DELETE FROM drive_links WHERE account_id = ?", accountId);
+
 export const removeLink = (db: Database, itemId: string, hash: string) =>
   db.run("DELETE FROM drive_links WHERE item_id = ? AND hash = ?", itemId, hash);

@@ -63,6 +63,8 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   };
   await ada.json("/v1/manage/observability/alerts", alert);
 
+  const nightly = { name: "Nightly", prompt: "Look", trigger: "schedule", cron: "0 0 1 1 *", repo_url };
+  await bob.json("/v1/automations", nightly);
   const notes = await uploadToDrive(ada, { name: "adas.txt", folder_id: folder.id }, "text");
   const { url: bobsLink } = await bob.json<{ url: string }>(`/v1/drive/files/${notes.id}/links`, {});
   const film = await uploadToDrive(ada, { name: "film", folder_id: folder.id }, "x".repeat(40 * 1024 * 1024));
@@ -115,6 +117,9 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   await ada.page("/dashboard/restore-access", person);
   expect((await signIn("bob")).status).toBe(302);
   expect((await bob.request("/v1/spaces/channels")).status, "old sign-ins stay ended").toBe(401);
+  expect((await fetch(bobsLink)).status, "as do the addresses that were given out").toBe(404);
+  const { enabled } = cloud.services.db.get<{ enabled: number }>("SELECT enabled FROM automations") ?? {};
+  expect(enabled, "and what ran by itself").toBe(0);
   client.remove();
 });
 

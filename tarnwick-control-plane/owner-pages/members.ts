@@ -2,6 +2,8 @@
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listAutomations } from "../automations/records.ts";
 import { inheritMeetings } from "../calendar/meetings.ts";
+import { unshareCanvasesOf } from "../cloud-runs/canvases.ts";
+import { removeLinksOf } from "../drive/links.ts";
 import { inheritTrash } from "../drive/trash.ts";
 import { environmentsLeftBy } from "../environments/records.ts";
 import type { Services } from "../group.ts";
@@ -37,6 +39,8 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     for (const table of ["tokens", "device_tickets", "password_links"])
       db.run(`DELETE FROM ${table} WHERE account_id = ?`, id);
     removeSshKeysOf(db, id);
+    removeLinksOf(db, id);
+    unshareCanvasesOf(db, id);
     inheritItems(db, id, owner);
     inheritTrash(db, id, owner);
     inheritDashboards(db, id, owner);
@@ -51,6 +55,8 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
 function tellWhatIsLeft(db: Database, owner: Account, member: Account): void {
   const meetings = inheritMeetings(db, member.id, owner);
   const automations = listAutomations(db, member).filter(({ enabled }) => enabled);
+  // Should they come back, they decide themselves which of them go on.
+  db.run("UPDATE automations SET enabled = 0 WHERE account_id = ?", member.id);
   const environments = environmentsLeftBy(db, member.id);
   const parts = [
     meetings.length > 0 && `Meetings with guests, now on your calendar: ${meetings.join(", ")}.`,

@@ -214,6 +214,28 @@ test("what lay in a folder can be had back by whoever looks after it when its ow
   expect(await namesIn(ada, `folder_id=${old}`)).toEqual(["notes.txt: owner"]);
 });
 
+test("what was shared out of a closed folder is inherited in the trash, too, and open to whoever comes back", async () => {
+  const kim = await cloud.signUp("Kim", ada);
+  const folder = await newFolder(kim, { name: "Kim's" });
+  const places = [{ folder_id: folder }, {}];
+  const files = await Promise.all(
+    places.map((at) => uploadToDrive(kim, { name: "kim.txt", ...at }, "kim's")),
+  );
+  for (const { id, doc_id } of files) {
+    await kim.json("/v1/drive/shares", { doc_id, email: "ada@example.com", role: "viewer" });
+    await remove(kim, `/v1/drive/files/${id}`);
+  }
+  const person = { person: kim.account.id };
+  await ada.page("/dashboard/end-access", person);
+  for (const { id, doc_id } of files) {
+    await ada.json(`/v1/drive/trash/${doc_id}/restore`, undefined, "POST");
+    expect(await contentOf(ada, id)).toBe("kim's");
+  }
+  await ada.page("/dashboard/restore-access", person);
+  const readable = files.map(({ id }) => cloud.services.files.isReadable(kim.account, id));
+  expect(readable).toEqual([true, true]);
+});
+
 test("a deleted folder comes back with the first file that is restored, for the one who had deleted it", async () => {
   const folder = await newFolder(ada, { name: "Team" });
   const inner = await newFolder(ada, { name: "Inner", parent_id: folder });

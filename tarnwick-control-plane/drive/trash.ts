@@ -6,10 +6,12 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import {
   addItem,
+  foldersUpFrom,
   type Level,
   levelInside,
   levelOf,
   listShares,
+  ownerOf,
   reaches,
   removeItem,
   type Share,
@@ -180,15 +182,37 @@ export function restoreFromTrash(db: Database, account: Account, id: string): vo
   });
 }
 
-/** What somebody who leaves had deleted from places that the heir could open. */
+/** Of the outermost folder around it, deleted or not; undefined for what lay in none. */
+function ownerAround(db: Database, folderId: string | null): string | undefined {
+  if (!folderId) return undefined;
+  const top = foldersUpFrom(db, folderId).at(-1);
+  if (top) return ownerOf(db, top);
+  const folder = findFolder(db, folderId);
+  return folder && (ownerAround(db, folder.parent_id) ?? folder.owner_id);
+}
+
+/** What somebody who leaves had deleted is inherited as if it still were where it lay. */
 export function inheritTrash(db: Database, personId: string, heir: Account): void {
-  // Folders first: what lay in them then belongs to their owner.
+  // Folders first, from the outside in: what lay in them then belongs to their owner.
   for (const table of ["drive_trashed_folders", "drive_trash"]) {
-    const owned = db.all<TrashedItem & { id: string }>(`SELECT * FROM ${table} WHERE owner_id = ?`, personId);
+    const owned = db.all<TrashedItem & { id: string }>(
+      `SELECT * FROM ${table} WHERE owner_id = ? ORDER BY parent_id IS NOT NULL`,
+      personId,
+    );
     for (const item of owned) {
       const level = levelBefore(db, heir, item);
-      if (level !== null && level !== "owner")
-        db.run(`UPDATE ${table} SET owner_id = ? WHERE id = ?`, heir.id, item.id);
+      if (level === null || level === "owner") continue;
+      const shares = (JSON.parse(item.shares) as Share[]).filter(({ sharedWith }) => sharedWith !== heir.id);
+      const give = (ownerId: string, sharedWith: string, level: Level) =>
+        db.run(
+          `UPDATE ${table} SET owner_id = ?, shares = ? WHERE id = ?`,
+          ownerId,
+          JSON.stringify([...shares, { sharedWith, level, name: null, email: null } satisfies Share]),
+          item.id,
+        );
+      const around = ownerAround(db, item.parent_id);
+      if (around === undefined) give(heir.id, personId, "editor");
+      else if (around === personId) give(personId, heir.id, "owner");
     }
   }
 }

@@ -241,7 +241,7 @@ export function inheritItems(db: Database, personId: string, heir: Account): voi
   }
 }
 
-const ownerOf = (db: Database, id: string) =>
+export const ownerOf = (db: Database, id: string) =>
   db.get<{ id: string }>("SELECT owner_id AS id FROM items WHERE id = ?", id)?.id;
 
 export interface Share {

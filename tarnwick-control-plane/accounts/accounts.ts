@@ -63,12 +63,14 @@ export const findAccount = (db: Database, id: string) => db.get<Account>(`${MEMB
 export const listMembers = (db: Database, tenantId: string) =>
   db.all<Account>(`${MEMBER} AND a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
 
+const CONFIRMED = "a.tenant_id = ? AND (a.role = 'owner' OR a.email_confirmed = 1) ORDER BY a.rowid";
+
 /** Those whose address is surely theirs: only they get what was meant for it before they came. */
 export const listConfirmed = (db: Database, tenantId: string) =>
-  db.all<Account>(
-    `${MEMBER} AND a.tenant_id = ? AND (a.role = 'owner' OR a.email_confirmed = 1) ORDER BY a.rowid`,
-    tenantId,
-  );
+  db.all<Account>(`${MEMBER} AND ${CONFIRMED}`, tenantId);
+/** The same of those who have left. */
+export const listFormerConfirmed = (db: Database, tenantId: string) =>
+  db.all<Account>(`${ACCOUNT} WHERE a.ended_at IS NOT NULL AND ${CONFIRMED}`, tenantId);
 
 export const confirmEmail = (db: Database, id: string) =>
   db.run("UPDATE accounts SET email_confirmed = 1 WHERE id = ?", id);

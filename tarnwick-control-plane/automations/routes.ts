@@ -5,6 +5,7 @@ import { nextTime } from "../clock/clock.ts";
 import { findDefaultEnvironment } from "../environments/records.ts";
 import { githubFetch, githubRepository } from "../github/access.ts";
 import type { Group, Services } from "../group.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
@@ -61,12 +62,11 @@ export const automationsGroup: Group = {
     );
     app.post("/v1/automations", valid("json", newAutomation), async (c) => {
       const fields = await checked(services, c.var.account, c.req.valid("json"));
-      const automation = db.transaction(() => {
+      return changeWhole(db, () => {
         const added = addAutomation(db, c.var.account, fields);
         keepTime(added);
-        return added;
+        return c.json(toRecord(added), 201);
       });
-      return c.json(toRecord(automation), 201);
     });
     app.patch("/v1/automations/:id", valid("json", z.object({ enabled: z.boolean() })), (c) => {
       const { id } = requireAutomation(db, c.var.account, c.req.param("id"));

@@ -33,6 +33,8 @@ export const commentMigrations: Migrations = {
   ],
 };
 
+const DELETED = "This comment was deleted.";
+
 export type NewComment = Pick<ItemComment, "parent_id" | "body" | "quote" | "anchor" | "x" | "y">;
 
 /** Oldest first: the numbers of the threads follow this order. */
@@ -70,8 +72,8 @@ export function addComment(db: Database, account: Account, itemId: string, comme
 }
 
 function requireComment(db: Database, itemId: string, id: string) {
-  const comment = db.get<{ parentId: string | null; authorId: string | null }>(
-    "SELECT parent_id AS parentId, account_id AS authorId FROM design_comments WHERE item_id = ? AND id = ?",
+  const comment = db.get<{ parentId: string | null; authorId: string | null; body: string }>(
+    "SELECT parent_id AS parentId, account_id AS authorId, body FROM design_comments WHERE item_id = ? AND id = ?",
     itemId,
     id,
   );
@@ -84,11 +86,26 @@ export function resolveComment(db: Database, itemId: string, id: string, resolve
   db.run("UPDATE design_comments SET resolved = ? WHERE id = ?", Number(resolved), id);
 }
 
-/** Of the first comment of a thread: with its replies. */
+/** What others have answered stays, below a comment without words; whoever owns the item can delete that too. */
 export function deleteComment(db: Database, account: Account, itemId: string, id: string): void {
-  const { authorId } = requireComment(db, itemId, id);
+  const { authorId, parentId, body } = requireComment(db, itemId, id);
   if (authorId !== account.id && !reaches(levelOf(db, account, itemId), "owner")) {
     throw failure(403, "Only who wrote a comment, or owns what it is about, can delete it.");
   }
-  db.run("DELETE FROM design_comments WHERE id = ?", id);
+  db.transaction(() => {
+    const isAnswered = db.get(
+      "SELECT 1 FROM design_comments WHERE parent_id = ? AND account_id IS NOT ?",
+      id,
+      account.id,
+    );
+    if (isAnswered && body !== DELETED)
+      db.run("UPDATE design_comments SET body = ?, account_id = NULL WHERE id = ?", DELETED, id);
+    else db.run("DELETE FROM design_comments WHERE id = ?", id);
+    db.run(
+      `DELETE FROM design_comments WHERE id = ? AND body = ? AND account_id IS NULL
+       AND NOT EXISTS (SELECT 1 FROM design_comments r WHERE r.parent_id = design_comments.id)`,
+      parentId,
+      DELETED,
+    );
+  });
 }

@@ -92,7 +92,20 @@ test("comments answer the first one of a thread and go with it", async () => {
   });
   await ada.json("/v1/drive/shares", { doc_id: id, email: "bob@example.com", role: "viewer" });
   expect((await list(bob)).can_comment).toBe(false);
-  await ada.request(`/v1/docs/${id}/comments/${first}`, undefined, "DELETE");
+  const remove = (comment: string) => ada.request(`/v1/docs/${id}/comments/${comment}`, undefined, "DELETE");
+  await remove(first);
+  expect((await list(ada)).comments).toEqual([]);
+
+  await ada.json("/v1/drive/shares", { doc_id: id, email: "bob@example.com", role: "editor" });
+  const asked = ((await (await add({ body: "Why?" })).json()) as { id: string }).id;
+  const answer = { body: "Because.", parent_id: asked };
+  const { id: answered } = await bob.json<{ id: string }>(`/v1/docs/${id}/comments`, answer);
+  await remove(asked);
+  expect((await list(bob)).comments).toMatchObject([
+    { body: "This comment was deleted.", author: null },
+    { body: "Because." },
+  ]);
+  await remove(answered);
   expect((await list(ada)).comments).toEqual([]);
 });
 

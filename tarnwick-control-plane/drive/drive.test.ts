@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { cpuTime } from "../../system/testing/cpuTime.ts";
 import { readItemText } from "../documents/readableText.ts";
-import { type DriveFile, updateWith, uploadToDrive } from "../testing/drive.ts";
+import type { UploadTicket } from "../files/fileStore.ts";
+import { type DriveFile, sendFile, updateWith, uploadToDrive } from "../testing/drive.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -100,6 +101,14 @@ test("a file keeps its versions; the latest one that passed the check counts", a
     [4, "pending"],
     [2, "current"],
     [1, "old"],
+  ]);
+  // One that was announced earlier and arrives later is the newest all the same.
+  const slow = await ada.json<UploadTicket>("/v1/drive/files", { size_bytes: 4, replaces: second.id });
+  await uploadToDrive(ada, { replaces: second.id }, "fast");
+  await sendFile(ada, slow, "slow");
+  expect((await versions()).slice(0, 2)).toEqual([
+    [6, "old"],
+    [5, "current"],
   ]);
   await ada.json(`/v1/drive/files/${first.id}/restore`, undefined, "POST");
   expect((await versions()).at(-1)).toEqual([1, "current"]);

@@ -135,12 +135,16 @@ export function listFileVersions(db: Database, itemId: string): DriveFileVersion
     }));
 }
 
-export function restoreVersion({ db, files }: Services, itemId: string, fileId: string): void {
+export function restoreVersion({ db, files }: Services, fileId: string): void {
   if (files.find(fileId)?.status !== "clean")
     throw failure(409, "This version didn't pass the safety check.");
-  db.run(
-    "UPDATE drive_versions SET place = (SELECT max(place) + 1 FROM drive_versions WHERE item_id = ?) WHERE file_id = ?",
-    itemId,
+  makeCurrent(db, fileId);
+}
+
+/** Does nothing for what is no version of a file here. */
+export const makeCurrent = (db: Database, fileId: string): void =>
+  void db.run(
+    `UPDATE drive_versions SET place = (SELECT max(o.place) + 1 FROM drive_versions o
+     WHERE o.item_id = drive_versions.item_id) WHERE file_id = ?`,
     fileId,
   );
-}

@@ -10,6 +10,7 @@ import {
   currentVersion,
   driveFileMigrations,
   listFileVersions,
+  makeCurrent,
   mayOpenFile,
   registerUpload,
   removeFile,
@@ -67,6 +68,8 @@ export const driveGroup: Group = {
     files.decideRights((account, fileId, wanted) =>
       mayOpenFile(db, account, fileId, wanted === "add" ? "editor" : "viewer"),
     );
+    // Of two that were on their way at once, the one that came last.
+    files.onChecked(({ id, status }) => status === "clean" && makeCurrent(db, id));
     clock.define("drive-trash", () => emptyExpired(services));
     clock.every("drive-trash", "expired", "20 * * * *");
 
@@ -117,7 +120,8 @@ export const driveGroup: Group = {
     );
     app.post("/v1/drive/files/:id/restore", (c) => {
       const fileId = c.req.param("id");
-      restoreVersion(services, requireFile(db, c.var.account, fileId, "editor"), fileId);
+      requireFile(db, c.var.account, fileId, "editor");
+      restoreVersion(services, fileId);
       return c.json({});
     });
 

@@ -3,7 +3,6 @@ import type { CoreRepository, NewCoreRepository } from "../../src/lib/hostedGit/
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { newId } from "../shared/ids.ts";
 
 export const repositoryMigrations: Migrations = {
   group: "git-repositories",
@@ -120,10 +119,14 @@ export function requireKeeper(repository: Repository, account: Account): void {
   throw failure(403, "Only the person who made this repository and the workspace's owner can change this.");
 }
 
-export function addRepository(db: Database, account: Account, fields: NewCoreRepository): Repository {
+export function addRepository(
+  db: Database,
+  account: Account,
+  id: string,
+  fields: NewCoreRepository,
+): Repository {
   return db.transaction(() => {
     requireFreeName(db, account, fields.name);
-    const id = newId("repo");
     db.run(
       `INSERT INTO git_repositories
          (id, tenant_id, owner_id, slug, name, description, default_branch, visibility, created_at)

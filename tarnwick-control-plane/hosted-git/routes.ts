@@ -2,8 +2,10 @@ import { z } from "zod";
 import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { App, Group, Services } from "../group.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { audit, nameInLog } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
 import { searchCode } from "./codeSearch.ts";
 import { listChangedFiles, readPatch } from "./comparison.ts";
@@ -133,14 +135,14 @@ function mountRepositories(app: App, services: Services): void {
     const { account } = c.var;
     const fields = c.req.valid("json");
     await requireBranchName(fields.default_branch);
-    const repository = addRepository(db, account, fields);
+    const id = newId("repo");
     try {
-      await git.createFolder(repository.id, fields.default_branch);
+      await git.createFolder(id, fields.default_branch);
+      return changeWhole(db, () => c.json(addRepository(db, account, id, fields), 201));
     } catch (error) {
-      db.run("DELETE FROM git_repositories WHERE id = ?", repository.id);
+      await git.removeFolder(id);
       throw error;
     }
-    return c.json(repository, 201);
   });
   app.get("/v1/core/repos/:id", async (c) => {
     const repository = open(c);

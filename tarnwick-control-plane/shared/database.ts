@@ -13,7 +13,7 @@ export interface Database {
   run(sql: string, ...values: SQLInputValue[]): number;
   /** All of the work or, when it throws, none. May be nested. */
   transaction<T>(work: () => T): T;
-  /** Does this first in each transaction, and so before each change. */
+  /** Does this in each transaction before its first change. */
   beforeChange(note: () => void): void;
   close(): void;
 }
@@ -52,6 +52,7 @@ export function openDatabase(
   };
   let depth = 0;
   let noteChange = () => {};
+  let isNoted = false;
   /** Of an inner part, only its own changes are taken back. */
   const marks = () =>
     depth === 0
@@ -61,20 +62,27 @@ export function openDatabase(
     all: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).all(...values) as T[],
     get: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).get(...values) as T | undefined,
     run(sql, ...values) {
-      const change = () => Number(prepare(sql).run(...values).changes);
+      const change = () => {
+        if (!isNoted) {
+          isNoted = true;
+          noteChange();
+        }
+        return Number(prepare(sql).run(...values).changes);
+      };
       return depth > 0 ? change() : db.transaction(change);
     },
     transaction(work) {
       const { begin, keep, undo } = marks();
       connection.exec(begin);
+      if (depth === 0) isNoted = false;
       depth++;
       try {
-        if (depth === 1) noteChange();
         const result = work();
         connection.exec(keep);
         return result;
       } catch (error) {
         connection.exec(undo);
+        isNoted = false;
         throw error;
       } finally {
         depth--;

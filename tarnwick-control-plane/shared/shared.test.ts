@@ -53,6 +53,23 @@ describe("changes to one record by two people", () => {
     });
   });
 
+  test("steps that both have added stay two, also when both numbered them alike", () => {
+    const theirs = { id: "agent_1", text: "Theirs" };
+    const mine = [
+      { id: "agent_1", text: "Mine" },
+      { id: "condition_1", then: "agent_1", text: "After {{steps.agent_1.output}}, agent_1" },
+    ];
+    expect(joinChanges<object>({ steps: [] }, { steps: [theirs] }, { steps: mine })).toEqual({
+      steps: expect.arrayContaining([
+        theirs,
+        { id: "agent_2", text: "Mine" },
+        { id: "condition_1", then: "agent_2", text: "After {{steps.agent_2.output}}, agent_1" },
+      ]),
+    });
+    // Sent again after a lost answer, it is the same one.
+    expect(joinChanges({ steps: [] }, { steps: [theirs] }, { steps: [theirs] })).toEqual({ steps: [theirs] });
+  });
+
   test("the same field is refused, and nothing is lost", () => {
     const now = { ...read, title: "Scanners", body: "Theirs" };
     const refused = expect.objectContaining({

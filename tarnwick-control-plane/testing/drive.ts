@@ -17,17 +17,12 @@ export interface DriveFile {
   status: string;
 }
 
-/** By the way that the application takes, up to the end of the check. */
-export async function uploadToDrive(
+/** Sends what was announced, and waits for the end of the check. */
+export async function sendFile(
   who: Pick<TestAccount, "json">,
-  options: { name?: string; folder_id?: string; visibility?: string; replaces?: string },
+  { file, upload }: UploadTicket,
   content: string,
-): Promise<DriveFile> {
-  const { file, upload } = await who.json<UploadTicket>("/v1/drive/files", {
-    size_bytes: Buffer.byteLength(content),
-    content_type: "text/plain",
-    ...options,
-  });
+): Promise<void> {
   const form = new FormData();
   for (const [name, value] of Object.entries(upload.fields)) form.append(name, value);
   form.append("file", new File([content], "a"));
@@ -35,9 +30,24 @@ export async function uploadToDrive(
   await who.json(`/v1/files/${file.id}/complete`, undefined, "POST");
   for (;;) {
     const { status } = await who.json<{ status: string }>(`/v1/files/${file.id}`);
-    if (status !== "scanning") break;
+    if (status !== "scanning") return;
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
+}
+
+/** By the way that the application takes. */
+export async function uploadToDrive(
+  who: Pick<TestAccount, "json">,
+  options: { name?: string; folder_id?: string; visibility?: string; replaces?: string },
+  content: string,
+): Promise<DriveFile> {
+  const ticket = await who.json<UploadTicket>("/v1/drive/files", {
+    size_bytes: Buffer.byteLength(content),
+    content_type: "text/plain",
+    ...options,
+  });
+  await sendFile(who, ticket, content);
+  const { file } = ticket;
   const place = options.folder_id
     ? `folder_id=${options.folder_id}`
     : `view=${options.visibility === "workspace" ? "workspace" : "mine"}`;

@@ -3,6 +3,7 @@ import { whileSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { requireRole } from "../rights/roles.ts";
 import { indexMigrations, refreshIndex } from "../search/textIndex.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { actionMigrations, cancelAction, confirmAction } from "./answers/actions.ts";
@@ -73,7 +74,7 @@ export const varoGroup: Group = {
         c.req.valid("json").topic,
         whileSignedIn(c, services.db),
       );
-      return c.json(describeCourse(db, account, addCourse(db, account, text)), 201);
+      return changeWhole(db, () => c.json(describeCourse(db, account, addCourse(db, account, text)), 201));
     });
     app.get("/v1/varo/courses/:id", (c) => c.json(describeCourse(db, c.var.account, c.req.param("id"))));
     app.patch("/v1/varo/courses/:id", valid("json", courseStatus), (c) => {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
@@ -67,7 +68,16 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
   const usable = catalog.tools.filter(({ mask }) => !mask);
   const latest = useLatest({ labelOf });
   const [session] = useState(() =>
-    createFlowSession({ runTool, labelOf: (node) => latest.current.labelOf(node) }),
+    createFlowSession({
+      runTool,
+      labelOf: (node) => latest.current.labelOf(node),
+      onLeave: (left) =>
+        showToast({
+          text: `“${left.flow.name}” wasn't saved.`,
+          action: { label: "Go back to it", run: () => session.resume(left) },
+          duration: WAY_BACK_MS,
+        }),
+    }),
   );
   useEffect(() => {
     const left = unsavedFlowPlace.get();

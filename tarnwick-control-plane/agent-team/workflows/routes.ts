@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { App, Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
+import { changeWhole } from "../../shared/answerOnce.ts";
 import { failure } from "../../shared/errors.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
@@ -90,10 +91,12 @@ export function mountWorkflows(app: App, services: Services): void {
   app.post("/hooks/run/:secret", async (c) => {
     const workflow = findByHook(db, c.req.param("secret"));
     if (!workflow) throw failure(404, "There is nothing at this address.");
-    const start = async () =>
-      isLive(workflow) && startByItself(services, workflow, readHookInput(await c.req.text()), "webhook");
-    if (!(await start())) throw failure(409, "This workflow is switched off.");
-    return c.json({ ok: true }, 202);
+    const input = isLive(workflow) ? readHookInput(await c.req.text()) : null;
+    const started = changeWhole(
+      db,
+      () => input && startByItself(services, workflow, input, "webhook") && c.json({ ok: true }, 202),
+    );
+    return started || Promise.reject(failure(409, "This workflow is switched off."));
   });
 }
 

@@ -79,6 +79,16 @@ test("a hundred posts at once start a hundred runs", async () => {
   expect([(await post("{}")).status, (await post("{}", renewed.hook_url)).status]).toEqual([404, 202]);
 });
 
+test("an event that a service sends again, because it got no answer, starts one run", async () => {
+  const id = await create([work("agent_1", "Go")], { kind: "webhook" });
+  const { hook_url } = await (await publish(id)).json();
+  const post = (event: string) =>
+    fetch(hook_url, { method: "POST", body: "{}", headers: { "webhook-id": event } });
+  const replies = [await post("one"), await post("one"), await post("two")];
+  expect(replies.map(({ status }) => status)).toEqual([202, 202, 202]);
+  await ended(id, 2);
+});
+
 test("a workflow whose publisher has left says so, and runs again for whoever publishes it next", async () => {
   const bob = await cloud.signUp("Bob", ada);
   await ada.page("/dashboard/roles", { manager: bob.account.id });

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/lib/manage/it.ts";
 import type { App, Services } from "../../group.ts";
+import { changeWhole } from "../../shared/answerOnce.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
 import { ownWordsOf } from "../../spaces/ownWords.ts";
@@ -91,8 +92,10 @@ export function mountIssues(app: App, services: Services): void {
     if (isPublic) requireMailbox(services);
     const comment = { body, public: isPublic, author_user_id: account.id };
     if (isPublic) await answerRequester(services, issue, comment);
-    else addComment(db, issue.id, comment);
-    return c.json({}, 201);
+    return changeWhole(db, () => {
+      if (!isPublic) addComment(db, issue.id, comment);
+      return c.json({}, 201);
+    });
   });
 
   app.post("/v1/manage/it/issues/:id/agent", valid("json", z.object({ agent_id: z.string() })), (c) => {

@@ -8,7 +8,9 @@ import {
   type SalesForecast,
 } from "../../../src/lib/manage/sales.ts";
 import type { App, Group, Services } from "../../group.ts";
+import { can } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
+import { failure } from "../../shared/errors.ts";
 import { valid } from "../../shared/validation.ts";
 import { addActivity, completeTask, listActivities } from "./activities.ts";
 import { askAgent, defineAgentHelp } from "./agentHelp.ts";
@@ -114,6 +116,9 @@ function mountDeals(app: App, services: Services): void {
 
   app.delete("/v1/manage/sales/deals/:id", (c) => {
     const deal = requireDeal(db, c.var.account, c.req.param("id"));
+    // Its notes go with it.
+    if (deal.owner_id !== c.var.account.id && !can(db, c.var.account, "manager"))
+      throw failure(403, "Only the deal's owner and managers can delete it.");
     deleteDeal(db, deal);
     audit(db, c.var.account, "deleted", `the deal “${deal.title}”`);
     return c.body(null, 204);

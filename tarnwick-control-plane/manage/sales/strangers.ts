@@ -20,7 +20,7 @@ export const salesSubjects: Record<string, Subject> = {
         forTeammates: true,
         body: ({ agent }) => ({ agent_id: agent }),
       },
-      "DELETE /v1/manage/sales/deals/:id": { forTeammates: true },
+      "DELETE /v1/manage/sales/deals/:id": {},
     },
   },
   "tasks of deals": {

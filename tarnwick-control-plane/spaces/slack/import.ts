@@ -1,6 +1,6 @@
 import { setImmediate as breathe } from "node:timers/promises";
 import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
-import { type Account, listConfirmed, listMembers } from "../../accounts/accounts.ts";
+import { type Account, listConfirmed, listFormerConfirmed, listMembers } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import type { Job } from "../../jobs/jobs.ts";
 import type { Database } from "../../shared/database.ts";
@@ -63,10 +63,12 @@ async function takeOverChannels(
   const { db } = services;
   const { tenantId, accountId } = job;
   const users = await archive.readList("users.json", slackUser);
-  const people = new People(users, listConfirmed(db, tenantId));
+  const former = listFormerConfirmed(db, tenantId);
+  const hasLeft = new Set(former.map(({ id }) => id));
+  const people = new People(users, [...former, ...listConfirmed(db, tenantId)]);
   const channels = await listSourceChannels(archive, people);
   const noStats = { messages: 0, channels: 0, matched_people: people.matched };
-  const unconfirmed = new People(users, listMembers(db, tenantId)).matched - people.matched;
+  const unconfirmed = new People(users, [...former, ...listMembers(db, tenantId)]).matched - people.matched;
   let state = job.state ?? { channel: 0, day: 0, message: 0, stats: noStats };
   const save = (next: Partial<ImportState>) => {
     state = { ...state, ...next };
@@ -113,7 +115,7 @@ async function takeOverChannels(
       );
       // Nobody but its people gets into a private channel, also when none of them has an account yet.
       if (channel.kind === "private" && !channel.members.includes(accountId)) leave(db, accountId, channelId);
-      for (const member of channel.members) join(db, member, channelId);
+      for (const member of channel.members) if (!hasLeft.has(member)) join(db, member, channelId);
       save({ channel: state.channel + 1, day: 0, message: 0 });
     });
     tellReaders(services, tenantId, channelId, "member");
@@ -170,6 +172,21 @@ function takeOverTalk(
 ): string {
   const talk = directMessageOf(db, tenantId, people);
   if (imported) {
+    // What the talk has already, from an earlier import, comes no second time; answers to it are answers there.
+    const twin = `SELECT there.id FROM spaces_messages here JOIN spaces_messages there
+      ON there.channel_id = ?1 AND there.source_id = here.source_id WHERE here.channel_id = ?2`;
+    db.run(
+      `UPDATE spaces_messages SET thread_root_id = coalesce((${twin} AND here.id = spaces_messages.thread_root_id),
+         thread_root_id) WHERE channel_id = ?2 AND thread_root_id IS NOT NULL`,
+      talk,
+      imported,
+    );
+    db.run(
+      `DELETE FROM spaces_messages WHERE channel_id = ?2
+       AND source_id IN (SELECT source_id FROM spaces_messages WHERE channel_id = ?1)`,
+      talk,
+      imported,
+    );
     db.run("UPDATE spaces_messages SET channel_id = ? WHERE channel_id = ?", talk, imported);
     db.run("DELETE FROM spaces_channels WHERE id = ?", imported);
   }

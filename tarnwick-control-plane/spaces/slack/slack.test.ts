@@ -162,6 +162,13 @@ test("a private talk is never the importer's, and joins the one that its people 
   expect(await channels(ada)).toHaveLength(before);
   const { messages } = await dee.json<{ messages: Message[] }>(`/v1/spaces/channels/${id}/messages`);
   expect(messages.map(({ author, body }) => [author, body])).toEqual([["Cid", "just us"]]);
+
+  // One of them leaves, and comes back.
+  for (const step of ["end-access", "restore-access"]) {
+    await ada.page(`/dashboard/${step}`, { person: dee.account.id });
+    expect(await importArchive(pack(talk))).toMatchObject({ status: "done", stats: { messages: 0 } });
+    expect(await channels(cid)).toHaveLength((await channels(ada)).length + 1);
+  }
 });
 
 test("others are served while many channels come", async () => {

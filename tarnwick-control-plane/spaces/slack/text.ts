@@ -14,7 +14,10 @@ export function plainText(message: SlackMessage, nameOf: (userId: string) => str
 export const plainWords = (text: string, nameOf: (userId: string) => string): string =>
   text
     .replace(/<([^<>]+)>/g, (_mark, inner: string) => readMark(inner, nameOf))
-    .replace(/:([\w+-]+):(?::skin-tone-\d:)?/g, (mark, name: string) => nameToEmoji[name] ?? mark)
+    .replace(
+      /:([\w+-]+):(?::skin-tone-\d:)?/g,
+      (mark, name: string) => (Object.hasOwn(nameToEmoji, name) && nameToEmoji[name]) || mark,
+    )
     .replace(/&(lt|gt|amp);/g, (entity) => ENTITIES[entity] ?? entity);
 
 /** `@U123`, `#C123|general`, `!here`, `!subteam^S1|@ops`, `https://example.org|our page` */

@@ -42,10 +42,12 @@ export interface UnsavedFlow {
 export interface FlowTools {
   runTool: Parameters<typeof runFlow>[1]["runTool"];
   labelOf(node: FlowNode): string;
+  /** Another flow was opened over one that isn't saved. */
+  onLeave?(left: UnsavedFlow): void;
 }
 
 /** The open flow, and all that can be done with it. */
-export function createFlowSession({ runTool, labelOf }: FlowTools) {
+export function createFlowSession({ runTool, labelOf, onLeave }: FlowTools) {
   const state = createState(FIRST_STATE);
   const { get, set } = state;
   const comments = createCommenting();
@@ -73,7 +75,15 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     return flow;
   }
 
+  /** Null when all is stored. */
+  function unsaved(): UnsavedFlow | null {
+    const { flow } = get();
+    return flowFormat.diff(stored, contentOf(flow)) && { flow, stored };
+  }
+
   function open(flow: FlowDraft, base = contentOf(flow)): void {
+    const left = unsaved();
+    if (left) onLeave?.(left);
     close();
     opened = new AbortController();
     asked = null;
@@ -253,11 +263,7 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     comments,
 
     start: () => open(newFlowDraft()),
-    /** Null when all is stored. */
-    unsaved(): UnsavedFlow | null {
-      const { flow } = get();
-      return flowFormat.diff(stored, contentOf(flow)) && { flow, stored };
-    },
+    unsaved,
     resume: ({ flow, stored }: UnsavedFlow) => open(flow, stored),
     /** As it is stored now, which may be newer than the list. */
     async openSaved(id: string): Promise<void> {
@@ -289,7 +295,10 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
       if (!id) return;
       try {
         await deleteFlow(id);
-        if (get().flow.id === id) open(newFlowDraft());
+        if (get().flow.id === id) {
+          stored = contentOf(get().flow);
+          open(newFlowDraft());
+        }
         reloadQuietly();
       } catch (error) {
         report(error);

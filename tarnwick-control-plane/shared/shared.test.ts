@@ -57,13 +57,13 @@ describe("changes to one record by two people", () => {
     const theirs = { id: "agent_1", text: "Theirs" };
     const mine = [
       { id: "agent_1", text: "Mine" },
-      { id: "condition_1", then: "agent_1", text: "After {{steps.agent_1.output}}, agent_1" },
+      { id: "condition_1", next: "agent_1", text: "After {{steps.agent_1.output}}, agent_1" },
     ];
     expect(joinChanges<object>({ steps: [] }, { steps: [theirs] }, { steps: mine })).toEqual({
       steps: expect.arrayContaining([
         theirs,
         { id: "agent_2", text: "Mine" },
-        { id: "condition_1", then: "agent_2", text: "After {{steps.agent_2.output}}, agent_1" },
+        { id: "condition_1", next: "agent_2", text: "After {{steps.agent_2.output}}, agent_1" },
       ]),
     });
     // Sent again after a lost answer, it is the same one.

@@ -72,10 +72,19 @@ interface EventFields {
   tool_result: { tool: string; ok: boolean; output: string; images?: EventImage[] };
   /**
    * `before`, `after`: what the local service keeps the file's states under, null for no file; absent in events of earlier
-   * versions.
+   * versions. `order` rises from change to change: a command's are told when it ends, those made beside it at once.
    */
-  diff: { path: string; unified: string; before?: string | null; after?: string | null };
-  /** Files that changed while a command ran: by others at work there too, or they are too many or too large to tell. */
+  diff: {
+    path: string;
+    unified: string;
+    before?: string | null;
+    after?: string | null;
+    order?: number;
+  };
+  /**
+   * Files that changed while a command ran: by others at work there too, or they are too many or too large to tell.
+   * Folders end in a slash.
+   */
   unclear_changes: { paths: string[] };
   operation: {
     tool: "create" | "edit" | "explore" | "search" | "run" | (string & {});

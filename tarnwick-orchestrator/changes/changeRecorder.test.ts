@@ -1,13 +1,24 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
+import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { aloneWith, writeText } from "../workspace/files.ts";
 import { ChangeRecorder } from "./changeRecorder.ts";
 import { KeptFiles } from "./keptFiles.ts";
+import { planCommit, planWayBack } from "./takeBack.ts";
+import { writeTogether } from "./testing/writers.ts";
 
 let base: string;
 let root: string;
@@ -84,6 +95,17 @@ test("a command's changes are those that it made, whoever had changed the file b
   });
 });
 
+test("thousands of new files are named by their folder, and hide nothing else", async () => {
+  const install =
+    "mkdir -p modules/x; i=0; while [ $i -lt 600 ]; do echo $i > modules/x/$i.js; i=$((i+1)); done";
+  const { changes, unclear } = await changesOf(() => sh(`${install}; echo 1 > a.txt`));
+  expect([changes, unclear]).toEqual([{ "a.txt": ["a\n", "1\n"] }, ["modules/"]]);
+  expect(await changesOf(() => sh("echo 2 > a.txt"))).toEqual({
+    changes: { "a.txt": ["1\n", "2\n"] },
+    unclear: [],
+  });
+});
+
 test("commits and branches are no changes of files", async () => {
   git("checkout", "-qb", "other");
   writeFileSync(file("a.txt"), "other\n");
@@ -103,6 +125,7 @@ test("what the editor saves while a command runs is the user's", async () => {
     await sh("echo 1 >> a.txt");
     await save("a.txt", "a\n1\nmine\n");
     await save("b.txt", "mine\n");
+    await save("out", "ignored\n");
     await sh("echo 2 >> a.txt");
   });
   expect(changes).toEqual({ "a.txt": ["a\n", "a\n1\n", "a\n1\nmine\n", "a\n1\nmine\n2\n"] });
@@ -130,6 +153,61 @@ test("without git, files that an agent has edited are followed", async () => {
     "a.txt": ["a\n", "1\n"],
   });
 });
+
+test("of all that several write into a file, an agent's edits and commands are undone and committed, or a clash is told", async () => {
+  const isOwn = (by: string) => by === "agent" || by === "command";
+  const told = { undone: 0, committed: 0 };
+  const RUNS = 60;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const { first, steps, expected } = writeTogether(seed);
+    writeFileSync(file("a.txt"), first);
+    git("commit", "-qam", `run ${seed}`, "--allow-empty");
+    const diffs: SessionEventFields<"diff">[] = [];
+    const listener = {
+      nameOf: (place: string) => place,
+      onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
+      onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
+    };
+    const others = { ...listener, onDiff() {} };
+    const write = async ({ by, before, after }: (typeof steps)[number]) => {
+      if (by === "command") writeFileSync(file("a.txt"), after ?? "");
+      else await save("a.txt", after ?? "");
+      if (by.includes("agent"))
+        await recorder.noteEdit(
+          root,
+          file("a.txt"),
+          { before, after: after ?? "" },
+          by === "agent" ? listener : others,
+        );
+    };
+    // Every other run has one long command, beside which the others write.
+    if (seed % 2 === 0)
+      await recorder.during(root, AGENT, listener, async () => {
+        for (const step of steps) await write(step);
+      });
+    else
+      for (const step of steps)
+        if (step.by === "command") await recorder.during(root, AGENT, listener, () => write(step));
+        else await write(step);
+
+    const changes =
+      changesByFile(
+        diffs.map((diff) => ({ type: "diff", ...diff }) as SessionEvent),
+        "",
+      )[0]?.changes ?? [];
+    const back = await planWayBack(file("a.txt"), changes, kept);
+    if (back.clashes) told.undone++;
+    else
+      expect((await kept.read(back.to ?? ""))?.toString(), `undone, seed ${seed}`).toBe(
+        expected((by) => !isOwn(by)),
+      );
+    const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, 0, kept);
+    const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
+    if (part === "none" && isMixed) told.committed++;
+    else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
+  }
+  expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
+}, 120_000);
 
 test("what is kept goes when nobody has needed it for long", async () => {
   const id = await kept.keep(Buffer.from("old"));

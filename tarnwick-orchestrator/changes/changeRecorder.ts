@@ -1,6 +1,6 @@
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
-import { aloneWith, type FileWrite, fileWrites } from "../workspace/files.ts";
+import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
 import {
   FileReader,
@@ -17,6 +17,8 @@ import { WorkTree } from "./workTree.ts";
 
 /** More than these are dependencies or build output that nobody has ignored yet. */
 const MAX_READ = 2000;
+const MAX_NEW = 500;
+const MAX_NAMED = 50;
 const MAX_SEEN = 10_000;
 const MAX_BYTES = 100 * 1024 * 1024;
 /** A longer diff tells nobody anything, and would fill the thread's record. */
@@ -56,13 +58,15 @@ interface Watched {
 }
 
 interface Look {
-  head: string;
+  /** "" before the first commit, undefined without git. */
+  head: string | undefined;
   files: Map<string, Glimpse>;
 }
 
 interface Change {
   before: FileState | null;
   after: FileState | null;
+  order: number;
 }
 
 async function inTurns<T>(items: Iterable<T>, work: (item: T) => Promise<void>): Promise<void> {
@@ -97,11 +101,13 @@ export class ChangeRecorder {
     { before, after }: { before: string | null; after: string },
     listener: ChangeListener,
   ): Promise<void> {
+    const order = nextOrder();
     this.#watched(folder).edited.add(file);
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
       before: before === null ? null : stateBeside(Buffer.from(before), beside),
       after: stateBeside(Buffer.from(after), beside),
+      order,
     };
     await this.#report(file, change, listener);
   }
@@ -172,7 +178,7 @@ export class ChangeRecorder {
         files.set(file, glimpse);
       },
     );
-    return { head: listing?.head ?? "", files };
+    return { head: listing?.head, files };
   }
 
   async #compare(folder: string, watched: Watched, work: Work, before: Look, listener: ChangeListener) {
@@ -181,23 +187,30 @@ export class ChangeRecorder {
       const noted = work.writes.get(place);
       if (noted) writes.set(place, noted);
     });
+    const isNew = ([file, { state }]: [string, Glimpse]) => state !== null && !before.files.has(file);
+    const isFlood = [...after.files].filter(isNew).length > MAX_NEW;
     const unclear: string[] = [];
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
       const others = writes.get(realPlace(file)) ?? [];
       if (known && known.stamp === now.stamp && others.length === 0) return;
-      const start: MaybeState = known
-        ? known.state
-        : await stateInCommit(folder, before.head, file).catch(() => undefined);
+      const start = known ? known.state : await stateBefore(folder, before.head, file, others);
+      const isTold = !isFlood || start !== null;
       const changes =
-        start === undefined || now.state === undefined ? undefined : between(start, others, now.state);
+        isTold && start !== undefined && now.state !== undefined
+          ? between(start, others, now.state)
+          : undefined;
       if (!changes || (work.isShared && changes.length > 0)) unclear.push(file);
       else for (const change of changes) await this.#report(file, change, listener);
     });
-    if (unclear.length > 0) listener.onUnclear(unclear.map(listener.nameOf));
+    if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));
   }
 
-  async #report(file: string, { before, after }: Change, { nameOf, onDiff }: ChangeListener): Promise<void> {
+  async #report(
+    file: string,
+    { before, after, order }: Change,
+    { nameOf, onDiff }: ChangeListener,
+  ): Promise<void> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
     const shown = nameOf(file);
     const texts = [textOf(before), textOf(after)];
@@ -207,9 +220,26 @@ export class ChangeRecorder {
       unified: unified.length > MAX_DIFF ? unified.slice(0, unified.indexOf("\n@@") + 1) : unified,
       before: before?.name ?? null,
       after: after?.name ?? null,
+      order,
     });
   }
 }
+
+/** Of a file that wasn't among the changed ones: as it was committed, or as the first who wrote it has found it. */
+async function stateBefore(
+  folder: string,
+  head: string | undefined,
+  file: string,
+  [first]: readonly FileWrite[],
+): Promise<MaybeState> {
+  const committed =
+    head === undefined ? undefined : await stateInCommit(folder, head, file).catch(() => undefined);
+  return committed ?? (first ? first.before && stateBeside(first.before, null) : committed);
+}
+
+/** Of very many, the folders in which they lie. */
+const namesOf = (paths: readonly string[]): string[] =>
+  paths.length <= MAX_NAMED ? [...paths] : [...new Set(paths.map((path) => path.replace(/\/.*/s, "/")))];
 
 /** What is left when the service's own writes are taken out: each tells what it found, and what it left. */
 function between(start: FileState | null, writes: readonly FileWrite[], end: FileState | null): Change[] {
@@ -219,9 +249,9 @@ function between(start: FileState | null, writes: readonly FileWrite[], end: Fil
     const [found, left] = [write.before, write.after].map(
       (content) => content && stateBeside(content, before),
     );
-    changes.push({ before, after: found ?? null });
+    changes.push({ before, after: found ?? null, order: write.order - 0.5 });
     before = left ?? null;
   }
-  changes.push({ before, after: end });
+  changes.push({ before, after: end, order: nextOrder() });
   return changes.filter((change) => change.before?.name !== change.after?.name);
 }

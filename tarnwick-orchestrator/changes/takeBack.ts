@@ -2,7 +2,7 @@ import { rmdir } from "node:fs/promises";
 import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
-import { aloneWith, fileWrites } from "../workspace/files.ts";
+import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
 import {
   type FileState,
@@ -93,7 +93,12 @@ export function takeStep(
     const next = await keptState(to, kept);
     if (next === undefined) return "Its text is kept no longer.";
     await writeState(place, next);
-    fileWrites.notify({ file: place, before: now?.content ?? null, after: next?.content ?? null });
+    fileWrites.notify({
+      file: place,
+      before: now?.content ?? null,
+      after: next?.content ?? null,
+      order: nextOrder(),
+    });
     // Folders that hold nothing any more go with the file.
     if (!next)
       for (let folder = path.dirname(file); folder.startsWith(root + path.sep); folder = path.dirname(folder))

@@ -22,6 +22,7 @@ export class WorkTree {
   readonly #index: string;
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
+  #last: Promise<Listing | null> = Promise.resolve(null);
   /** The commit that the index holds. */
   #base: string | null = null;
 
@@ -31,8 +32,13 @@ export class WorkTree {
     this.#index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
   }
 
-  /** Null without a repository. */
-  async list(): Promise<Listing | null> {
+  /** Null without a repository. One at a time: git locks the index, and fails when it is locked. */
+  list(): Promise<Listing | null> {
+    this.#last = this.#last.then(() => this.#list());
+    return this.#last;
+  }
+
+  async #list(): Promise<Listing | null> {
     try {
       this.#prefix ??= await this.#begin();
     } catch {

@@ -102,6 +102,14 @@ export interface FileWrite {
   file: string;
   before: Uint8Array | null;
   after: Uint8Array | null;
+  /** Rises from change to change. */
+  order: number;
+}
+let lastOrder = 0;
+/** In microseconds, so that it also rises from one start of the service to the next. */
+export function nextOrder(): number {
+  lastOrder = Math.max(Date.now() * 1000, lastOrder + 1);
+  return lastOrder;
 }
 /** What agents and the editor write: without this it would pass for the work of a command that runs at the time. */
 export const fileWrites = createListeners<FileWrite>();
@@ -116,7 +124,7 @@ export async function writeText(file: string, content: string, shown: string): P
     const old = before && (await readFile(place));
     await writeFileAtomic(place, content, mode ? { mode } : {});
     if (mode) await chmod(place, mode);
-    fileWrites.notify({ file: place, before: old, after: Buffer.from(content) });
+    fileWrites.notify({ file: place, before: old, after: Buffer.from(content), order: nextOrder() });
   } catch (error) {
     throw fileError(error, shown);
   }

@@ -43,7 +43,9 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   if (!status.isRepo) return;
   const changed = await filesOfChanges(status.changes, folder);
   const { files, mixed, diff } = await workOfTurn(session, changed, folder);
-  const unclear = unclearFiles(turn).filter((path) => changed.includes(path));
+  const isChanged = (path: string) =>
+    changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
+  const unclear = unclearFiles(turn).filter(isChanged);
   const rest = tellLeftOut([...new Set([...mixed, ...unclear])]);
   if (files.length === 0) {
     if (rest) showToast({ text: `Nothing was committed.${rest}`, duration: 0 });

@@ -10,8 +10,8 @@ const changeOf = ({ before, after, unified }: SessionEventOf<"diff">): KnownChan
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
 export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {
   const files = new Map<string, KnownChange[]>();
-  for (const event of events) {
-    if (event.type !== "diff") continue;
+  const diffs = events.filter((event) => event.type === "diff");
+  for (const event of diffs.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
     const path = pathWithin(pathOnHost(root), event.path) ?? event.path;
     files.set(path, [...(files.get(path) ?? []), changeOf(event)]);
   }

@@ -70,7 +70,8 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     temporary: TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver,
     retryAfterMs: wait,
     tooLong: status === 413 || facts.tooLong === true,
-    refused: status >= 400 && status < 500 && !TEMPORARY_STATUS.has(status),
+    // Others are about the model, the key or the money.
+    refused: (status === 400 || status === 422) && adviceFor(reason) === "",
     noImages: REFUSED_STATUS.has(status) && facts.noImages === true,
   });
 }

@@ -16,6 +16,8 @@ export class SessionStore {
   readonly #services: AgentServices;
   readonly #roots: WorkspaceRoots;
   readonly #sessions = new Map<string, Session>();
+  /** Names that somebody asked for in vain. */
+  readonly #missed = new Set<string>();
   #isStopping = false;
 
   constructor(folder: string, services: AgentServices, roots: WorkspaceRoots) {
@@ -28,7 +30,7 @@ export class SessionStore {
   async create(spec: SessionSpec): Promise<Session> {
     const known = spec.id && this.#find(spec.id);
     if (known) return known;
-    this.#expectOpen();
+    this.#expectOpen(spec.id);
     const root = this.#roots.resolve(spec.root);
     const extraRoots = (spec.extra_roots ?? []).map((extra) => this.#roots.resolve(extra));
     const session = this.#add(
@@ -40,8 +42,9 @@ export class SessionStore {
 
   get(id: string): Session {
     const session = this.#find(id);
-    if (!session) throw new RequestError(404, "session not found");
-    return session;
+    if (session) return session;
+    this.#missed.add(id);
+    throw new RequestError(404, "session not found");
   }
 
   #find(id: string): Session | null {
@@ -51,8 +54,10 @@ export class SessionStore {
     return earlier && this.#add(earlier);
   }
 
-  /** What comes now would be cut off at once: its sender keeps it for the next process. */
-  #expectOpen(): void {
+  /** What comes while the service ends would be cut off at once: its sender keeps it for the next process. */
+  #expectOpen(message: string | undefined): void {
+    // Its sender was told that it never came, and has sent it anew under another name.
+    if (message && this.#missed.has(message)) throw new RequestError(409, "This message was given up.");
     if (this.#isStopping) throw new RequestError(503, "The agent service is ending.");
   }
 
@@ -60,7 +65,7 @@ export class SessionStore {
     const session = this.get(id);
     const taker = request.id && (session.messageId === request.id ? session : this.#find(request.id));
     if (taker) return taker;
-    this.#expectOpen();
+    this.#expectOpen(request.id);
     // An agent's own copy of a project is often removed when its work is done.
     if (!existsSync(session.root))
       throw new RequestError(410, `The folder doesn't exist any more: ${session.root}`);

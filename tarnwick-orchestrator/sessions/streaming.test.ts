@@ -149,6 +149,7 @@ test("what a killed service left running ends when its session is looked at agai
   const pid = await vi.waitFor(
     () => Number(readFileSync(path.join(folders.root, "pid"), "utf8")) || expect.fail(),
   );
+  await first.client.stream(id).next("terminal");
   await killProcess(first.child, "SIGKILL");
   expect(isAlive(pid)).toBe(true);
   const second = await startServiceProcess(folders, env);

@@ -57,6 +57,17 @@ export function whileSignedIn(c: Context<{ Variables: SignedIn }>, db: Database)
   return AbortSignal.any([c.req.raw.signal, ended.signal]);
 }
 
+/** For what is saved after others were asked: the sign-in may have ended before they answered. */
+export async function stillSignedIn<T>(
+  { var: { account, sessionId } }: { var: SignedIn },
+  db: Database,
+  answer: Promise<T>,
+): Promise<T> {
+  const given = await answer;
+  if (!isSignedIn(db, account.id, sessionId)) throw failure(401, "You were signed out meanwhile.");
+  return given;
+}
+
 const COOKIE = "tarnwick_session";
 const LIFETIME_S = 30 * 24 * 3600;
 

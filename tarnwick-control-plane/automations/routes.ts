@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { CloudAutomation } from "../../src/lib/automations/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { stillSignedIn } from "../accounts/session.ts";
 import { nextTime } from "../clock/clock.ts";
 import { findDefaultEnvironment } from "../environments/records.ts";
 import { githubFetch, githubRepository } from "../github/access.ts";
@@ -61,7 +62,7 @@ export const automationsGroup: Group = {
       c.json(listAutomations(db, c.var.account).map(toRecord) satisfies CloudAutomation[]),
     );
     app.post("/v1/automations", valid("json", newAutomation), async (c) => {
-      const fields = await checked(services, c.var.account, c.req.valid("json"));
+      const fields = await stillSignedIn(c, db, checked(services, c.var.account, c.req.valid("json")));
       return changeWhole(db, () => {
         const added = addAutomation(db, c.var.account, fields);
         keepTime(added);

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { whileSignedIn } from "../accounts/session.ts";
+import { stillSignedIn, whileSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
@@ -97,7 +97,7 @@ export const cloudRunsGroup: Group = {
     app.post(`${sessions}/:id/messages`, valid("json", message), async (c) => {
       const { account } = c.var;
       const run = requireRun(db, account, c.req.param("id"));
-      if (!(await maySteer(services, account, run)))
+      if (!(await stillSignedIn(c, db, maySteer(services, account, run))))
         throw failure(403, "This run works with credentials that you may not use. Start a run of your own.");
       runs.followUp(account, run.id, c.req.valid("json").content);
       return c.json({});

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { linkGithubPerson } from "../github/people.ts";
@@ -113,6 +116,26 @@ test("credentials go only into commands of somebody who may use them, also when 
   await expect(open()).rejects.toThrow("Bob has changed this environment last");
   await ada.json(`/v1/environments/${id}`, { spec: chosen }, "PATCH");
   expect(await open()).toHaveLength(1);
+});
+
+test("whoever was signed out while a repository's host was silent has saved nothing", async () => {
+  const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const host = createServer(async (_, reply) => {
+    asked.resolve();
+    await answered.promise;
+    reply.writeHead(404).end();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void host.close());
+  await once(host, "listening");
+  const { id } = await create("Slow");
+  const dan = await cloud.signUp("Dan", ada);
+  const repos = [{ url: `http://127.0.0.1:${(host.address() as AddressInfo).port}/a/b` }];
+  const saved = dan.request(`/v1/environments/${id}`, { spec: { repos } }, "PATCH");
+  await asked.promise;
+  await ada.page("/dashboard/end-access", { person: dan.account.id });
+  answered.resolve();
+  expect((await saved).status).toBe(401);
+  expect((await find(id))?.version).toBe(1);
 });
 
 test("what somebody who has left saved gets credentials again once somebody else has saved it", async () => {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MACHINE_SIZES } from "../../src/lib/cloudRuns/records.ts";
 import { sameValue } from "../../src/lib/sameValue.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { stillSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { changeWhole } from "../shared/answerOnce.ts";
@@ -65,7 +66,7 @@ export const environmentsGroup: Group = {
     );
     app.post("/v1/environments", valid("json", newEnvironment), async (c) => {
       const fields = c.req.valid("json");
-      const isOpen = await isSpecOpen(services, fields.spec);
+      const isOpen = await stillSignedIn(c, db, isSpecOpen(services, fields.spec));
       return changeWhole(db, () => c.json(addEnvironment(db, c.var.account, { ...fields, isOpen }), 201));
     });
     // Only sizes that are held are offered.
@@ -79,7 +80,7 @@ export const environmentsGroup: Group = {
       };
       for (;;) {
         const { id, ...fields } = join();
-        const isOpen = fields.spec && (await isSpecOpen(services, fields.spec));
+        const isOpen = fields.spec && (await stillSignedIn(c, db, isSpecOpen(services, fields.spec)));
         // Somebody else may have saved while the repositories were looked up.
         if (!sameValue(join(), { id, ...fields })) continue;
         return changeWhole(db, () =>

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { REVIEW_DECISIONS } from "../../src/lib/agentTeam/records.ts";
 import { whileSignedIn } from "../accounts/session.ts";
+import { learnReadable } from "../cloud-runs/readers.ts";
 import type { App, Group, Services } from "../group.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
@@ -160,6 +161,11 @@ async function* startingWith<T>(first: IteratorResult<T>, rest: AsyncGenerator<T
 
 function mountWork(app: App, services: Services): void {
   const { db } = services;
+  // Who may read the repositories of others at GitHub may read what agents tell of them.
+  app.use("/v1/run/tasks", async (c, next) => {
+    await learnReadable(services, c.var.account);
+    await next();
+  });
   app.post("/v1/run/agents/:id/tasks", valid("json", newTask), (c) => {
     const { title, instructions } = c.req.valid("json");
     const brief = `${title}\n\n${instructions}`;

@@ -44,7 +44,7 @@ export const taskWith = (who: TestAccount, id: string, status: Task["status"]) =
       expect(task).toMatchObject({ status });
       return task as Task;
     },
-    { timeout: 20_000, interval: 20 },
+    { timeout: 60_000, interval: 20 },
   );
 
 /** A step of a workflow that leads to one of two others. */

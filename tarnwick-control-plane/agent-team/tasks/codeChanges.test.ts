@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { ItIssueDetails } from "../../../src/lib/manage/it.ts";
 import { commitFiles } from "../../testing/commitFiles.ts";
 import { chunk, startModelServer, streamText } from "../../testing/modelServer.ts";
@@ -89,6 +89,26 @@ test("teammates don't see the run of what was asked in a private conversation", 
     return status;
   };
   expect([await isSeen(false), await isSeen(true)]).toEqual([200, 404]);
+});
+
+test("managers see that code was changed in a private repository, and not what the agent tells of it", async () => {
+  const cy = await cloud.signUp("Cy", ada);
+  const { id, slug } = await cy.json<{ id: string; slug: string }>("/v1/core/repos", { name: "Cy's" });
+  await commitFiles(cloud.services.git.folderOf(id), "main", { "a.txt": "a" });
+  const shared = repository;
+  repository = `${cy.account.tenantId}/${slug}`;
+  onTestFinished(() => {
+    repository = shared;
+  });
+  const { id: agentId } = await hire(cy, "Cleo");
+  await cy.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const task = await handOffTo(cy, agentId, "Say one");
+  expect((await taskWith(cy, task.id, "done")).result).toContain("It is written.");
+  const seen = await taskWith(ada, task.id, "done");
+  expect(seen).toMatchObject({ title: "Say one", result: expect.stringMatching(/isn't open to you/) });
+  expect(JSON.stringify(seen)).not.toContain("It is written.");
+  await cy.json(`/v1/core/repos/${id}`, { visibility: "internal" }, "PATCH");
+  expect((await taskWith(ada, task.id, "done")).result).toContain("It is written.");
 });
 
 test("a task ends when the run that changes its code is deleted", async () => {

@@ -10,7 +10,7 @@ import { recordSpending } from "../spending.ts";
 import { CODE_SYSTEM } from "./brief.ts";
 import { endTask, payerOf } from "./handOff.ts";
 import { handIn } from "./reviews.ts";
-import { addCost, changeTask, findTask, mayReadTask, type Task, withStage } from "./tasks.ts";
+import { addCost, changeTask, findTask, mayReadWish, type Task, withStage } from "./tasks.ts";
 
 const CAUSE = "run-task";
 
@@ -71,7 +71,7 @@ export function haveCodeChanged(
       prompt,
       repoUrl: addressOf(services, repository),
       source: "web",
-      isClosed: !mayReadTask(services, everybody, task),
+      isClosed: !mayReadWish(services, everybody, task),
       cause: { kind: CAUSE, id: task.id },
     });
     changeTask(db, task.id, { build_run_id: runId, build_cost_usd: 0 });

@@ -163,16 +163,33 @@ export function requireTask(db: Database, account: Account, id: string): Task {
 }
 
 export const CLOSED_TASK = "This was asked in a conversation that isn't open to you.";
+export const CLOSED_WORK = "This was made in a repository that isn't open to you.";
 
 type Reading = Pick<Services, "db" | "mayOpen">;
 
-export const mayReadTask = ({ mayOpen }: Pick<Reading, "mayOpen">, account: Account, { source }: Task) =>
+/** What the task is about. */
+export const mayReadWish = ({ mayOpen }: Pick<Reading, "mayOpen">, account: Account, { source }: Task) =>
   source === null || mayOpen(account, source);
+
+/** Also what came of it: a cloud agent tells in its result what it has read in its repositories. */
+export const mayReadTask = (services: Reading, account: Account, task: Task): boolean =>
+  mayReadWish(services, account, task) &&
+  (task.account_id === account.id ||
+    services.db
+      .all<{ run: string }>(
+        `WITH RECURSIVE parts (id, run) AS (
+           SELECT id, build_run_id FROM run_tasks WHERE id = ?
+           UNION ALL SELECT t.id, t.build_run_id FROM run_tasks t JOIN parts p ON t.parent_task_id = p.id
+         ) SELECT run FROM parts WHERE run IS NOT NULL`,
+        task.id,
+      )
+      .every(({ run: id }) => services.mayOpen(account, { module: "build", kind: "cloud-run", id })));
 
 /** For whatever shows the words of a task or decides about them. */
 export function requireReadableTask(services: Reading, account: Account, id: string): Task {
   const task = requireTask(services.db, account, id);
-  if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_TASK);
+  if (!mayReadWish(services, account, task)) throw failure(403, CLOSED_TASK);
+  if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_WORK);
   return task;
 }
 
@@ -181,21 +198,23 @@ export const mayRepeat = (account: Account, task: Task): boolean =>
   task.status === "failed" && task.account_id === account.id && !task.parent_task_id && !task.next_job;
 
 /** What the application reads: of what isn't open to the account, that it was done and what it cost. */
-export function describeTask(services: Pick<Reading, "mayOpen">, account: Account, task: Task): RunTask {
+export function describeTask(services: Reading, account: Account, task: Task): RunTask {
   const described = describeWhole(account, task);
   if (mayReadTask(services, account, task)) return described;
-  const { instructions: _instructions, ...rest } = described;
-  return {
-    ...rest,
-    title: "From a private conversation",
-    progress: rest.progress.map(({ note: _note, ...entry }) => entry),
+  const isWishOpen = mayReadWish(services, account, task);
+  const shown = {
+    ...described,
+    progress: described.progress.map(({ note: _note, ...entry }) => entry),
     partial_result: null,
     // Shown as what there is to read of the task, and not as a failure.
-    result: CLOSED_TASK,
+    result: isWishOpen ? CLOSED_WORK : CLOSED_TASK,
     error: null,
     review_note: null,
-    ...("can_repeat" in rest && { can_repeat: false }),
+    ...("can_repeat" in described && { can_repeat: false }),
   };
+  if (isWishOpen) return shown;
+  const { instructions: _instructions, ...rest } = shown;
+  return { ...rest, title: "From a private conversation" };
 }
 
 function describeWhole(account: Account, described: Task): RunTask {

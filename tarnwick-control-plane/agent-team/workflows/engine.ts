@@ -196,8 +196,8 @@ function end(
   Object.assign(run, { status, error, ended_at: new Date().toISOString() });
 }
 
-function fail(db: Database, run: WorkflowRun, error: string, output?: string): void {
-  markStep(run, "failed", output ? { output } : {});
+function fail(db: Database, run: WorkflowRun, error: string, output?: string, taskId?: string): void {
+  markStep(run, "failed", { ...(output && { output }), ...(taskId && { task_id: taskId }) });
   end(run, "failed", error);
   storeRun(db, run);
   tellStarter(db, run);
@@ -235,8 +235,9 @@ function goOnAfterTask(services: Services, runId: string, taskId: string): void 
   const current = run?.steps.find(({ id }) => id === run.current_step);
   if (!task || run?.status !== "running" || current?.task_id !== taskId) return;
   run.cost_usd += task.team_cost_usd;
-  if (task.status === "done") goOn(services, run, task.result ?? "");
-  else fail(db, run, `“${current.name}” failed. ${task.error ?? "A reviewer rejected the work."}`);
+  if (task.status === "done") goOn(services, run, task.result ?? "", taskId);
+  else
+    fail(db, run, `“${current.name}” failed. ${task.error ?? "A reviewer rejected the work."}`, "", taskId);
 }
 
 function goOnAfterWait(services: Services, run: WorkflowRun): void {
@@ -245,8 +246,8 @@ function goOnAfterWait(services: Services, run: WorkflowRun): void {
   else fail(services.db, run, `Nobody decided on “${current?.name}” in time.`);
 }
 
-function goOn(services: Services, run: WorkflowRun, output: string): void {
-  markStep(run, "done", output ? { output } : {});
+function goOn(services: Services, run: WorkflowRun, output: string, taskId?: string): void {
+  markStep(run, "done", { ...(output && { output }), ...(taskId && { task_id: taskId }) });
   goTo(services, run, nextAfter(run));
 }
 

@@ -74,17 +74,30 @@ export function mountWorkflows(app: App, services: Services): void {
     if (!definition) throw failure(409, "Publish the workflow first.");
     if (test) requireRunnable(db, account.tenantId, definition);
     const trigger = test ? "test" : "manual";
-    return c.json(describeRun(startRun(services, account, workflow, { definition, input, trigger })), 201);
+    return c.json(
+      describeRun(services, account, startRun(services, account, workflow, { definition, input, trigger })),
+      201,
+    );
   });
 
   app.get("/v1/run/workflow-runs", valid("query", z.object({ workflow_id: z.string() })), (c) =>
-    c.json({ runs: listRuns(db, c.var.account, c.req.valid("query").workflow_id).map(describeRun) }),
+    c.json({
+      runs: listRuns(db, c.var.account, c.req.valid("query").workflow_id).map((run) =>
+        describeRun(services, c.var.account, run),
+      ),
+    }),
   );
   app.post("/v1/run/workflow-runs/:id/approve", valid("json", decision), (c) =>
-    c.json(describeRun(decide(services, c.var.account, c.req.param("id"), c.req.valid("json")))),
+    c.json(
+      describeRun(
+        services,
+        c.var.account,
+        decide(services, c.var.account, c.req.param("id"), c.req.valid("json")),
+      ),
+    ),
   );
   app.post("/v1/run/workflow-runs/:id/cancel", (c) =>
-    c.json(describeRun(cancelRun(services, c.var.account, c.req.param("id")))),
+    c.json(describeRun(services, c.var.account, cancelRun(services, c.var.account, c.req.param("id")))),
   );
 
   // Other applications start a workflow here. The long secret in the address is all that they need.

@@ -5,9 +5,11 @@ import type {
   WorkflowStep,
 } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
+import { CLOSED_WORK, findTask, mayReadTask } from "../tasks/tasks.ts";
 
 export const workflowRunMigrations: Migrations = {
   group: "run-workflow-runs",
@@ -125,27 +127,31 @@ function messageOf({ steps }: WorkflowDefinition, id: string): string {
   return step?.type === "approval" ? step.message : "";
 }
 
-/** What the application reads. */
-export const describeRun = ({
-  definition,
-  id,
-  status,
-  current_step,
-  trigger,
-  created_at,
-  cost_usd,
-  error,
-  steps,
-}: WorkflowRun): DescribedRun => ({
-  id,
-  status,
-  current_step,
-  trigger,
-  created_at,
-  cost_usd,
-  error,
-  steps: steps.map(({ task_id: _task, ...step }) => {
-    const message = messageOf(definition, step.id);
-    return { ...step, ...(message && { message }) };
-  }),
-});
+/** What the application reads. What came of a task is shown to those who may read the task. */
+export function describeRun(
+  services: Pick<Services, "db" | "mayOpen">,
+  account: Account,
+  { definition, id, status, current_step, trigger, created_at, cost_usd, error, steps }: WorkflowRun,
+): DescribedRun {
+  const isClosed = ({ task_id = "" }: RunStep) => {
+    const task = findTask(services.db, task_id);
+    return task !== undefined && !mayReadTask(services, account, task);
+  };
+  // A later step works with what earlier ones have told.
+  const firstClosed = steps.findIndex(isClosed);
+  const closed = firstClosed < 0 ? [] : steps.slice(firstClosed);
+  return {
+    id,
+    status,
+    current_step,
+    trigger,
+    created_at,
+    cost_usd,
+    error: error && closed.length > 0 ? CLOSED_WORK : error,
+    steps: steps.map(({ task_id: _task, ...step }, index) => {
+      const message = messageOf(definition, step.id);
+      const output = step.output && closed.includes(steps[index] as RunStep) ? CLOSED_WORK : step.output;
+      return { ...step, ...(output && { output }), ...(message && { message }) };
+    }),
+  };
+}

@@ -74,7 +74,7 @@ export class McpConnection {
   readonly #def: McpServerDef;
   readonly #root: string;
   /** Brings the stored credentials; null when there are none. */
-  readonly #signIn: SignIn | null;
+  #signIn: SignIn | null;
   readonly #calls = new Set<ServerCall>();
   #client: Client | null = null;
   #complaints = "";
@@ -85,26 +85,54 @@ export class McpConnection {
   prompts: Prompt[] = [];
   resources: Resource[] = [];
   resourceTemplates: ResourceTemplate[] = [];
-  /** Settles when the server is ready or can't be used. */
-  settled: Promise<void>;
+  /** The latest try to connect; what comes of earlier ones counts no more. */
+  #attempt = 0;
+  #settled: Promise<void>;
 
   constructor(def: McpServerDef, root: string, signIn: SignIn | null) {
     this.#def = def;
     this.#root = root;
     this.#signIn = signIn;
-    this.settled = this.#start();
+    this.#settled = this.#start();
+  }
+
+  /** Settles when the server is ready or can't be used. */
+  async settled(): Promise<void> {
+    let waited: Promise<void> | undefined;
+    while (waited !== this.#settled) {
+      waited = this.#settled;
+      await waited;
+    }
   }
 
   /** One that failed gets another chance; whoever holds the connection goes on with it. */
   tryAgain(): void {
-    if (this.state === "failed" && !this.#isClosed) this.settled = this.#start();
+    if (this.state === "failed" && !this.#isClosed) this.#settled = this.#start();
+  }
+
+  /** The user has signed in or out; whoever holds the connection goes on with it. */
+  signIn(signIn: SignIn | null): void {
+    if (this.#isClosed) return;
+    this.#signIn = signIn;
+    this.#drop();
+    this.#settled = this.#start();
   }
 
   #start(): Promise<void> {
+    const attempt = ++this.#attempt;
     this.state = "connecting";
     this.error = "";
     this.#complaints = "";
-    return this.#connect().catch((error: unknown) => this.#fail(error));
+    return this.#connect().catch((error: unknown) => {
+      if (attempt === this.#attempt) this.#fail(error);
+    });
+  }
+
+  #drop(): void {
+    this.tools = [];
+    const client = this.#client;
+    this.#client = null;
+    void client?.close().catch(() => {});
   }
 
   /**
@@ -113,7 +141,7 @@ export class McpConnection {
    */
   async #request<T>(ask: (client: Client) => Promise<T>): Promise<T> {
     this.tryAgain();
-    await this.settled;
+    await this.settled();
     const client = this.#client;
     if (!client) throw new Error(this.#unusable());
     try {
@@ -128,9 +156,9 @@ export class McpConnection {
       if (this.#client === client) {
         this.#client = null;
         void client.close().catch(() => {});
-        this.settled = this.#start();
+        this.#settled = this.#start();
       }
-      await this.settled;
+      await this.settled();
       if (!this.#client) throw new Error(this.#unusable());
       return ask(this.#client);
     }
@@ -200,7 +228,7 @@ export class McpConnection {
         () => [],
       );
     }
-    this.state = "ready";
+    if (this.#client === client) this.state = "ready";
   }
 
   #answerServer(client: Client): void {
@@ -260,9 +288,6 @@ export class McpConnection {
     this.error = isSignIn
       ? ""
       : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");
-    this.tools = [];
-    const client = this.#client;
-    this.#client = null;
-    void client?.close().catch(() => {});
+    this.#drop();
   }
 }

@@ -248,7 +248,7 @@ test("a server that has forgotten its clients is met anew, and a slow one holds 
     events.filter(({ type }) => type === "tool_result").map((event) => "output" in event && event.output);
   const first = await run();
   expect(results(first)).toEqual(["pong"]);
-  expect(JSON.stringify(first.events)).toContain("The MCP server slow is still starting");
+  expect(JSON.stringify(first.events)).toContain("the MCP server slow: it is still starting");
   web.forget();
   const second = await run();
   expect(results(second)).toEqual(["pong"]);
@@ -257,24 +257,93 @@ test("a server that has forgotten its clients is met anew, and a slow one holds 
   web.stop();
 });
 
-test("a server that ended goes on for all agents that use it", async () => {
-  const pid = path.join(folders.base, "pid");
-  const command = `echo $$ > '${pid}'; exec '${NODE}' '${SERVER}'`;
-  writeConfig(home, ".tarnwick/mcp.json", {
-    test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
-  });
+function startRuntime(redirectUrl = ""): McpRuntime {
   const storage = createSafeStorage("test");
   const runtime = new McpRuntime({
     dataDir: folders.base,
     secretsFile: "",
     userStorage: storage,
     ownStorage: storage,
-    redirectUrl: () => "",
+    redirectUrl: () => redirectUrl,
   });
   stop = () => runtime.stopAll();
-  const no = async () => false;
+  return runtime;
+}
+const no = async () => false;
+const namesOf = (tools: Tool[]) => tools.map(({ shownName }) => shownName);
+
+test("a sign-in, and its end, counts in every folder", async () => {
+  const provider = await startSignInProvider(true);
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
+  const runtime = startRuntime("http://127.0.0.1:1/signed-in");
+  const copy = path.join(folders.root, ".tarnwick/worktrees/one");
+  mkdirSync(copy, { recursive: true });
+  const awaitSignIn = vi.fn(async () => {
+    const page = await fetch(await runtime.authorize("web", folders.root), { redirect: "manual" });
+    const { searchParams } = new URL(page.headers.get("location") ?? "");
+    await runtime.finishSignIn(searchParams.get("state") ?? "", searchParams.get("code") ?? "");
+    return true;
+  });
+  const tools = await runtime.agentTools(copy, { mayStart: no, awaitSignIn, tellMissing() {} });
+  expect(namesOf(tools)).toEqual(["web__ping"]);
+  expect(awaitSignIn).toHaveBeenCalledOnce();
+  await runtime.signOut("web", folders.root);
+  await vi.waitFor(async () => expect((await runtime.list(copy))[0]?.state).toBe("needs_auth"));
+  provider.stop();
+});
+
+test("a server ends with its folder, and when no file names it any more", async () => {
+  const runtime = startRuntime();
+  const write = (servers: object) => writeConfig(home, ".tarnwick/mcp.json", servers);
+  write({ test: { command: "sh", args: ["-c", `echo $$ >pid; exec '${NODE}' '${SERVER}'`] } });
+  const start = async (name: string) => {
+    const root = path.join(folders.root, name);
+    mkdirSync(root);
+    await runtime.agentTools(root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+    return { root, pid: Number(readFileSync(path.join(root, "pid"), "utf8")) };
+  };
+  const runs = (pid: number) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  const [gone, kept] = [await start("gone"), await start("kept")];
+  rmSync(gone.root, { recursive: true });
+  // One that comes back is another folder.
+  mkdirSync(gone.root);
+  await vi.waitFor(() => expect(runs(gone.pid)).toBe(false));
+  expect(runs(kept.pid)).toBe(true);
+  write({});
+  await vi.waitFor(() => expect(runs(kept.pid)).toBe(false));
+});
+
+test("a server that fails late delays one message, is named, and comes back beside the work", async () => {
+  const fixed = path.join(folders.base, "fixed");
+  const command = `[ -e '${fixed}' ] && exec '${NODE}' '${SERVER}'; sleep 2; echo No licence >&2; exit 1`;
+  writeConfig(home, ".tarnwick/mcp.json", { late: { command: "sh", args: ["-c", command] } });
+  const runtime = startRuntime();
+  const tellMissing = vi.fn();
+  const ask = () => runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing });
+  expect(await ask()).toEqual([]);
+  expect(tellMissing).toHaveBeenCalledExactlyOnceWith("late", expect.stringContaining("No licence"));
+  const started = Date.now();
+  await ask();
+  expect(Date.now() - started).toBeLessThan(1000);
+  writeFileSync(fixed, "");
+  await vi.waitFor(async () => expect(namesOf(await ask())).toContain("late__greet"));
+});
+
+test("a server that ended goes on for all agents that use it", async () => {
+  const pid = path.join(folders.base, "pid");
+  const command = `echo $$ > '${pid}'; exec '${NODE}' '${SERVER}'`;
+  writeConfig(home, ".tarnwick/mcp.json", {
+    test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
+  });
+  const runtime = startRuntime();
   const toolsOfAgent = () =>
-    runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellSlow() {} });
+    runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
   const context = {
     permissions: { check: async () => {} },
     signal: new AbortController().signal,

@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
@@ -12,7 +13,7 @@ import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecret, SecretVault } from "./secrets.ts";
-import { type ConfiguredServer, loadServers } from "./serverConfig.ts";
+import { areServersKnown, type ConfiguredServer, loadServers } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
 import { Credential, SignIn } from "./signIn.ts";
 
@@ -29,9 +30,16 @@ export interface McpOptions {
 }
 
 interface RunningServer {
+  root: string;
+  name: string;
   /** The definition it was started with. */
   text: string;
+  def: McpServerDef;
   connection: McpConnection;
+  /** An agent has waited for it in vain: it comes up beside the work. */
+  isLate?: boolean;
+  /** Tells the folder from a later one in its place. */
+  folder: string | null;
 }
 
 /** What an agent's start asks the user about servers. */
@@ -40,13 +48,20 @@ export interface ServerQuestions {
   mayStart(name: string, def: McpServerDef): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
-  /** A server takes long to start, and the agent goes on without its tools. */
-  tellSlow(name: string): void;
+  /** The agent goes on without the tools of a server, and this is why. */
+  tellMissing(name: string, reason: string): void;
 }
 
 /** How long an agent's start waits for a server that is still starting; the next ones don't wait for it. */
 const AGENT_WAIT_MS = 5000;
 const SIGN_IN_MS = 15 * 60_000;
+/** How long a server may outlive its folder, or its place in the files that name it. */
+const LOOK_MS = 5000;
+
+async function folderId(root: string): Promise<string | null> {
+  const found = await stat(root).catch(() => null);
+  return found && `${found.dev} ${found.ino}`;
+}
 
 function statusOf(
   { name, def }: ConfiguredServer,
@@ -81,11 +96,10 @@ export class McpRuntime {
   readonly #vault: SecretVault;
   /** By folder and server name. */
   readonly #running = new Map<string, RunningServer>();
-  /** Servers that an agent has waited for in vain, by folder and name. */
-  readonly #slow = new Set<string>();
   /** Servers that the user does without, until they have signed in after all. */
   readonly #notSignedIn = new Set<string>();
-  readonly #signIns = new Map<string, { signIn: SignIn; key: string }>();
+  readonly #signIns = new Map<string, { signIn: SignIn; name: string; url: string }>();
+  #looking: ReturnType<typeof setInterval> | undefined;
 
   constructor(options: McpOptions) {
     this.#options = options;
@@ -126,7 +140,7 @@ export class McpRuntime {
     root: string,
   ): Promise<string> {
     const connection = await this.#connection(await this.#find(name, root), root);
-    await connection?.settled;
+    await connection?.settled();
     if (connection?.state !== "ready") throw new RequestError(409, `The server ${name} isn't ready.`);
     return connection.promptText(prompt, args);
   }
@@ -161,14 +175,15 @@ export class McpRuntime {
     questions: ServerQuestions,
   ): Promise<McpConnection | null> {
     const connection = await this.#connection(server, root).catch(() => null);
-    const key = this.#key(root, server.name);
-    if (!connection || (connection.state === "connecting" && this.#slow.has(key))) return connection;
-    const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
-    await Promise.race([connection.settled, patience]);
-    if (connection.state === "connecting") {
-      this.#slow.add(key);
-      questions.tellSlow(server.name);
-    } else if (connection.state === "ready") this.#slow.delete(key);
+    const running = this.#running.get(this.#key(root, server.name));
+    if (!connection || !running) return connection;
+    if (!running.isLate) {
+      const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
+      await Promise.race([connection.settled(), patience]);
+      if (connection.state === "connecting") questions.tellMissing(server.name, "it is still starting");
+      if (connection.state === "failed") questions.tellMissing(server.name, connection.error);
+    }
+    running.isLate = connection.state === "connecting" || connection.state === "failed";
     return connection;
   }
 
@@ -191,7 +206,7 @@ export class McpRuntime {
     const signIn = this.#signIn(name, def, root, clientSecret);
     const address = await signIn.begin();
     const state = signIn.state();
-    this.#signIns.set(state, { signIn, key: this.#key(root, name) });
+    this.#signIns.set(state, { signIn, name, url: def.url ?? "" });
     setTimeout(() => this.#signIns.delete(state), SIGN_IN_MS).unref();
     return address;
   }
@@ -202,19 +217,31 @@ export class McpRuntime {
     if (!waiting) throw new RequestError(400, "This sign-in is no longer waited for. Start it again.");
     this.#signIns.delete(state);
     await waiting.signIn.complete(code);
-    this.#notSignedIn.delete(waiting.key);
-    await this.#stopKey(waiting.key);
+    for (const key of this.#notSignedIn) if (key.endsWith(`\n${waiting.name}`)) this.#notSignedIn.delete(key);
+    await this.#signInAgain(waiting.name, waiting.url);
+  }
+
+  /** The credentials of a server belong to the user: they count in every folder. */
+  async #signInAgain(name: string, url: string): Promise<void> {
+    const concerned = [...this.#running.values()].filter(
+      (running) => running.name === name && running.def.url === url,
+    );
+    for (const { def, root, connection } of concerned) {
+      const signIn = this.#signIn(name, def, root);
+      connection.signIn((await signIn.tokens()) ? signIn : null);
+    }
   }
 
   async signOut(name: string, root: string): Promise<McpServerStatus[]> {
     const { def } = await this.#find(name, root);
     const { url = "" } = expandDefinition(def, this.#sources(root));
     await new Credential(this.#vault, name, url).remove();
-    await this.#stop(root, name);
+    await this.#signInAgain(name, url);
     return this.list(root);
   }
 
   async stopAll(): Promise<void> {
+    clearInterval(this.#looking);
     await Promise.all([...this.#running.keys()].map((key) => this.#stopKey(key)));
   }
 
@@ -241,13 +268,28 @@ export class McpRuntime {
     const text = JSON.stringify(started);
     const signIn = this.#signIn(server.name, def, root);
     const isSignedIn = mcpTransport(def) !== "stdio" && (await signIn.tokens()) !== undefined;
+    const folder = await folderId(root);
     // Looked up after the last wait: two requests at once must not start two.
     const running = this.#running.get(key);
     if (running?.text === text) return running.connection;
     void running?.connection.close();
     const connection = new McpConnection(def, root, isSignedIn ? signIn : null);
-    this.#running.set(key, { text, connection });
+    this.#running.set(key, { root, name: server.name, text, def, connection, folder });
+    this.#looking ??= setInterval(() => void this.#endNeedless(), LOOK_MS).unref();
     return connection;
+  }
+
+  /** Folders go in many ways: agents' copies are put away, the user deletes them or takes a server out of a file. */
+  async #endNeedless(): Promise<void> {
+    for (const root of new Set([...this.#running.values()].map((running) => running.root))) {
+      const folder = await folderId(root);
+      for (const [key, running] of this.#running)
+        if (running.root === root && running.folder !== folder) void this.#stopKey(key);
+      if (folder && (await areServersKnown(root))) this.#dropRemoved(root, await loadServers(root));
+    }
+    if (this.#running.size > 0) return;
+    clearInterval(this.#looking);
+    this.#looking = undefined;
   }
 
   #signIn(name: string, def: McpServerDef, root: string, clientSecret?: string): SignIn {

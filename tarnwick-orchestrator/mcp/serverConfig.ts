@@ -21,6 +21,13 @@ export interface ConfiguredServer {
 const readServers = async (file: string): Promise<[string, McpServerDef][]> =>
   Object.entries(readMcpFile(await readFile(file, "utf8").catch(() => "")) ?? {});
 
+/** False while one of the files is being written, or broken: what it names isn't known then. */
+export async function areServersKnown(root: string): Promise<boolean> {
+  const files = [homedir(), root].flatMap((folder) => MCP_FILES.map((file) => path.join(folder, file)));
+  const texts = await Promise.all(files.map((file) => readFile(file, "utf8").catch(() => null)));
+  return texts.every((text) => text === null || readMcpFile(text) !== null);
+}
+
 /** The user's files, then the project's. */
 export async function loadServers(root: string): Promise<ConfiguredServer[]> {
   const servers = new Map<string, ConfiguredServer>();

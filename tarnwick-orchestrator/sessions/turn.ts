@@ -124,9 +124,9 @@ export class Turn {
         : this.#services.mcpTools(root, {
             mayStart: (...server) => this.#askToStart(...server),
             awaitSignIn: (name) => this.#askToSignIn(name),
-            tellSlow: (name) =>
+            tellMissing: (name, reason) =>
               this.emit(null, "intent", {
-                text: `The MCP server ${name} is still starting, so this goes on without its tools.`,
+                text: `This goes on without the tools of the MCP server ${name}: ${reason}`,
               }),
           }),
       loadGuidance(root, this.#prompt, options.wishes?.without_guidance),

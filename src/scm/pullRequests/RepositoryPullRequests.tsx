@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { getHostedRepository, hostedPage, isHostedClone } from "../../services/git/hostedRepository.ts";
-import { openTarget } from "../../services/targets.ts";
+import { getHostedRepository, isHostedClone } from "../../services/git/hostedRepository.ts";
+import { openInside, openTarget } from "../../services/targets.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { PullRequestsView } from "./PullRequestsView.tsx";
 
@@ -17,7 +17,8 @@ export function RepositoryPullRequests({ repository, onClose }: RepositoryProps 
     const { root } = repository;
     const look = async () => {
       if (!(await isHostedClone(root))) return setHosted(false);
-      openTarget((shown.exists && shown.page) || hostedPage(await getHostedRepository(root)));
+      if (!shown.exists || !openInside(shown.url))
+        openTarget({ module: "core", kind: "repository", id: (await getHostedRepository(root)).id });
       close.current();
     };
     look().catch((error: unknown) => {

@@ -2,11 +2,10 @@
 
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import type { Target } from "../../lib/target.ts";
 import { openCorePull } from "../hostedGit/client.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
-import { getHostedRepository, hostedPage } from "./hostedRepository.ts";
+import { getHostedRepository, hostedPullUrl } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
@@ -26,8 +25,6 @@ export type PullRequestResult = GitActionResult & {
   url?: string;
   /** The host's page on which the user completes it. */
   page?: string;
-  /** The same, where this window shows it. */
-  target?: Target;
 };
 
 const PERMISSION_DENIED_PATTERN = /denied|permission|403|not have|forbidden|read-only/i;
@@ -80,7 +77,7 @@ async function openHostedPull(
       source_branch: branch,
       target_branch: base,
     });
-    return { ok: true, output: "", url: `#${number}`, target: hostedPage(repository, number) };
+    return { ok: true, output: "", url: hostedPullUrl(repository, number) };
   } catch (error) {
     return { ok: false, output: messageOf(error) };
   }

@@ -1,6 +1,6 @@
 /** A clone of a repository that the hosted git service holds: its pull requests are there, and no other program's. */
 import type { CorePullRequest, CoreRepository } from "../../lib/hostedGit/records.ts";
-import type { Target } from "../../lib/target.ts";
+import { controlPlaneBase } from "../controlPlane/client.ts";
 import { listCorePulls, listCoreRepos } from "../hostedGit/client.ts";
 import type { PullRequest } from "./pullRequests.ts";
 import { getOriginUrl } from "./remotes.ts";
@@ -20,24 +20,23 @@ export async function getHostedRepository(root?: string): Promise<CoreRepository
   return found;
 }
 
-export const hostedPage = ({ id }: CoreRepository, pull?: number): Target =>
-  pull === undefined
-    ? { module: "core", kind: "repository", id }
-    : { module: "core", kind: "pull", id: `${id}/${pull}` };
+/** `openExternalUrl` shows it in this window. */
+export const hostedPullUrl = ({ id }: CoreRepository, pull: number): string =>
+  `${controlPlaneBase()}/core/${id}/pulls/${pull}`;
 
 /** The open pull request of a branch. */
 export async function findHostedPull(branch: string, root?: string): Promise<PullRequest | null> {
   const repository = await getHostedRepository(root);
   const pull = (await listCorePulls(repository.id)).find(({ source_branch }) => source_branch === branch);
-  return pull ? { ...toPullRequest(pull), page: hostedPage(repository, pull.number) } : null;
+  return pull ? toPullRequest(pull, hostedPullUrl(repository, pull.number)) : null;
 }
 
-const toPullRequest = (pull: CorePullRequest): PullRequest => ({
+const toPullRequest = (pull: CorePullRequest, url: string): PullRequest => ({
   exists: true,
   number: pull.number,
   state: pull.state.toUpperCase(),
   title: pull.title,
-  url: "",
+  url,
   mergeable: pull.mergeable === false ? "CONFLICTING" : "MERGEABLE",
   reviewDecision: "",
   isDraft: false,

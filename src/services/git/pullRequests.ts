@@ -1,7 +1,6 @@
 /** Pull requests as the user's own `gh` login sees them. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import type { Target } from "../../lib/target.ts";
 import { readGhJson } from "./ghJson.ts";
 import { findHostedPull, isHostedClone } from "./hostedRepository.ts";
 import { readGh, readGit, runQuery } from "./run.ts";
@@ -21,8 +20,6 @@ export interface PullRequest {
   author: string;
   headRef: string;
   baseRef: string;
-  /** Of the hosted git service: this window shows it. */
-  page?: Target;
 }
 export type PullRequestStatus = PullRequest | { exists: false };
 

@@ -2,6 +2,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
+import { writeOrganizationServer } from "../mcp/serverConfig.ts";
 import { ManualClientRequired } from "../mcp/signIn.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
@@ -12,6 +13,7 @@ export const SIGN_IN_PATH = "/v1/mcp/signed-in";
 
 const serverBody = z.object({ name: z.string(), root: z.string().default("") });
 const switchBody = serverBody.extend({ agreed: z.string().optional() });
+const organizationBody = z.object({ name: z.string(), def: z.looseObject({}).nullable() });
 const authorizeBody = serverBody.extend({ client_secret: z.string().optional() });
 const promptBody = z.object({
   server: z.string(),
@@ -43,6 +45,11 @@ export function mcpRoutes(mcp: McpRuntime, roots: WorkspaceRoots, sessions: Sess
       return context.json({ servers: await mcp.turn(name, roots.resolve(root), on, agreed) });
     });
   }
+  routes.post("/organization", async (context) => {
+    const { name, def } = await readBody(context, organizationBody);
+    await writeOrganizationServer(name, def);
+    return context.body(null, 204);
+  });
   routes.post("/reload", async (context) => {
     return context.json({ servers: await mcp.reload(roots.resolve(context.req.query("root") ?? "")) });
   });

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import {
@@ -8,6 +8,11 @@ import {
   type McpServerDef,
   readMcpFile,
 } from "../../src/lib/mcp/config.ts";
+import { changeMcpFile } from "../../src/lib/mcp/editFile.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { RequestError } from "../requestError.ts";
+
+const ORGANIZATION_FILE = ".tarnwick/mcp.json";
 
 export interface ConfiguredServer {
   name: string;
@@ -16,6 +21,28 @@ export interface ConfiguredServer {
   fault: string;
   /** Came with the folder, so perhaps from somebody else. */
   isFromProject: boolean;
+}
+
+/**
+ * Declares a server that the organisation wants among the user's own, or takes it away again (null). One that the user
+ * has declared stays.
+ */
+export async function writeOrganizationServer(name: string, def: McpServerDef | null): Promise<void> {
+  const fault = faultOfMcpName(name) ?? (def && faultOfMcpServer(def));
+  if (fault) throw new RequestError(400, `${name}: ${fault}`);
+  const file = path.join(homedir(), ORGANIZATION_FILE);
+  const stored = await readFile(file, "utf8").catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return null;
+    throw error;
+  });
+  const next = await changeMcpFile(`~/${ORGANIZATION_FILE}`, stored, (servers) => {
+    const { [name]: present, ...others } = servers;
+    if (present && !present.byOrganization) return servers;
+    return def ? { ...others, [name]: { ...def, byOrganization: true } } : present ? others : servers;
+  });
+  if (next === null) return;
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFileAtomic(file, next);
 }
 
 const readServers = async (file: string): Promise<[string, McpServerDef][]> =>

@@ -14,10 +14,14 @@ interface Switches {
 const isSwitches = (value: unknown): value is Switches =>
   typeof value === "object" && value !== null && "off" in value && "accepted" in value;
 
+/** Somebody else has declared it. */
+const needsConsent = ({ isFromProject, def }: ConfiguredServer): boolean =>
+  isFromProject || def.byOrganization === true;
+
 /** Two folders may name a server alike and hold different programs. */
-const fingerprint = ({ name, def }: ConfiguredServer, root: string): string =>
+const fingerprint = ({ name, def, isFromProject }: ConfiguredServer, root: string): string =>
   createHash("sha256")
-    .update(JSON.stringify([projectOf(root), name, def]))
+    .update(JSON.stringify([isFromProject ? projectOf(root) : "", name, def]))
     .digest("base64url")
     .slice(0, 22);
 
@@ -45,11 +49,11 @@ export class ServerSwitches {
 
   /** Also for one that is off: its definition may have changed since the user agreed to it. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
-    return !server.isFromProject || (await this.#file.read()).accepted.includes(fingerprint(server, root));
+    return !needsConsent(server) || (await this.#file.read()).accepted.includes(fingerprint(server, root));
   }
 
   async accept(server: ConfiguredServer, root: string): Promise<void> {
-    if (!server.isFromProject) return;
+    if (!needsConsent(server)) return;
     await this.#file.update((switches) => {
       const accepted = [...new Set([...switches.accepted, fingerprint(server, root)])];
       return accepted.length === switches.accepted.length ? null : { ...switches, accepted };

@@ -146,6 +146,7 @@ test("the organisation's policy is carried out, and starts no program unasked", 
   );
   expect(states).toMatchObject({ mine: "disabled", docker: "disabled" });
   expect(existsSync(started)).toBe(false);
+  expect(existsSync(file(".tarnwick")), "the project's next commit would take it along").toBe(false);
   expect(await enforceOrgMcpPolicy(folders.root), "nothing is left to do").toEqual({
     disabled: [],
     installed: [],

@@ -12,6 +12,7 @@ import {
   removeMcpServer,
   saveMcpServer,
   setMcpServerEnabled,
+  setOrganizationServer,
 } from "../../services/mcp/index.ts";
 import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";
@@ -136,8 +137,19 @@ export async function installItem(item: ListedItem, root: string, { agreed }: In
   }
 }
 
+/** Into the user's own settings: a project's file would go to everybody who works on it. */
+export async function installForOrganization(item: ListedItem, root: string): Promise<void> {
+  const { mcp } = item;
+  if (!mcp) return;
+  await mirrorTokenToSecretStore();
+  await setOrganizationServer(mcp.name, mcp.def, root);
+  if (getMcpTransport(mcp.def) !== "stdio") await setMcpServerEnabled(mcp.name, true, root, mcp.def);
+}
+
 async function removeServer(name: string, root: string): Promise<void> {
-  const source = (await loadMergedMcpConfig(root)).sources[name];
+  const { sources, mcpServers } = await loadMergedMcpConfig(root);
+  const source = sources[name];
+  if (source === "user" && mcpServers[name]?.byOrganization) return setOrganizationServer(name, null, root);
   if (source && source !== "project")
     throw new Error(`${name} is declared in ${MCP_CONFIG_PATHS[source]}. Remove it there.`);
   await removeMcpServer(name, root);

@@ -8,7 +8,7 @@ import {
 } from "../../services/mcp/index.ts";
 import { listMarketplaceItems, marketplaceIdForMcpServer } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
-import { installItem } from "../install/install.ts";
+import { installForOrganization } from "../install/install.ts";
 import { getOrgMcpPolicy, mcpPolicyVerdict } from "./orgPolicy.ts";
 
 /** What was switched on once for this user, who may have removed it since. */
@@ -53,7 +53,7 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
     const item = items.find((other) => other.id === id);
     if (!item?.mcp || item.org === "blocked") return false;
     if (present.has(item.mcp.name)) return true;
-    if (!(await succeeds(installItem(item, root, { agreed: false })))) return false;
+    if (!(await succeeds(installForOrganization(item, root)))) return false;
     present.add(item.mcp.name);
     changes.installed.push(id);
     if (policy.required.includes(id)) {

@@ -8,6 +8,8 @@ export interface McpServerDef extends Launch {
   auth?: { CLIENT_ID?: string; CLIENT_SECRET?: string; scopes?: string[] } | undefined;
   /** By the names that the server itself gives them. */
   disabledTools?: string[] | undefined;
+  /** Stands among the user's own without their doing, and so doesn't start before they agree. */
+  byOrganization?: boolean | undefined;
 }
 
 /** In each folder, the user's home first: a later file's definition replaces an earlier one of that name whole. */

@@ -1,6 +1,6 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
-import { applyEdits, modify } from "jsonc-parser";
-import { faultOfMcpName, faultOfMcpServer, readMcpFile } from "../../lib/mcp/config.ts";
+import { faultOfMcpName, faultOfMcpServer } from "../../lib/mcp/config.ts";
+import { changeMcpFile, type McpServers } from "../../lib/mcp/editFile.ts";
 import { changeFile } from "../orchestrator/changeFile.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -9,39 +9,13 @@ import { withoutWrittenSecrets } from "./secrets.ts";
 
 export const PROJECT_MCP_CONFIG = ".tarnwick/mcp.json";
 
-type Servers = Record<string, McpServerDef>;
-
-/** A file that can't be read is the user's to mend: writing it anew would lose their servers. */
-function readServers(text: string): Servers {
-  const servers = readMcpFile(text);
-  if (!servers)
-    throw new Error(`${PROJECT_MCP_CONFIG} is not valid, so it was left as it is. Mend it, then try again.`);
-  return servers;
-}
-
-const STYLE = { formattingOptions: { insertSpaces: true, tabSize: 2, eol: "\n" } };
-
-/** Only what differs is written anew: comments and other members stay where they are. */
-function withServers(text: string, before: Servers, after: Servers): string {
-  const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
-  return changed.reduce(
-    (now, name) => applyEdits(now, modify(now, ["mcpServers", name], after[name], STYLE)),
-    text,
-  );
-}
-
 async function changeServers(
-  change: (servers: Servers) => Servers | Promise<Servers>,
+  change: (servers: McpServers) => McpServers | Promise<McpServers>,
   root = getWorkspaceRoot(),
 ): Promise<void> {
   if (!root || isVirtualRoot(root))
     throw new Error("Open a folder on this computer first: the servers are kept with it.");
-  await changeFile(PROJECT_MCP_CONFIG, root, async (stored) => {
-    const text = stored?.trim() ? stored : '{\n  "mcpServers": {}\n}\n';
-    const before = readServers(text);
-    const after = await change(before);
-    return after === before ? null : withServers(text, before, after);
-  });
+  await changeFile(PROJECT_MCP_CONFIG, root, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
 }
 
 /** A definition as a user types it. */

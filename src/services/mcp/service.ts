@@ -68,6 +68,10 @@ export const setMcpServerEnabled = async (
     }),
   );
 
+/** Puts a server that the organisation wants among the user's own, on the folder's computer; null takes it away. */
+export const setOrganizationServer = (name: string, def: McpServerDef | null, root: string): Promise<void> =>
+  postMcpCommand("/organization", { name, def, root });
+
 export const signOutMcpServer = async (name: string, root?: string): Promise<McpServerStatus[]> =>
   record(await postMcpCommand("/signout", { name, root }));
 

@@ -78,6 +78,20 @@ describe("staging", () => {
     expect(await changesOf(root)).toEqual([" D old name.txt", "?? new name.txt"]);
   });
 
+  it("discards a submodule's new commit and changes, and tells of what only that knows", async () => {
+    const library = createRepository(workspace, "library", { "lib.txt": "1\n" });
+    const root = createRepository(workspace, "with-library", { "a.txt": "1\n" });
+    git(root, "submodule", "--quiet", "add", library, "lib");
+    git(root, "commit", "-qm", "Add the library");
+    git(path.join(root, "lib"), "commit", "-q", "--allow-empty", "-m", "New");
+    writeFiles(root, { "lib/lib.txt": "2\n" });
+    expect(await changesOf(root)).toEqual([" M lib"]);
+    expect(await discardFileChanges("lib", root)).toEqual(ok);
+    expect(await changesOf(root)).toEqual([]);
+    writeFiles(root, { "lib/own.txt": "1\n" });
+    expect(await discardFileChanges("lib", root)).toMatchObject({ ok: false });
+  });
+
   it("discards only what isn't staged", async () => {
     const root = createRepository(workspace, "discard", { "a.txt": "1\n", "old name.txt": "1\n2\n3\n" });
     renameSync(path.join(root, "old name.txt"), path.join(root, "new name.txt"));

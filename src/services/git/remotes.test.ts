@@ -83,6 +83,12 @@ it("checks out and deletes remote branches, never reading a name as an option", 
   expect(await listBranches(root)).toMatchObject({ current: "feature/x", local: ["feature/x", "main"] });
   expect(await deleteRemoteBranch("origin/feature/x", root)).toEqual(ok);
   expect(git(origin, "branch", "--list", "feature/*")).toBe("");
+
+  commitElsewhere("feature/y");
+  git(root, "remote", "add", "team/ada", origin);
+  git(root, "remote", "set-url", "origin", "/nowhere");
+  expect(await deleteRemoteBranch("team/ada/feature/y", root)).toEqual(ok);
+  expect(git(origin, "branch", "--list", "feature/*")).toBe("");
 });
 
 describe("connectRemote", () => {

@@ -36,8 +36,16 @@ export const fetchPrune = (root?: string): Promise<GitActionResult> =>
 export const pushTags = (root?: string): Promise<GitActionResult> => runRemoteGit("push origin --tags", root);
 export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
   runRemoteGit("submodule update --init --recursive", root);
-export const deleteRemoteBranch = (name: string, root?: string): Promise<GitActionResult> =>
-  runRemoteGit(`push origin --delete -- ${quoteShellArg(name.replace(/^origin\//, ""))}`, root);
+/** `name` as git lists it, such as "origin/feature/a". */
+export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
+  const remotes = (await listRemotes(root)).map((remote) => remote.name);
+  // One may be called as the beginning of another: "team" and "team/ada".
+  const holding = remotes.filter((remote) => name.startsWith(`${remote}/`));
+  const remote = holding.sort((a, b) => b.length - a.length)[0];
+  if (!remote) return { ok: false, output: `No remote has the branch ${name}.` };
+  const branch = name.slice(remote.length + 1);
+  return runRemoteGit(`push ${quoteShellArg(remote)} --delete -- ${quoteShellArg(branch)}`, root);
+}
 
 /** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */
 export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<GitActionResult> {

@@ -5,6 +5,9 @@ import { changedPath, changedPaths, quotePath, unquotePath } from "./paths.ts";
 import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
 import { unlessWaiting } from "./waiting.ts";
 
+/** A commit of another repository, in git's list of files. */
+const SUBMODULE = "160000 ";
+
 export const stageFile = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);
 
@@ -27,8 +30,18 @@ export const unstageAll = async (root?: string): Promise<GitActionResult> =>
   runGit(`reset -q -- ${await allSettled(root)}`, root);
 
 /** Back to what is staged: only the rest of the file's changes goes. */
-export const discardFileChanges = (path: string, root?: string): Promise<GitActionResult> =>
-  runGitOnPaths("restore --worktree", [changedPath(path)], root);
+export async function discardFileChanges(path: string, root?: string): Promise<GitActionResult> {
+  const name = changedPath(path);
+  const entry = await readGit(`--literal-pathspecs ls-files --stage -- ${quotePath(name)}`, root);
+  if (!entry?.startsWith(SUBMODULE)) return runGitOnPaths("restore --worktree", [name], root);
+  const result = await runGitOnPaths("submodule update --init --checkout --force", [name], root);
+  const left = await readGit(
+    `--literal-pathspecs diff --name-only --ignore-submodules=none -- ${quotePath(name)}`,
+    root,
+  );
+  if (!result.ok || !left) return result;
+  return { ok: false, output: `${name} holds new files of its own. Open it as a folder to delete them.` };
+}
 
 /** Deletes a file, or folder, that git doesn't know. */
 export const deleteUntracked = (path: string, root?: string): Promise<GitActionResult> =>

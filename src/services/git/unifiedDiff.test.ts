@@ -64,3 +64,15 @@ it("finds nothing in other texts", () => {
   expect(parseUnifiedDiff("")).toEqual([]);
   expect(parseUnifiedDiff("--- a\n+++ b\n@@ -1 +1 @@\n+a")).toEqual([]);
 });
+
+it("takes a name whole, also where a folder ends like the second side begins", () => {
+  const binary = "Binary files differ";
+  const text = `diff --git a/Plan b/logo.png b/Plan b/logo.png
+${binary}
+diff --git a/Plan b/a b/Plan b/b
+similarity index 100%
+rename from Plan b/a
+rename to Plan b/b
+`;
+  expect(rows(text).map(({ names }) => names)).toEqual(["Plan b/logo.png", "Plan b/a -> Plan b/b"]);
+});

@@ -28,11 +28,21 @@ const sidePath = (text: string, side: "a/" | "b/") => {
   return path.startsWith(side) ? path.slice(2) : path;
 };
 
-function startFile(header: string): DiffFile {
+/** Both names are the same but for a rename, whose header tells them again: " b/" may be part of a name. */
+function namesOf(header: string): [string, string] {
+  const names = header.slice("diff --git ".length);
+  const middle = (names.length - 1) / 2;
+  const same = names.slice(2, middle);
+  if (names === `a/${same} b/${same}`) return [same, same];
   const [, plainOld, quotedOld, plainNew, quotedNew] = FILE_PATTERN.exec(header) ?? [];
+  return [plainOld ?? sidePath(quotedOld ?? "", "a/"), plainNew ?? sidePath(quotedNew ?? "", "b/")];
+}
+
+function startFile(header: string): DiffFile {
+  const [oldPath, path] = namesOf(header);
   return {
-    oldPath: plainOld ?? sidePath(quotedOld ?? "", "a/"),
-    path: plainNew ?? sidePath(quotedNew ?? "", "b/"),
+    oldPath,
+    path,
     additions: 0,
     deletions: 0,
     binary: false,

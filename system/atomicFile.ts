@@ -37,7 +37,8 @@ export async function writeFileAtomic(
   const temporary = path.resolve(`${file}.${id}.tmp`);
   const note = notes && path.join(notes, `${process.pid}-${id}`);
   try {
-    if (note) await writeFile(note, temporary, { mode: 0o600 });
+    // Only for tidying up: without it the file is saved all the same.
+    if (note) await writeFile(note, temporary, { mode: 0o600 }).catch(() => {});
     const handle = await open(temporary, "wx", options.mode ?? 0o666);
     try {
       await handle.writeFile(data);

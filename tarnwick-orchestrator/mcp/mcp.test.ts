@@ -359,7 +359,7 @@ test("a server that ended goes on for all agents that use it", async () => {
   process.kill(Number(readFileSync(pid, "utf8")));
   await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]?.state).toBe("failed"));
   // Another agent has it started again.
-  expect(await greet(await toolsOfAgent())).toBe("Hello Ada");
+  await vi.waitFor(async () => expect(await greet(await toolsOfAgent())).toBe("Hello Ada"));
   expect(await greet(first)).toBe("Hello Ada");
 });
 

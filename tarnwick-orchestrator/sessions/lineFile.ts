@@ -1,4 +1,12 @@
-import { closeSync, ftruncateSync, openSync, readFileSync, truncateSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  fdatasync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  truncateSync,
+  writeSync,
+} from "node:fs";
 
 /** A file of JSON lines that grows. A line is safe from the end of this process before `append` returns. */
 export class LineFile {
@@ -21,17 +29,22 @@ export class LineFile {
     return this.#text().split("\n").filter(Boolean);
   }
 
-  /** Drops the line that an earlier process may not have finished. */
+  /** Drops what an earlier process may not have finished, and what a power cut has left of the last lines. */
   mend(): void {
-    const text = this.#text();
-    const whole = text.slice(0, text.lastIndexOf("\n") + 1);
-    if (whole.length < text.length) truncateSync(this.#file, Buffer.byteLength(whole));
+    const lines = this.#text().split("\n");
+    const rest = lines.pop();
+    const torn = lines.findIndex((line) => !line.startsWith("{") || !line.endsWith("}"));
+    if (torn < 0 && !rest) return;
+    const whole = lines.slice(0, torn < 0 ? lines.length : torn).map((line) => `${line}\n`);
+    truncateSync(this.#file, Buffer.byteLength(whole.join("")));
   }
 
   /** Until the next line. */
   close(): void {
-    if (this.#handle !== null) closeSync(this.#handle);
+    const handle = this.#handle;
     this.#handle = null;
+    // The disk takes its time, and nobody has to wait for it.
+    if (handle !== null) fdatasync(handle, () => closeSync(handle));
   }
 
   #open(): number {

@@ -23,6 +23,9 @@ export type MaybeState = FileState | null | undefined;
 
 const signOf = (name: string): Sign => (/[xl]$/.exec(name)?.[0] ?? "") as Sign;
 
+/** Edits go through a link; what a command did to the link itself stays with it. */
+export const isLink = (name: string | null): boolean => name !== null && signOf(name) === "l";
+
 export const makeState = (content: Buffer, sign: Sign): FileState => ({
   name: idOf(content) + sign,
   content,

@@ -6,6 +6,7 @@ import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
 import {
   type FileState,
+  isLink,
   keptState,
   type MaybeState,
   readState,
@@ -35,11 +36,12 @@ async function readTexts(changes: readonly Named[], kept: KeptFiles): Promise<Ch
   return texts;
 }
 
-/** A link that somebody has put in the file's place leads to where edits go. */
-const placeOf = (file: string, changes: readonly KnownChange[]) =>
-  changes.some((change) => hasStates(change) && /l$/.test(`${change.before} ${change.after}`))
-    ? file
-    : realPlace(file);
+const placeOf = (file: string, names: readonly (string | null)[]) =>
+  names.some(isLink) ? file : realPlace(file);
+
+/** All states that changes tell of. */
+export const namesIn = (changes: readonly KnownChange[]): (string | null)[] =>
+  changes.flatMap((change) => (hasStates(change) ? [change.before, change.after] : []));
 
 /** How a file is without these changes, which are in it. Nothing is written but what `to` stands for. */
 export async function planWayBack(
@@ -47,7 +49,7 @@ export async function planWayBack(
   changes: readonly KnownChange[],
   kept: KeptFiles,
 ): Promise<Omit<WayBack, "path">> {
-  const now = await readState(placeOf(file, changes));
+  const now = await readState(placeOf(file, namesIn(changes)));
   if (now === undefined) return { from: null, clashes: true };
   const from = nameOf(now);
   if (now) await kept.keep(now.content);
@@ -78,6 +80,15 @@ export async function planWayBack(
   return { from, to: nameOf(left), clashes };
 }
 
+async function removeEmptyFolders(root: string, folder: string): Promise<void> {
+  if (!folder.startsWith(root + path.sep)) return;
+  const isRemoved = await rmdir(folder).then(
+    () => true,
+    () => false,
+  );
+  if (isRemoved) await removeEmptyFolders(root, path.dirname(folder));
+}
+
 /** Brings a file from one state to another. Answers why not, "" when it is done. */
 export function takeStep(
   root: string,
@@ -85,8 +96,7 @@ export function takeStep(
   { from, to }: { from: string | null; to: string | null },
   kept: KeptFiles,
 ): Promise<string> {
-  const isLink = /l$/.test(`${from} ${to}`);
-  const place = isLink ? file : realPlace(file);
+  const place = placeOf(file, [from, to]);
   return aloneWith(place, async () => {
     const now = await readState(place);
     if (now === undefined || nameOf(now) !== from) return "It was changed in this moment. Try again.";
@@ -99,16 +109,7 @@ export function takeStep(
       after: next?.content ?? null,
       order: nextOrder(),
     });
-    // Folders that hold nothing any more go with the file.
-    if (!next)
-      for (let folder = path.dirname(file); folder.startsWith(root + path.sep); folder = path.dirname(folder))
-        if (
-          !(await rmdir(folder).then(
-            () => true,
-            () => false,
-          ))
-        )
-          break;
+    if (!next) await removeEmptyFolders(root, path.dirname(file));
     return "";
   });
 }

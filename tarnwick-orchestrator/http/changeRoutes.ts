@@ -1,9 +1,11 @@
+import path from "node:path";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { OwnPart, StepResult, WayBack } from "../../src/lib/fileChanges.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { isLink } from "../changes/fileState.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
-import { planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
+import { namesIn, planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 
@@ -23,22 +25,29 @@ const commitBody = z.object({
 /** What agents have changed: taking it back, and telling it apart from what others have. */
 export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
   const routes = new Hono();
+  /** A link may lead out of the folder, and yet be removed or put back. */
+  const locate = (root: string, name: string, states: readonly (string | null)[]) =>
+    states.some(isLink)
+      ? path.join(roots.resolvePath(root, path.dirname(name)), path.basename(name))
+      : roots.resolvePath(root, name);
 
   routes.post("/way-back", async (context) => {
     const { root, files } = await readBody(context, wayBackBody);
     const ways: WayBack[] = [];
-    for (const { path, changes } of files)
-      ways.push({ path, ...(await planWayBack(roots.resolvePath(root, path), changes, kept)) });
+    for (const { path: name, changes } of files) {
+      const plan = async () => planWayBack(locate(root, name, namesIn(changes)), changes, kept);
+      ways.push({ path: name, ...(await plan().catch(() => ({ from: null, clashes: true }))) });
+    }
     return context.json(ways);
   });
 
   routes.post("/steps", async (context) => {
     const { root, files } = await readBody(context, stepsBody);
     const results: StepResult[] = [];
-    for (const { path, ...step } of files) {
-      const place = roots.resolvePath(root, path);
-      const problem = await takeStep(roots.resolve(root), place, step, kept).catch(messageOf);
-      results.push({ path, problem });
+    for (const { path: name, from, to } of files) {
+      const take = async () =>
+        takeStep(roots.resolve(root), locate(root, name, [from, to]), { from, to }, kept);
+      results.push({ path: name, problem: await take().catch(messageOf) });
     }
     return context.json(results);
   });
@@ -46,9 +55,11 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
     const parts: OwnPart[] = [];
-    for (const { path, changes, from } of files) {
-      const place = roots.resolvePath(root, path);
-      parts.push({ path, ...(await planCommit(roots.resolve(root), place, changes, from, kept)) });
+    for (const { path: name, changes, from } of files) {
+      const plan = async () =>
+        planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, from, kept);
+      const none = { part: "none", isMixed: true, unified: "" } as const;
+      parts.push({ path: name, ...(await plan().catch(() => none)) });
     }
     return context.json(parts);
   });

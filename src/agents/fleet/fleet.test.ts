@@ -394,7 +394,9 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
     read("a.txt"),
     write("a.txt", lines("agent", "6")),
     write("x.txt", "x\n"),
-    shell("mv x.txt y.txt; echo lock > lock.json; rm gone.txt"),
+    shell(
+      "mv x.txt y.txt; echo lock > lock.json; rm gone.txt; ln -s /bin/sh link; printf 'a\\0b' > bytes.bin",
+    ),
     // The user writes while nothing of the agent runs.
     {
       text: "It is nearly done: one look, then that was all.",
@@ -410,7 +412,9 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
   await createAutoCommit()(get(id));
   expect(git("show", "--name-status", "--format=", "--no-renames").trim().split("\n")).toEqual([
     "M\ta.txt",
+    "A\tbytes.bin",
     "D\tgone.txt",
+    "A\tlink",
     "A\tlock.json",
     "A\ty.txt",
   ]);
@@ -419,7 +423,9 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
   expect(toasts.get().at(-1)?.text).toContain("left out: a.txt");
 
   expect(await fleet.revertRun(id)).toBe(true);
-  expect(git("status", "--porcelain")).toBe(" M a.txt\n D lock.json\n D y.txt\n?? gone.txt\n?? mine.txt\n");
+  expect(git("status", "--porcelain")).toBe(
+    " M a.txt\n D bytes.bin\n D link\n D lock.json\n D y.txt\n?? gone.txt\n?? mine.txt\n",
+  );
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("1", "half"));
   saveSettings(DEFAULT_SETTINGS);
 });

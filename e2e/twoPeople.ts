@@ -1,5 +1,7 @@
 /** Ada and Bob, of the same workspace, each with a window of their own. */
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInvitation } from "../tarnwick-control-plane/accounts/invitations.ts";
@@ -22,7 +24,23 @@ export interface TwoPeople {
 /** No system gives these to outgoing connections, so the port is still free when the control plane comes back. */
 const PORT = 20_000 + (process.pid % 2000) * 5;
 
-export async function startTwoPeople(): Promise<TwoPeople> {
+/** Forwards to the port, and lets each piece wait for so long, there and back. Answers its own address. */
+async function startSlowLine(port: number, delayMs: number): Promise<{ url: string; close(): void }> {
+  const server = createServer((near) => {
+    const far = connect(port, "127.0.0.1");
+    const pass = (from: Socket, to: Socket) => {
+      from.on("data", (piece) => setTimeout(() => to.writable && to.write(piece), delayMs));
+      for (const end of ["close", "error"]) from.on(end, () => setTimeout(() => to.destroy(), delayMs));
+    };
+    pass(near, far);
+    pass(far, near);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close: () => server.close() };
+}
+
+/** `delayMs`: Ada's line to the control plane is that slow in each direction. */
+export async function startTwoPeople({ delayMs = 0 } = {}): Promise<TwoPeople> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-two-e2e-"));
   const startCloud = () =>
     startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port: PORT }));
@@ -38,8 +56,9 @@ export async function startTwoPeople(): Promise<TwoPeople> {
   const { db } = cloud.services;
   const workspace = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
   await signUp(BOB, createInvitation(db, workspace, BOB.email));
-  const start = () => startTarnwick({ controlPlaneUrl: cloud.url });
-  const [ada, bob] = await Promise.all([start(), start()]);
+  const line = delayMs ? await startSlowLine(PORT, delayMs) : null;
+  const start = (controlPlaneUrl = cloud.url) => startTarnwick({ controlPlaneUrl });
+  const [ada, bob] = await Promise.all([start(line?.url), start()]);
   await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);
   for (const { page } of [ada, bob]) await page.locator(".aw-nav ::-p-text(Spaces)").click();
   const people: TwoPeople = {
@@ -53,6 +72,7 @@ export async function startTwoPeople(): Promise<TwoPeople> {
     },
     async stop() {
       await Promise.all([ada.stop(), bob.stop()]);
+      line?.close();
       await people.cloud.close();
       rmSync(folder, { recursive: true, force: true });
     },

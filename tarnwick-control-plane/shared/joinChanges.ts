@@ -14,7 +14,7 @@ export const withRead = <Schema extends z.ZodType>(schema: Schema) =>
 export function joinChanges<T extends object>(read: T | undefined, now: T, sent: T): T {
   if (!read) return sent;
   const conflicts: unknown[] = [];
-  const yours = join(read, now, sent, conflicts) as T;
+  const yours = join(read, now, renameAdded(read, now, sent), conflicts) as T;
   if (conflicts.length === 0) return yours;
   const [other] = conflicts;
   const theirs = Array.isArray(other) ? other.join(" / ") : String(other);
@@ -42,11 +42,10 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     );
   }
   if (isNamed(read) && isNamed(now) && isNamed(sent)) {
-    const added = renameAdded(read, now, sent);
-    const [before, theirs, yours] = [read, now, added].map(
+    const [before, theirs, yours] = [read, now, sent].map(
       (list) => new Map(list.map((item) => [item.id, item])),
     );
-    return joinOrder(read, now, added)
+    return joinOrder(read, now, sent)
       .map((id) => join(before?.get(id), theirs?.get(id), yours?.get(id), conflicts))
       .filter((item) => item !== undefined);
   }
@@ -61,20 +60,26 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
 type Named = readonly { id: string }[];
 const idsOf = (list: Named) => list.map(({ id }) => id);
 
-/** What both have added is two, also when they numbered it alike: the later one gets the next free number. */
-function renameAdded(read: Named, now: Named, sent: Named): Named {
-  const taken = new Set([read, now, sent].flatMap(idsOf));
-  const isSameAsTheirs = (item: Named[number]) => now.some((other) => sameValue(other, item));
-  return sent
-    .filter(({ id }) => idsOf(now).includes(id) && !idsOf(read).includes(id))
-    .filter((item) => !isSameAsTheirs(item))
-    .reduce((list, { id }) => {
+/**
+ * What both have added is two, also when they numbered it alike or it says the same: the later one gets the next free
+ * number.
+ */
+function renameAdded(read: unknown, now: unknown, sent: unknown): unknown {
+  if (isNamed(read) && isNamed(now) && isNamed(sent)) {
+    const taken = new Set([read, now, sent].flatMap(idsOf));
+    const added = idsOf(sent).filter((id) => idsOf(now).includes(id) && !idsOf(read).includes(id));
+    return added.reduce<unknown>((list, id) => {
       const [, name = id, number = "1"] = /^(.*)_(\d+)$/.exec(id) ?? [];
       let next = Number(number) + 1;
       while (taken.has(`${name}_${next}`)) next++;
       taken.add(`${name}_${next}`);
-      return renameIn(list, id, `${name}_${next}`) as Named;
+      return renameIn(list, id, `${name}_${next}`);
     }, sent);
+  }
+  if (!isRecord(read) || !isRecord(now) || !isRecord(sent)) return sent;
+  return Object.fromEntries(
+    Object.entries(sent).map(([name, value]) => [name, renameAdded(read[name], now[name], value)]),
+  );
 }
 
 /** Items name each other by their id, or in placeholders such as "{{steps.agent_1.output}}". */

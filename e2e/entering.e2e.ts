@@ -1,0 +1,107 @@
+/** Two people enter and change things at once, one over a slow line, while the control plane comes and goes. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { listMembers } from "../tarnwick-control-plane/accounts/accounts.ts";
+import { createWorkflow } from "../tarnwick-control-plane/agent-team/workflows/workflows.ts";
+import { changeArticle, createArticle, listArticles } from "../tarnwick-control-plane/manage/it/articles.ts";
+import { createProject } from "../tarnwick-control-plane/manage/it/projects.ts";
+import { setRoles } from "../tarnwick-control-plane/rights/roles.ts";
+import type { Tarnwick } from "./harness.ts";
+import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
+
+let people: TwoPeople;
+beforeAll(async () => {
+  people = await startTwoPeople({ delayMs: 100 });
+});
+afterAll(() => people?.stop());
+
+const db = () => people.cloud.services.db;
+const accounts = () => listMembers(db(), db().get<{ id: string }>("SELECT id FROM tenants")?.id ?? "");
+const account = () => {
+  const [ada] = accounts();
+  if (!ada) throw new Error("Ada isn't there.");
+  return ada;
+};
+const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+const open = ({ page }: Tarnwick, module: string) => page.locator(`.aw-nav ::-p-text(${module})`).click();
+const show = ({ page }: Tarnwick, entry: string) => page.locator(`.side-entry ::-p-text(${entry})`).click();
+
+it("titles that are typed one after the other all arrive once, also while the control plane restarts", async () => {
+  const { ada, bob } = people;
+  for (const window of [ada, bob]) {
+    await open(window, "Manage");
+    await show(window, "Sales");
+    await window.page.waitForSelector('aria/New deal[role="textbox"]');
+  }
+  await ada.page.locator('aria/New deal[role="textbox"]').click();
+  const titles = ["Alpha", "Beta", "Gamma", "Delta", "Epsilon", "Zeta"];
+  const type = async () => {
+    for (const title of titles) await ada.page.keyboard.type(`${title}\n`, { delay: 60 });
+  };
+  const restart = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 900));
+    await people.restartCloud();
+  };
+  await Promise.all([type(), restart()]);
+  await expect
+    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid"), {
+      timeout: 20_000,
+    })
+    .toEqual(titles.map((title) => ({ title })));
+  // Bob's page was open all the time.
+  await bob.page.waitForSelector(".board-card ::-p-text(Zeta)");
+});
+
+it("an article that is being written outlasts another page, a colleague's save and a reload", async () => {
+  const { ada } = people;
+  const project = createProject(db(), account(), "WEB", "Website").id;
+  createArticle(db(), project, { title: "Printers", body: "Turn it off." });
+  const [article] = listArticles(db(), project);
+  if (!article) throw new Error("No article.");
+  await show(ada, "IT");
+  await press(ada, "Knowledge base");
+  await press(ada, "Edit");
+  const text = 'aria/Article text[role="textbox"]';
+  await ada.page.locator(text).click();
+  await ada.page.keyboard.type(" And on again.");
+  await show(ada, "Sales");
+  changeArticle(db(), account(), article.id, { title: "All printers", body: "Turn it off." });
+  await ada.page.reload();
+
+  await open(ada, "Manage");
+  await show(ada, "IT");
+  await press(ada, "Knowledge base");
+  await press(ada, "Edit");
+  const written = await ada.page.waitForSelector(text);
+  const typed = await written?.evaluate((field) => (field as unknown as HTMLTextAreaElement).value);
+  expect(typed).toContain("And on again.");
+  await press(ada, "Save draft");
+  await expect
+    .poll(() => listArticles(db(), project), { timeout: 10_000 })
+    .toMatchObject([{ title: "All printers", body: typed }]);
+});
+
+it("steps that both add to one workflow are all there", async () => {
+  const { ada, bob } = people;
+  const definition = { trigger: { kind: "manual" as const }, steps: [] };
+  const { id } = createWorkflow(people.cloud.services, account(), { name: "Launch", definition });
+  setRoles(db(), accounts()[1]?.id ?? "", ["manager"]);
+  for (const window of [ada, bob]) {
+    await open(window, "Run");
+    await press(window, "Workflows");
+    await press(window, "Edit Launch");
+    await press(window, "Person approves");
+  }
+  for (const window of [ada, bob]) {
+    await press(window, "Save draft");
+    await window.page.waitForSelector('aria/Edit Launch[role="button"]');
+  }
+  const { definition: stored } = db().get<{ definition: string }>(
+    "SELECT definition FROM run_workflows WHERE id = ?",
+    id,
+  ) ?? { definition: "" };
+  expect(
+    JSON.parse(stored)
+      .steps.map((step: { id: string }) => step.id)
+      .sort(),
+  ).toEqual(["approval_1", "approval_2"]);
+});

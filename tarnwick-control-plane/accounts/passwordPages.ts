@@ -1,10 +1,11 @@
 /** Everybody changes their own password; who forgot it sets a new one by a link that the owner has made. */
 import { html } from "hono/html";
 import type { App, Services } from "../group.ts";
+import { failure } from "../shared/errors.ts";
 import { errorNote, type Html, noticePage, page } from "../shared/page.ts";
 import { fieldsOf, newPassword, type PasswordSignIn, parseForm, showAgain } from "./forms.ts";
 import { findPasswordLink, LINK_IS_OVER, setPassword } from "./passwords.ts";
-import { requireSession, startSession } from "./session.ts";
+import { requireSession, requireSignedIn, startSession } from "./session.ts";
 
 const newPasswordField = html`<label>New password
   <input name="new_password" type="password" autocomplete="new-password" required minlength="8" maxlength="200" />
@@ -48,7 +49,10 @@ export function mountPasswordPages(app: App, { db, live }: Services, checkPasswo
     try {
       const next = parseForm(newPassword, form.new_password);
       await checkPassword(c, { ...form, email: account.email });
-      await setPassword(db, account.id, next, { keptSignIn: sessionId });
+      await setPassword(db, account.id, next, {
+        keptSignIn: sessionId,
+        requireAllowed: () => requireSignedIn(c, db),
+      });
       live.recheckAll();
     } catch (error) {
       return showAgain(c, error, form, (state) => changePage(account.email, state.error));
@@ -69,8 +73,10 @@ export function mountPasswordPages(app: App, { db, live }: Services, checkPasswo
     const account = findPasswordLink(db, link);
     if (!account) return c.html(noticePage("This link is over", LINK_IS_OVER), 410);
     try {
-      const stillAllowed = () => findPasswordLink(db, link) !== undefined;
-      await setPassword(db, account.id, parseForm(newPassword, form.new_password), { stillAllowed });
+      const requireAllowed = () => {
+        if (!findPasswordLink(db, link)) throw failure(410, LINK_IS_OVER);
+      };
+      await setPassword(db, account.id, parseForm(newPassword, form.new_password), { requireAllowed });
       live.recheckAll();
     } catch (error) {
       return showAgain(c, error, form, (state) => linkPage(account.email, link, state.error));

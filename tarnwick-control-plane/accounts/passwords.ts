@@ -1,5 +1,4 @@
 import type { Database } from "../shared/database.ts";
-import { failure } from "../shared/errors.ts";
 import { hashSecret, newSecret } from "../shared/ids.ts";
 import { hashPassword, verifyPassword } from "../shared/passwordHash.ts";
 import { type Account, findAccount } from "./accounts.ts";
@@ -19,11 +18,12 @@ export async function setPassword(
   db: Database,
   accountId: string,
   password: string,
-  { keptSignIn = "", stillAllowed = () => true }: { keptSignIn?: string; stillAllowed?: () => boolean },
+  /** `requireAllowed` fails when the right to do this has ended meanwhile. */
+  { keptSignIn = "", requireAllowed }: { keptSignIn?: string; requireAllowed?: () => void },
 ): Promise<void> {
   const stored = await hashPassword(password);
   db.transaction(() => {
-    if (!stillAllowed()) throw failure(410, LINK_IS_OVER);
+    requireAllowed?.();
     db.run("UPDATE accounts SET password = ? WHERE id = ?", stored, accountId);
     db.run("DELETE FROM password_links WHERE account_id = ?", accountId);
     db.run("DELETE FROM device_tickets WHERE account_id = ?", accountId);

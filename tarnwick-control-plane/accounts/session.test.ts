@@ -8,7 +8,7 @@ import { answerError } from "../shared/errors.ts";
 import { receiveBody } from "../shared/validation.ts";
 import { holdRequest } from "../testing/heldRequest.ts";
 import { startTeam } from "../testing/team.ts";
-import type { TestAccount } from "../testing/testControlPlane.ts";
+import { pollDevice, startDevice, submit, type TestAccount } from "../testing/testControlPlane.ts";
 
 const { cloud, ada } = await startTeam("Ada");
 
@@ -59,6 +59,18 @@ test("what began to arrive while somebody was signed in isn't done after that en
     undefined,
   );
   expect(cloud.services.db.all("SELECT content FROM memories")).toEqual([{ content: "Remembered" }]);
+});
+
+test("a computer that was signed out right after it had come gets no tokens again", async () => {
+  const { device_code, user_code } = await startDevice(cloud.url);
+  await submit(cloud.url, "/auth/device", { code: user_code, decision: "approve" }, ada.cookie);
+  const redeem = async () => (await pollDevice(cloud.url, device_code)).status;
+  expect([await redeem(), await redeem()], "the first answer may have been lost").toEqual([200, 200]);
+  const grant = cloud.services.db.get<{ id: string }>(
+    "SELECT grant_id AS id FROM tokens ORDER BY rowid DESC LIMIT 1",
+  );
+  await ada.page("/dashboard/revoke", { grant: grant?.id ?? "" });
+  expect(await redeem()).toBe(410);
 });
 
 test("a body that doesn't arrive in time is refused, with a sentence", async () => {

@@ -57,14 +57,15 @@ export function whileSignedIn(c: Context<{ Variables: SignedIn }>, db: Database)
   return AbortSignal.any([c.req.raw.signal, ended.signal]);
 }
 
-/** For what is saved after others were asked: the sign-in may have ended before they answered. */
-export async function stillSignedIn<T>(
-  { var: { account, sessionId } }: { var: SignedIn },
-  db: Database,
-  answer: Promise<T>,
-): Promise<T> {
-  const given = await answer;
+/** For what is done after a wait. */
+export function requireSignedIn({ var: { account, sessionId } }: { var: SignedIn }, db: Database): void {
   if (!isSignedIn(db, account.id, sessionId)) throw failure(401, "You were signed out meanwhile.");
+}
+
+/** For what is saved after others were asked: the sign-in may have ended before they answered. */
+export async function stillSignedIn<T>(c: { var: SignedIn }, db: Database, answer: Promise<T>): Promise<T> {
+  const given = await answer;
+  requireSignedIn(c, db);
   return given;
 }
 

@@ -97,8 +97,12 @@ export const listGrants = (db: Database, accountId: string) =>
     Date.now(),
   );
 
-export const revokeGrant = (db: Database, accountId: string, grantId: string) =>
-  db.run("DELETE FROM tokens WHERE account_id = ? AND grant_id = ?", accountId, grantId);
+/** Also what a computer that has just signed in could still have its tokens with once more. */
+export const revokeGrant = (db: Database, accountId: string, grantId: string): void =>
+  db.transaction(() => {
+    db.run("DELETE FROM device_tickets WHERE account_id = ? AND id = ?", accountId, grantId);
+    db.run("DELETE FROM tokens WHERE account_id = ? AND grant_id = ?", accountId, grantId);
+  });
 
 export const revokeToken = (db: Database, secret: string) =>
   db.run("DELETE FROM tokens WHERE hash = ?", hashSecret(secret));

@@ -72,8 +72,9 @@ const inRow = (file: string, button: string) =>
         one.textContent?.includes(name),
       );
       const found = [...(row?.querySelectorAll("button") ?? [])].find((one) => one.textContent === label);
-      found?.click();
-      return found !== undefined;
+      if (!found || found.disabled) return false;
+      found.click();
+      return true;
     },
     file,
     button,
@@ -126,7 +127,7 @@ it("ends the merge only when told so", async () => {
   await expect.poll(panel).toContain("merge in progress · 1 conflicted");
   await press("Stage all");
   await expect.poll(() => git("diff", "--cached", "--name-only")).toContain("theirs.txt");
-  await inRow("side.txt", "Theirs");
+  await expect.poll(() => inRow("side.txt", "Theirs")).toBe(true);
   await press("Continue");
   await expect.poll(panel).toContain("No changes.");
   expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);

@@ -1,5 +1,7 @@
 /** Shell text that lists a project's files with ripgrep, in few processes for the whole tree. */
 
+import { OFFLINE_GIT } from "./offlineGit.ts";
+
 export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
   "node_modules",
   ".git",
@@ -26,7 +28,9 @@ export const LIST_OWN_FILES = `${LIST}
 list`;
 
 /** Some projects keep a "build" or "target" of their own in git. */
-const TRACKED_THERE = `git -c core.fsmonitor=false -c core.quotePath=false ls-files -- ${[...SKIPPED_FOLDERS]
+const TRACKED_THERE = `GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL} git -c core.fsmonitor=false -c core.quotePath=false ls-files -- ${[
+  ...SKIPPED_FOLDERS,
+]
   .filter((name) => name !== "node_modules" && name !== ".git")
   .map((name) => `':(glob)**/${name}/**'`)
   .join(" ")} 2>/dev/null`;

@@ -9,6 +9,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
+import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import {
   commonFolder,
   type GitFolder,
@@ -103,7 +104,11 @@ async function answerFor(file: string, ask: () => Promise<string[]>): Promise<st
 }
 
 function askGit(file: string, args: string[]): Promise<string[]> {
-  const options = { cwd: path.parse(file).root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
+  const options = {
+    cwd: path.parse(file).root,
+    env: { ...commandEnvironment(), ...OFFLINE_GIT },
+    maxBuffer: MAX_OUTPUT,
+  };
   return run("git", args, options).then(
     ({ stdout }) => stdout.split("\0").filter(Boolean),
     // What git can't read keeps it from working there at all.

@@ -1,6 +1,7 @@
 /** Which changes happen where git doesn't look: a build writes thousands of files that no view of the project shows. */
 import { execFile } from "node:child_process";
 import path from "node:path";
+import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { commandEnvironment } from "./shell.ts";
 
 /** People often keep these from git, but the application reads its settings there. */
@@ -22,7 +23,7 @@ function askGit(root: string, command: string[], input = ""): Promise<string[]> 
   return new Promise((resolve) => {
     // The settings of a repository that somebody else made must not start a program here.
     const args = ["-c", "core.fsmonitor=false", ...command, "-z"];
-    const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
+    const options = { cwd: root, env: { ...commandEnvironment(), ...OFFLINE_GIT }, maxBuffer: MAX_OUTPUT };
     const child = execFile("git", args, options, (_, output) => resolve(output.split("\0").filter(Boolean)));
     child.stdin?.on("error", () => {});
     child.stdin?.end(input);

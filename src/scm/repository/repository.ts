@@ -15,9 +15,10 @@ import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
-import { type GitActionResult, runScript } from "../../services/git/run.ts";
+import { type GitActionResult, runLook } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
 import { ask } from "./ask.ts";
 
 /** What the user prepares for the next commit. */
@@ -234,6 +235,8 @@ function createRepository(root: string): Repository {
     window.addEventListener("focus", lookAgain);
     const fetchNow = async () => {
       if (document.hidden || !state.status?.isRepo || !state.hasOrigin || state.busy) return;
+      // Whoever made the folder would learn that it was opened.
+      if (!mayUseSignIns(root)) return;
       if (Date.now() - lastFetch < FETCH_MS) return;
       lastFetch = Date.now();
       await fetchPrune(root).catch(() => {});
@@ -295,7 +298,7 @@ async function saveFirst(documents: readonly TextDocument[]): Promise<boolean> {
 
 /** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
 async function whyNoRepository(root: string): Promise<{ text: string; needsTrust: boolean } | null> {
-  const { code, stderr } = await runScript("LC_ALL=C git status --short >/dev/null", root);
+  const { code, stderr } = await runLook("LC_ALL=C git status --short >/dev/null", root);
   if (/not a git repository/i.test(stderr)) return null;
   return { text: code === 0 ? "" : stderr.trim(), needsTrust: code === NEEDS_TRUST };
 }

@@ -1,6 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { changedPath, quotePath } from "./paths.ts";
-import { readGit, runScript } from "./run.ts";
+import { readGit, runLook } from "./run.ts";
 
 export interface CommitLogEntry {
   sha: string;
@@ -56,7 +56,7 @@ function parseLog(output: string): CommitLogEntry[] {
  * history, which takes seconds where that is long.
  */
 export async function indexHistory(root?: string): Promise<void> {
-  await runScript(
+  await runLook(
     `info=$(git rev-parse --git-path objects/info) || exit 0
 [ -e "$info/commit-graph" ] || [ -e "$info/commit-graphs" ] || git commit-graph write --reachable --no-progress`,
     root,

@@ -1,8 +1,9 @@
 import { createListeners } from "../../lib/listeners.ts";
+import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
-import { isTrustedRoot } from "../workspace/folderTrust.ts";
+import { isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { quotePath } from "./paths.ts";
 
@@ -53,9 +54,15 @@ export async function runAction(script: string, root?: string): Promise<GitActio
   }
 }
 
+const STAY_HERE = `export GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL}\n`;
+
+/** Runs a shell line that only looks. It reaches nobody's server, unless the user knows the repository. */
+export const runLook = (script: string, root?: string): Promise<CommandResult> =>
+  runScript(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root);
+
 /** What a query printed; null when it failed. */
 export async function runQuery(script: string, root?: string): Promise<string | null> {
-  const { code, stdout } = await runScript(script, root);
+  const { code, stdout } = await runLook(script, root);
   return code === 0 ? (stdout ?? "") : null;
 }
 

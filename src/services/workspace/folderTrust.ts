@@ -38,7 +38,7 @@ function liesIn(folder: string, entries: readonly string[]): boolean {
 
 export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTrustedRoots());
 
-/** Whether git may use the account's and GitHub's sign-in there. */
+/** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
 
 export function trustRoot(folder: string): void {

@@ -28,6 +28,7 @@ import "./commitChip.css";
 const readDefaultAction = () => loadSettings().defaultCommitAction;
 const ERROR_LENGTH = 160;
 const NAMED_FILES = 8;
+const NOTHING = "There is nothing to commit.";
 
 const shortList = (files: readonly string[]) =>
   files.slice(0, NAMED_FILES).join(", ") + (files.length > NAMED_FILES ? " …" : "");
@@ -35,9 +36,10 @@ const shortList = (files: readonly string[]) =>
 /** What the agent has changed of these files; null where that isn't known of all. */
 function ownChanges(events: AgentSession["events"], folder: string, files: readonly string[]) {
   const changed = new Set(files);
-  const own = changesByFile(events, folder).filter(({ path }) => changed.has(path));
+  const all = changesByFile(events, folder);
+  const own = all.filter(({ path }) => changed.has(path));
   const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
-  return own.length > 0 && isKnown ? own.map((file) => ({ ...file, from: 0 })) : null;
+  return all.length > 0 && isKnown ? own.map((file) => ({ ...file, from: 0 })) : null;
 }
 
 interface CommitChipProps {
@@ -88,11 +90,11 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
     run("Writing commit message…", async () => {
       const { isRepo, files, staged } = next?.isRepo ? next : await readNextCommit(folder);
       if (!isRepo) return offerRepository(folder);
-      if (files.length === 0) return "There is nothing to commit.";
+      if (files.length === 0) return NOTHING;
       if (!(await ensureIdentity(folder))) return "";
       const work = own && (await findOwnWork(own, folder));
       const rest = tellLeftOut(work?.mixed ?? []);
-      if (work?.files.length === 0) return `Nothing was committed.${rest}`;
+      if (work?.files.length === 0) return rest ? `Nothing was committed.${rest}` : NOTHING;
       const named = work?.files ?? files;
       const message = await commitMessageFor(named.map(pathToCommit), folder, work?.diff);
       setNote("Working…");

@@ -89,6 +89,8 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   await screen.findByText("Committed.");
   expect(git(root, "show", "--format=", "--name-only").trim()).toBe("a.txt");
   expect(git(root, "status", "--porcelain")).toBe("?? film.bin\n?? mine.txt\n");
+  await user.click(await screen.findByRole("button", { name: "Commit" }));
+  await screen.findByText("There is nothing to commit.");
 });
 
 test("offers a repository where there is none", async () => {

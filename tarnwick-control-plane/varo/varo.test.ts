@@ -53,6 +53,35 @@ test("answers come from what the asking person may open now", async () => {
   expect(await ask(ada, question)).toMatchObject(nothing);
 });
 
+test("what is closed while the model still writes is in no answer", async () => {
+  const [asked, closed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const models = await startModelServer(async ({ body }, reply) => {
+    // It has no embeddings.
+    if (!body.messages) return void reply.writeHead(404).end();
+    asked.resolve();
+    await closed.promise;
+    streamText(reply, "The door code is 4711. [1]");
+  });
+  const cloud = await startTestControlPlane({ models: { url: models.url } });
+  try {
+    const eva = await cloud.signUp("Eva");
+    const id = await write(eva, "Door code", "The door code is 4711.", "workspace");
+    const channel = await eva.json<{ id: string }>("/v1/spaces/channels", { name: "door" });
+    const path = `/v1/spaces/channels/${channel.id}/messages`;
+    const question = await eva.json<{ id: number }>(path, { body: "@VARO what is the door code?" });
+    await asked.promise;
+    await eva.json(`/v1/drive/shares/${id}.workspace`, undefined, "DELETE");
+    closed.resolve();
+    const answer = async () =>
+      (await eva.json<{ messages: { body: string }[] }>(`${path}?thread_id=${question.id}`)).messages.at(-1)
+        ?.body;
+    await expect.poll(answer, { timeout: 30_000 }).toMatch(/isn't open any more/);
+  } finally {
+    await cloud.close();
+    await models.close();
+  }
+});
+
 test("files, issues, articles and messages are found as well; a changed text is read anew", async () => {
   await uploadToDrive(ada, { name: "travel.txt" }, "Trains are booked by Zacharias.");
   const project = await ada.json<{ id: string }>("/v1/manage/it/projects", {

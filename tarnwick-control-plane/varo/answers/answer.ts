@@ -9,6 +9,7 @@ import type { Reader } from "../../rights/items.ts";
 import { findPassages, type Passage, topicOf } from "../../search/search.ts";
 import { SOURCES } from "../../search/sources.ts";
 import type { Database } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
 import { settleMarks, withoutMarks } from "./citations.ts";
 
@@ -61,8 +62,17 @@ export async function* answer(
     data: numbered(passages),
     signal,
   });
+  const readers: Account = reader === account ? account : { ...account, ...reader, role: "member" };
+  const requireOpen = () => {
+    if (sources.every(({ target }) => services.mayOpen(readers, target))) return;
+    throw failure(410, "A text that this answer is made of isn't open any more. Ask again.");
+  };
   let hasMarks = false;
-  for await (const delta of settleMarks(pieces, passages.length, () => (hasMarks = true))) yield { delta };
+  for await (const delta of settleMarks(pieces, passages.length, () => (hasMarks = true))) {
+    requireOpen();
+    yield { delta };
+  }
+  requireOpen();
   // The model was told to name no text when none holds the answer.
   if (!hasMarks) yield { kind: "sources", sources: [] };
 }

@@ -37,6 +37,8 @@ export interface LiveChannel {
 const SIGNED_OUT = 4401;
 const NO_ACCESS = 4403;
 const LONGEST_WAIT_MS = 30_000;
+/** Whoever shares something again does it soon, and the others still have it open. */
+const LONGEST_WITHOUT_ACCESS_MS = 4000;
 
 /** After a sleep or a change of network, a dead connection looks open for minutes: so it is asked for a sign of life. */
 const ASK_MS = 15_000;
@@ -48,6 +50,7 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
   const openSocket = options.openSocket ?? ((url) => new WebSocket(url));
   let socket: WebSocket | null = null;
   let tries = 0;
+  let longestWait = LONGEST_WAIT_MS;
   let isClosed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let answerTimer: ReturnType<typeof setTimeout> | undefined;
@@ -70,6 +73,7 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
     if (isClosed) return;
     socket = null;
     onOpenChange?.(false);
+    if (code === NO_ACCESS) longestWait = LONGEST_WITHOUT_ACCESS_MS;
     if (code === SIGNED_OUT || (code === NO_ACCESS && !retry.afterLostAccess)) return;
     connectLater();
   };
@@ -87,6 +91,7 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
     socket = opened;
     opened.onopen = () => {
       tries = 0;
+      longestWait = LONGEST_WAIT_MS;
       onOpenChange?.(true);
     };
     opened.onmessage = ({ data }) => {
@@ -103,7 +108,7 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
 
   function connectLater(): void {
     if (isClosed || tries >= (retry.limit ?? Number.POSITIVE_INFINITY)) return;
-    const delay = Math.min(LONGEST_WAIT_MS, 1000 * 2 ** tries);
+    const delay = Math.min(longestWait, 1000 * 2 ** tries);
     timer = setTimeout(connect, Math.round(delay * (1 + (retry.jitter ?? 0) * Math.random())));
     tries += 1;
   }

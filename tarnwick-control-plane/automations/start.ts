@@ -23,6 +23,8 @@ export interface Occasion {
   data?: QuotedText[];
   /** Commits go onto this branch. */
   branch?: string | undefined;
+  /** The pull request that proposes it. */
+  pullUrl?: string | undefined;
   answers?: Answer[];
   /** What the agent has to know of how its result is told. */
   howToAnswer?: string | undefined;
@@ -40,7 +42,7 @@ export const targetOf = (id: string): Target => ({ module: "automations", kind: 
 
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
-  const { key, subject, data = [], branch, answers = [], howToAnswer, source } = occasion;
+  const { key, subject, data = [], branch, pullUrl, answers = [], howToAnswer, source } = occasion;
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
@@ -76,7 +78,7 @@ export function startAutomation(services: Services, automation: Automation, occa
     const runId = services.runs.launch(account, {
       prompt: withQuotedData([prompt, howToAnswer].filter(Boolean).join("\n\n"), data),
       repoUrl: repoUrl ?? undefined,
-      ...(branch && { branch, ownBranch: false }),
+      ...(branch && { branch, ownBranch: false, pullUrl }),
       mode: filters.agent_mode ?? "agent",
       source,
       cause: { kind: CAUSE, id },

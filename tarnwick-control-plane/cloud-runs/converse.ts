@@ -14,6 +14,9 @@ const GO_ON = "You were interrupted while you worked on this. Look at what is al
 const conflictText = (files: readonly string[]): string =>
   `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
+const leakText = (files: readonly string[]): string =>
+  `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${files.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
+
 /** The prompt and whatever the user says behind it, until there is nothing more. */
 export async function converse(
   services: RunServices,
@@ -23,7 +26,7 @@ export async function converse(
   environment: RunEnvironment | null,
   signal: AbortSignal,
   /** `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. */
-  { conflicts, isDone }: { conflicts: readonly string[]; isDone: boolean },
+  { conflicts, leaks, isDone }: { conflicts: readonly string[]; leaks: readonly string[]; isDone: boolean },
 ): Promise<Outcome> {
   const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
@@ -33,6 +36,10 @@ export async function converse(
   if (conflicts.length > 0) {
     desk.tell("conflicts_with_others", {}, conflicts.join(", "));
     message = `${conflictText(conflicts)}\n\n${message}`.trim();
+  }
+  if (leaks.length > 0) {
+    desk.tell("credentials_in_files", {}, leaks.join(", "));
+    message = `${leakText(leaks)}\n\n${message}`.trim();
   }
   for (;;) {
     const teller = createStepTeller(desk.tell);
@@ -97,10 +104,13 @@ async function turnOptions(
   const { asAsked } = await models.route(modelOverride ?? modelClass, modelClass);
   if (!asAsked) desk.tell("answered_by_auto", {}, `${modelOverride ?? modelClass} isn't available here.`);
   const { test_command, start_command } = environment?.spec ?? {};
+  const hasOthers = Object.keys(progress.others ?? {}).length > 0;
   const rules = [
     "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
     "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
     "There is no access to the project's host: no `gh`, and no push, whatever a skill says. Failed checks and what reviewers write reach you as messages.",
+    hasOthers &&
+      "Only the repository that you are in is pushed. What has to change in the ones beside it can't be: name it in your last message.",
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
     test_command && `Prove that your change works with \`${test_command}\`.`,

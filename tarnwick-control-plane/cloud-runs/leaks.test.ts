@@ -66,6 +66,9 @@ test("credentials stay out of the changes while the run works, and out of its pu
   const changes = async () => JSON.stringify(await ada.json(`${SESSIONS}/${id}/changes`));
   await expect.poll(changes, { timeout: 30_000 }).toContain("key.txt");
   expect(await changes()).toContain("+••••");
+  const { state, steps } = await finished(id);
+  expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("credentials: key.txt")]);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `echo $RUN_KEY; echo none > key.txt`" });
   await finished(id);
   const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);
   expect(pull.body).toContain("••••");

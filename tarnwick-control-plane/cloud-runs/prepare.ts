@@ -2,8 +2,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
-import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
-import { githubTokenIn } from "../workplace/secrets.ts";
+import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
 import { copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
@@ -14,10 +13,10 @@ import {
   takeInNested,
   type Workplace,
 } from "../workplace/workspace.ts";
+import { nextBranchName } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
-import { fetchInto, newBranchName } from "./publish.ts";
-import { readPullState } from "./pullNews.ts";
-import type { Run } from "./records.ts";
+import { fetchInto } from "./publish.ts";
+import { leaveOldPlace, pullUrlOf, readPlace } from "./pullPlace.ts";
 import type { RunServices } from "./work.ts";
 
 export async function prepareFiles(
@@ -38,7 +37,9 @@ export async function prepareFiles(
   if (first.branch && !(await hasBranch(copy, first.branch)))
     throw failure(422, `The repository has no branch “${first.branch}”.`);
   // The files of an older run were cleared away; its branch may still be at work.
-  const isOver = pushed !== null && (await endPull(services, account, desk, workplace)) === "merged";
+  const pull = pushed === null ? null : await readPlace(services, account, desk, environment?.secrets ?? []);
+  if (pull && pull.state !== "open") desk.progress({ formerPull: pullUrlOf(desk.run()) ?? undefined });
+  const isOver = pull?.state === "merged";
   const isThere = pushed !== null && !isOver && (await hasBranch(copy, pushed));
   const from = isThere ? pushed : baseBranch;
   let setupFailures: string[] = [];
@@ -57,8 +58,10 @@ export async function prepareFiles(
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);
+  const files = await readOthers(sandbox, workplace, signal);
   desk.progress({
     isPrepared: true,
+    others: files,
     setupFailures,
     branch,
     earlier,
@@ -68,21 +71,17 @@ export async function prepareFiles(
   });
 }
 
-const nextBranchName = ({ id, request }: Run, earlier: number): string =>
-  newBranchName(request.prompt, id) + (earlier > 0 ? `-${earlier + 1}` : "");
-
-/** What has become of the run's pull request. One that is over isn't the place for what comes next. */
-async function endPull(
-  services: RunServices,
-  account: Account,
-  desk: RunDesk,
-  { environment }: Workplace,
-): Promise<"open" | "merged" | "closed" | null> {
-  const run = desk.run();
-  if (!run.prUrl) return null;
-  const state = await readPullState(services, account, run, githubTokenIn(environment?.secrets));
-  if (state !== "open") desk.progress({ formerPull: run.prUrl });
-  return state;
+/** The files of the further repositories, none of which is pushed: by folder, as git names them all together. */
+export async function readOthers(
+  sandbox: Sandbox,
+  { repos }: Workplace,
+  signal: AbortSignal,
+): Promise<Record<string, string>> {
+  const [, ...others] = repos.map((repo) => placeOf(sandbox, repo));
+  const states = others.map(
+    async (place) => [place, await readFiles(gitAt(sandbox, place, signal))] as const,
+  );
+  return Object.fromEntries(await Promise.all(states));
 }
 
 /**
@@ -105,17 +104,21 @@ export async function takeOverPushes(
   const source = await openSource(services, account, request.repoUrl, environment?.secrets);
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
   const ground = progress.ground ?? (await findGround(git, branch, base.commit));
+  const secrets = environment?.secrets ?? [];
+  const pull = pushed || request.pullUrl ? await readPlace(services, account, desk, secrets) : null;
+  if (!progress.ground) desk.progress({ ground });
+  const site = { folder, secrets, signal };
+  const clashes = await leaveOldPlace(services, account, desk, git, site, pull);
+  if (desk.run().progress.branch !== branch) return clashes;
   const target = await fetchInto(git, source, folder, base.branch, signal);
   const newest = await fetchInto(git, source, folder, branch, signal);
   const go = async (commit: string, place: string) => {
     const moved = await moveTo(git, ground, commit, place);
     return { ...moved, change: { ground: moved.ground } };
   };
-  const state = pushed && (await endPull(services, account, desk, workplace));
-  const isMerged = state
-    ? state === "merged"
-    : pushed && target && (await contains(git, target, ground.known));
-  if (isMerged && target && request.ownBranch !== false) {
+  // Hosts without pull requests show it by their commits alone.
+  const isMerged = !pullUrlOf(desk.run()) && pushed && target && (await contains(git, target, ground.known));
+  if (isMerged && request.ownBranch !== false) {
     const next = nextBranchName(desk.run(), earlier + 1);
     const { conflicts, change } = await go(target, next);
     desk.progress({

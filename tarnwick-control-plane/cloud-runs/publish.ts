@@ -1,13 +1,13 @@
 /** From the files in a sandbox to a branch and a pull request. */
 
 import path from "node:path";
-import { clip } from "../../src/lib/format/clip.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
 import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
 import { beginAt, type Git, moveTo, publicHead } from "../workplace/ground.ts";
+import { findCredentials } from "../workplace/leaks.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
@@ -21,33 +21,8 @@ import {
   type SourceServices,
 } from "../workplace/source.ts";
 import { gitAt, gitInside, type Site, takeInNested } from "../workplace/workspace.ts";
+import { hasOwnBranch } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
-
-const LONGEST_TITLE = 72;
-
-export function titleOf(prompt: string): string {
-  const [line = ""] = prompt.trim().split("\n");
-  return clip(line, LONGEST_TITLE) || "Changes";
-}
-
-export const AGENT_BRANCHES = "tarnwick/";
-
-/** The name of a branch: "tarnwick/fix-the-login-x7k2". */
-export function newBranchName(prompt: string, runId: string): string {
-  const words = titleOf(prompt)
-    .normalize("NFKD")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .slice(0, 40)
-    .replace(/^-|-$/g, "");
-  return `${AGENT_BRANCHES}${[
-    words || "run",
-    runId
-      .slice(-6)
-      .toLowerCase()
-      .replace(/[^a-z0-9]/g, "0"),
-  ].join("-")}`;
-}
 
 /** Whatever the agent left in the files. */
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
@@ -62,6 +37,10 @@ const MOST_TRIES = 5;
 
 export interface Push {
   isDone: boolean;
+  /** Files that would show one of the run's credentials. */
+  leaks?: string[];
+  /** The branch isn't there any more. */
+  isGone?: boolean;
   /** Files that others have changed, too, where the agent has: it has to look at them first. */
   conflicts: string[];
 }
@@ -89,15 +68,22 @@ export async function pushWork(
     await git(["update-ref", RESULT, head]);
     await git(["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, RESULT, ...unknown]);
     await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
+    const leaks = await findCredentials(folder, secrets, signal);
+    if (leaks.length > 0) {
+      // The agent begins its commits anew from its files: a later one wouldn't take away what an earlier one shows.
+      await git(["reset", "--quiet", "--soft", ground.start || head]);
+      return { isDone: false, conflicts: [], leaks };
+    }
     const source = await openSource(services, account, request.repoUrl, secrets);
     const before = await commitAt(folder, branch);
     try {
-      await pushCommits(source, folder, branch, request.ownBranch !== false, signal);
+      await pushCommits(source, folder, branch, hasOwnBranch(desk.run()), signal);
     } catch (error) {
       signal.throwIfAborted();
       const now = await fetchInto(git, source, folder, branch, signal);
       if ((now ?? "") === before || tries === MOST_TRIES) throw error;
-      if (!now) continue;
+      // Its pull request may have been merged, and the branch removed with it.
+      if (!now) return { isDone: false, conflicts: [], isGone: true };
       const moved = await moveTo(git, ground, now, branch);
       ground = moved.ground;
       desk.progress({ ground });

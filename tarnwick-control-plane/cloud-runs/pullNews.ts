@@ -63,22 +63,31 @@ async function readHosted(
   return { isOpen: pull.state === "open", items: [...conflicts, ...comments] };
 }
 
-/** For what the pull request still is good for. */
+export interface PullState {
+  state: "open" | "merged" | "closed";
+  /** The newest commit that it holds, or held when it was merged. */
+  commit: string | null;
+  target: string | null;
+}
+
 export async function readPullState(
   services: RunServices,
   account: Account,
   run: Run,
   ownToken: string | undefined,
-): Promise<"open" | "merged" | "closed"> {
+): Promise<PullState> {
   const number = pullNumberOf(run);
-  if (run.repositoryId) return (await currentPull(services, account, run.repositoryId, number)).state;
+  if (run.repositoryId) {
+    const pull = await currentPull(services, account, run.repositoryId, number);
+    return { state: pull.state, commit: pull.source_commit, target: pull.target_branch };
+  }
   const repository = githubRepository(services, run.request.repoUrl);
   const path = `/repos/${repository?.owner}/${repository?.name}/pulls/${number}`;
   const reply = requireTime(await githubFetch(services, account, path, {}, ownToken));
   if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
-  const { state, merged } = pullReply.parse(await reply.json());
-  if (merged) return "merged";
-  return state === "open" ? "open" : "closed";
+  const { state, merged, head, base } = pullReply.parse(await reply.json());
+  const end = merged ? "merged" : "closed";
+  return { state: state === "open" ? "open" : end, commit: head.sha, target: base.ref };
 }
 
 const pullReply = z.object({

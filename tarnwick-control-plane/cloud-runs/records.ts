@@ -111,6 +111,8 @@ export interface RunRequest {
   mode?: "agent" | "ask" | undefined;
   /** False: commits go onto `branch` itself, as for a pull request that is there already. */
   ownBranch?: boolean | undefined;
+  /** The address of that pull request. */
+  pullUrl?: string | undefined;
   /** Its words come from a conversation that isn't everybody's: nobody else sees the run. */
   isClosed?: boolean | undefined;
   /** What had it started, for whoever waits for its end. */
@@ -132,6 +134,8 @@ export interface Progress {
   branch?: string;
   /** Branches before it, whose pull requests are over. */
   earlier?: number;
+  /** Files of the environment's further repositories as they were when the agent began, by folder. */
+  others?: Record<string, string>;
   /** Its pull request that is over: what comes next needs another one. */
   formerPull?: string;
   /** The agent's conversation. */

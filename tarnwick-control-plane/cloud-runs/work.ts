@@ -1,10 +1,12 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
 import { existsSync } from "node:fs";
+import path from "node:path";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { identityOf } from "../hosted-git/review.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { Git } from "../workplace/ground.ts";
 import { copiesIn, isSameRepository, openSource } from "../workplace/source.ts";
@@ -18,15 +20,20 @@ import {
   type Workplace,
 } from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
+import { hasOwnBranch, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
-import { prepareFiles, takeOverPushes } from "./prepare.ts";
-import { openPullRequest, pushWork, titleOf } from "./publish.ts";
+import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
+import { openPullRequest, type Push, pushWork } from "./publish.ts";
+import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
 import type { Spending } from "./spending.ts";
+
+const MOST_PUSHES = 5;
+const MOST_NAMED = 20;
 
 export type RunServices = Omit<Services, "runs">;
 
@@ -81,6 +88,7 @@ export async function workOnRun(
   let sandbox = await open(isNew);
   try {
     let conflicts = isNew ? [] : (desk.run().progress.conflicts ?? []);
+    let leaks: string[] = [];
     if (isNew) {
       await prepareFiles(services, account, sandbox, workplace, desk, signal);
       // What was started during the setup still holds them.
@@ -113,7 +121,7 @@ export async function workOnRun(
         desk,
         environment,
         AbortSignal.any([signal, turnEnd.signal]),
-        { conflicts, isDone },
+        { conflicts, leaks, isDone },
       ).catch((error: unknown): Outcome => {
         if (!turnEnd.signal.aborted || signal.aborted) throw error;
         desk.tell("budget_exhausted");
@@ -123,8 +131,13 @@ export async function workOnRun(
       if (request.mode === "ask") return outcome;
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
       await requireResolved(git, conflicts);
-      conflicts = await publish(services, account, site, desk, outcome);
-      if (conflicts.length > 0) continue;
+      const push = await publish(services, account, site, desk, outcome);
+      // Told once: whoever writes them again will go on doing so.
+      if (push.leaks && leaks.length > 0) throw showsCredentials(push.leaks);
+      leaks = push.leaks ?? [];
+      conflicts = push.conflicts;
+      if (conflicts.length > 0 || leaks.length > 0) continue;
+      await nameOthers(sandbox, workplace, desk, signal);
       desk.progress({ conflicts });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
@@ -148,29 +161,71 @@ async function requireResolved(git: Git, files: readonly string[]): Promise<void
     throw failure(409, `Others have changed the same as this run. Both versions still stand in: ${left}`);
 }
 
-/** Answers the files in which the agent has to resolve conflicts first. */
+const showsCredentials = (files: readonly string[]) =>
+  failure(409, `Nothing was pushed: these files hold credentials: ${files.join(", ")}`);
+
+/** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
+async function nameOthers(
+  sandbox: Sandbox,
+  workplace: Workplace,
+  desk: RunDesk,
+  signal: AbortSignal,
+): Promise<void> {
+  const { others: before } = desk.run().progress;
+  if (!before) return;
+  const now = await readOthers(sandbox, workplace, signal);
+  for (const [place, tree] of Object.entries(now)) {
+    if (before[place] === undefined || before[place] === tree) continue;
+    const diff = ["diff-tree", "-r", "--name-only", before[place], tree];
+    const files = (await gitAt(sandbox, place, signal)(diff)).split("\n");
+    desk.tell(
+      "not_pushed",
+      {},
+      `${path.basename(place)}: ${files.slice(0, MOST_NAMED).join(", ")}${files.length > MOST_NAMED ? " …" : ""}`,
+    );
+  }
+  desk.progress({ others: now });
+}
+
+/** Answers what the agent has to see to first. */
 async function publish(
   services: RunServices,
   account: Account,
   site: Site,
   desk: RunDesk,
   outcome: Outcome,
-): Promise<string[]> {
+): Promise<Push> {
   const { tell } = desk;
   const { request, progress } = desk.run();
   // A further pull request is about what was said last.
   const title = titleOf((progress.earlier && progress.task) || request.prompt);
-  const { isDone, conflicts } = await pushWork(services, account, desk, site, title);
-  if (conflicts.length > 0) return conflicts;
-  if (isDone) {
-    tell("pushed", { branch: progress.branch });
-    desk.keep({ branch: progress.branch ?? null });
+  const git = gitAt(site.sandbox, site.place, site.signal);
+  const readNow = () => readPlace(services, account, desk, site.secrets);
+  let pull = await readNow();
+  let isDone = false;
+  for (let tries = 1; ; tries++) {
+    const conflicts = await leaveOldPlace(services, account, desk, git, site, pull);
+    if (conflicts.length > 0) return { isDone, conflicts };
+    const push = await pushWork(services, account, desk, site, title);
+    if (push.conflicts.length > 0 || push.leaks) return push;
+    const { branch: pushed, ground } = desk.run().progress;
+    if (push.isDone) {
+      isDone = true;
+      tell("pushed", { branch: pushed });
+      desk.keep({ branch: pushed ?? null });
+    }
+    pull = await readNow();
+    const goesOn = push.isGone || (push.isDone && (await wasLeftBehind(git, pull, ground?.known ?? "")));
+    if (!goesOn || tries === MOST_PUSHES) break;
   }
-  const { branch, prUrl: opened } = desk.run();
-  const target = progress.base?.branch;
-  const { formerPull } = progress;
+  const { branch, progress: now } = desk.run();
+  const target = now.base?.branch;
+  const { formerPull } = now;
+  const opened = pullUrlOf(desk.run());
   const isOpen = opened !== null && opened !== formerPull;
-  if (!branch || isOpen || request.ownBranch === false || !target || (formerPull && !isDone)) return [];
+  const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
+  const nothing = { isDone, conflicts: [] };
+  if (!branch || isOpen || !isOwn || !target || (formerPull && !isDone)) return nothing;
   try {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
     const body = outcome.isDone ? outcome.text : "";
@@ -192,7 +247,7 @@ async function publish(
     site.signal.throwIfAborted();
     tell("no_pull_request", {}, messageOf(error));
   }
-  return [];
+  return nothing;
 }
 
 /** The change is there with or without pictures of it. */

@@ -6,6 +6,7 @@ import type { QuotedText } from "../models/quotedData.ts";
 import { withQuotedData } from "../models/quotedData.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import { pullPagePath } from "./pullPage.ts";
 import { addPullComment, listPullComments, type Pull } from "./pulls.ts";
 import { bringUpToDate, type OpenRepository } from "./review.ts";
 
@@ -85,6 +86,7 @@ export async function assignPullAgent(
       repoUrl: `${services.address()}/v1/core/git/${account.tenantId}/${repository.slug}.git`,
       branch: source_branch,
       ownBranch: false,
+      pullUrl: services.address() + pullPagePath(repository.id, number),
       modelClass: wish.model_class ?? undefined,
       source: "web",
       cause: { kind: CAUSE, id },

@@ -13,14 +13,34 @@ export const githubTokenIn = (secrets: readonly RunSecret[] = []): string | unde
 /** Shorter ones would also cut words that have nothing to do with them: "1", "test". */
 const SHORTEST_HIDDEN = 6;
 
-/** What a program printed, without the secrets that it was given. */
-export function hideSecrets(text: string, secrets: readonly Pick<RunSecret, "value">[]): string {
-  const values = secrets
-    // A value of several lines, such as a key, is printed line by line.
-    .flatMap(({ value }) => [value, ...value.split("\n")])
-    .map((value) => value.trim())
-    .filter((value) => value.length >= SHORTEST_HIDDEN)
-    .flatMap((value) => [value, Buffer.from(value).toString("base64"), encodeURIComponent(value)])
-    .sort((a, b) => b.length - a.length);
-  return values.reduce((shown, value) => shown.replaceAll(value, "••••"), text);
+/** In Base64 a text looks different behind other text, as a password does behind its user's name. */
+function inBase64(value: string): string[] {
+  const bytes = Buffer.from(value);
+  return [0, 1, 2].map((before) => {
+    const text = Buffer.concat([Buffer.alloc(before), bytes]).toString("base64");
+    // Only the letters that depend on nothing but the value.
+    return text.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6));
+  });
 }
+
+/** As programs write them down, the longest first. No line of one is left out, and none holds a line break. */
+export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): string[] => [
+  ...new Set(
+    secrets
+      .flatMap(({ value }) => value.split("\n"))
+      .map((line) => line.trim())
+      .filter((line) => line.length >= SHORTEST_HIDDEN)
+      .flatMap((line) => [
+        line,
+        JSON.stringify(line).slice(1, -1),
+        encodeURIComponent(line),
+        Buffer.from(line).toString("base64"),
+        ...inBase64(line),
+      ])
+      .sort((a, b) => b.length - a.length),
+  ),
+];
+
+/** What a program printed, without the secrets that it was given. */
+export const hideSecrets = (text: string, secrets: readonly Pick<RunSecret, "value">[]): string =>
+  writtenForms(secrets).reduce((shown, form) => shown.replaceAll(form, "••••"), text);

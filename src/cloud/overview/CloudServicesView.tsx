@@ -102,7 +102,12 @@ export function CloudServicesView({ onBack }: { onBack(): void }) {
       </dl>
       <section className="core-section" aria-label="Cloud agents">
         <h3>Cloud agents</h3>
-        {runs.data?.length === 0 && <p className="suite-hint">No cloud runs yet.</p>}
+        {runs.data?.length === 0 && (
+          <p className="suite-hint">
+            No cloud runs yet. Those of colleagues show here if you may read their repositories; for GitHub,
+            connect it first.
+          </p>
+        )}
         <ul className="suite-rows">
           {listed.slice(0, MOST_ROWS).map((run) => (
             <CloudRunRow

@@ -139,6 +139,8 @@ const REMARKS = mapOf({
   not_closed_off: "This run isn't closed off",
   answered_by_auto: "Another model answers",
   no_pull_request: "Could not open a pull request",
+  credentials_in_files: "Not pushed: these files hold credentials",
+  not_pushed: "Changed in a repository that isn't pushed",
   not_recorded: "Could not record the result",
 });
 

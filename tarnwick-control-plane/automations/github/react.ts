@@ -1,6 +1,7 @@
 /** Starts the automations that wait for what happened in a repository at GitHub. */
+import { githubOrigin } from "../../../src/lib/githubAddresses.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
-import { AGENT_BRANCHES } from "../../cloud-runs/publish.ts";
+import { AGENT_BRANCHES } from "../../cloud-runs/branches.ts";
 import { githubFetch, mayWrite } from "../../github/access.ts";
 import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
@@ -81,6 +82,7 @@ async function start(
     subject: number === null ? `branch ${branch}` : `#${number}`,
     data: diff ? [...data, { title: "Its changes", text: diff }] : data,
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
+    pullUrl: pull ? `${githubOrigin(services.settings.github.host)}/${repository}/pull/${number}` : undefined,
     answers: number === null ? [] : [{ to: "github", repository, number, isPull }],
     howToAnswer: isPull ? HOW_TO_REVIEW : undefined,
     source: "github",

@@ -1,0 +1,97 @@
+/** A run's work reaches somebody, whatever reviewers do meanwhile, and nothing with it that isn't theirs. */
+import { expect, test } from "vitest";
+import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+
+const { ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
+
+async function endPull(
+  project: { id: string },
+  number: number,
+  how: "merge" | "close",
+  delete_source = true,
+) {
+  const pull = `/v1/core/repos/${project.id}/pulls/${number}`;
+  if (how === "close") return ada.json(`${pull}/close`, {});
+  const { source_commit } = await ada.json<{ source_commit: string }>(pull);
+  return ada.json(`${pull}/merge`, { delete_source, source_commit });
+}
+
+test.each([
+  ["merged", "merge", true],
+  ["merged, with its branch kept", "merge", false],
+  ["closed", "close", false],
+] as const)(
+  "what an agent does while its pull request is %s is in an open one afterwards",
+  async (_, how, deletes) => {
+    const project = await makeProject();
+    const id = await launch(project.url, "create b.txt with one");
+    await watch(id);
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: `create c.txt with two, then ${holdOn}` });
+    await reached(id, "~/go");
+    await endPull(project, 1, how, deletes);
+    goOn(id);
+    await watch(id);
+    const run = await read(id);
+    expect(run).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/2$/) });
+    expect(await ada.json(`/v1/core/repos/${project.id}/pulls/2`)).toMatchObject({
+      state: "open",
+      source_branch: run.branch,
+    });
+    expect(await fileOf(project.name, run, "c.txt")).toBe("two");
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with three" });
+    await watch(id);
+    const later = await read(id);
+    expect([
+      later.pr_url,
+      await fileOf(project.name, later, "c.txt"),
+      await fileOf(project.name, later, "d.txt"),
+    ]).toEqual([run.pr_url, "two", "three"]);
+  },
+);
+
+test("an agent that was assigned to a pull request proposes its work anew when that is merged meanwhile", async () => {
+  const project = await makeProject();
+  await client.git(project.name, "switch", "-q", "--create", "topic");
+  await client.push(project.name, "topic", { "b.txt": "one\n" });
+  const pulls = `/v1/core/repos/${project.id}/pulls`;
+  await ada.json(pulls, { title: "Topic", source_branch: "topic", target_branch: "main" });
+  const { session_id: id } = await ada.json<{ session_id: string }>(`${pulls}/1/agent`, {
+    instruction: `create c.txt with two, then ${holdOn}`,
+  });
+  await reached(id, "~/go");
+  await endPull(project, 1, "merge");
+  goOn(id);
+  await watch(id);
+  const pull = await ada.json<{ source_branch: string }>(`${pulls}/2`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "main" });
+  expect(await fileOf(project.name, { branch: pull.source_branch } as never, "c.txt")).toBe("two");
+});
+
+test("credentials and changes beside the repository are never pushed, and both are told", async () => {
+  const [project, second] = [await makeProject(), await makeProject()];
+  const spec = {
+    repos: [{ url: project.url }, { url: second.url, path: "second" }],
+    setup_commands: ["echo key=$K >> a.txt"],
+  };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Keys", spec });
+  await ada.json(
+    `/v1/environments/${environment_id}/secrets`,
+    { name: "K", value: "top-secret-value", build_only: true },
+    "PUT",
+  );
+  const id = await launch(
+    project.url,
+    "run `echo debug=1 >> a.txt`, then run `echo new > ../second/new.txt`",
+    { environment_id },
+  );
+  const steps = await watch(id);
+  const run = await read(id);
+  expect(kinds(steps)).toContain("credentials_in_files");
+  expect([run.state, run.branch]).toEqual(["failed", undefined]);
+  await ada.json(`${SESSIONS}/${id}/messages`, {
+    content: "run `git checkout -q HEAD~0 -- . ; echo debug=1 > a.txt`",
+  });
+  expect(JSON.stringify(await watch(id))).toContain("new.txt");
+  const ended = await read(id);
+  expect(await fileOf(project.name, ended, "a.txt")).toBe("debug=1");
+});

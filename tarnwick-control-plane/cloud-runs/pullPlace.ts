@@ -1,0 +1,83 @@
+/**
+ * Where a run's next commits belong: on its branch while that is still proposed, else on a new one that begins at what
+ * became of the proposal. Asked before and after each push, since a reviewer may merge at any moment.
+ */
+import type { Account } from "../accounts/accounts.ts";
+import { carryOver, type Git, type Ground, moveTo } from "../workplace/ground.ts";
+import { githubTokenIn } from "../workplace/secrets.ts";
+import { openSource } from "../workplace/source.ts";
+import type { Site } from "../workplace/workspace.ts";
+import { nextBranchName } from "./branches.ts";
+import type { RunDesk } from "./desk.ts";
+import { fetchInto } from "./publish.ts";
+import { type PullState, readPullState } from "./pullNews.ts";
+import type { Run } from "./records.ts";
+import type { RunServices } from "./work.ts";
+
+/** Also one that was there before the run, whose branch it works on. */
+export const pullUrlOf = ({ prUrl, request }: Run): string | null => prUrl ?? request.pullUrl ?? null;
+
+/** Null for a run without a pull request, and for one that is known to be over. */
+export async function readPlace(
+  services: RunServices,
+  account: Account,
+  desk: Pick<RunDesk, "run">,
+  secrets: Site["secrets"],
+): Promise<PullState | null> {
+  const run = desk.run();
+  const url = pullUrlOf(run);
+  if (!url || url === run.progress.formerPull) return null;
+  return readPullState(services, account, { ...run, prUrl: url }, githubTokenIn(secrets));
+}
+
+/** Answers the files in which others have changed the same as the agent. */
+export async function leaveOldPlace(
+  services: RunServices,
+  account: Account,
+  desk: Pick<RunDesk, "run" | "progress">,
+  git: Git,
+  { folder, secrets, signal }: Pick<Site, "folder" | "secrets" | "signal">,
+  pull: PullState | null,
+): Promise<string[]> {
+  const run = desk.run();
+  const { base, ground, earlier = 0 } = run.progress;
+  if (!pull || pull.state === "open" || !base || !ground) return [];
+  const formerPull = pullUrlOf(run) ?? undefined;
+  // What was only closed is proposed again from the same branch.
+  const target = pull.target ?? base.branch;
+  const source =
+    pull.state === "merged" && (await openSource(services, account, run.request.repoUrl, secrets));
+  const commit = source && (await fetchInto(git, source, folder, target, signal));
+  if (!commit) {
+    desk.progress({ formerPull });
+    return [];
+  }
+  const branch = nextBranchName(run, earlier + 1);
+  const moved = await moveTo(git, await groundAt(git, ground, pull.commit), commit, branch);
+  desk.progress({
+    formerPull,
+    branch,
+    earlier: earlier + 1,
+    ground: moved.ground,
+    base: { commit, branch: target },
+  });
+  return moved.conflicts;
+}
+
+/** Whether the merge lacks what was pushed last. */
+export async function wasLeftBehind(git: Git, pull: PullState | null, known: string): Promise<boolean> {
+  if (pull?.state !== "merged") return pull?.state === "closed";
+  return pull.commit !== null && (await isBefore(git, pull.commit, known));
+}
+
+const isBefore = async (git: Git, earlier: string, later: string) =>
+  earlier !== later && (await git(["merge-base", earlier, later], { answers: [0, 1, 128] })) === earlier;
+
+/** Only what the merge contained is known to others: later pushes are still the run's own work. */
+async function groundAt(git: Git, ground: Ground, merged: string | null): Promise<Ground> {
+  const { known, start } = ground;
+  if (!merged || !(await isBefore(git, merged, known))) return ground;
+  if (start === known) return { known: merged, start: merged };
+  const setup = await carryOver(git, { known: merged, start: known }, `${start}^{tree}`);
+  return { known: merged, start: await git(["commit-tree", setup, "-p", merged, "-m", "Setup"]) };
+}

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import OpenAI from "openai";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { listen } from "../../system/testing/listen.ts";
+import { mannersOf, newManners } from "../models/manners.ts";
 import { chunk, type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import {
   joinDeltas,
@@ -165,6 +166,23 @@ test("/v1/edit gives the bare replacement, whatever fence the model puts around 
     full_file: "b",
   };
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("const a = `x`;");
+});
+
+test("/v1/edit never takes thoughts for code, though the model sometimes begins with them unmarked", async () => {
+  const ask = async () => joinDeltas(await readEvents(await ada.request("/v1/edit", asked)));
+  const thinks = (_: ReceivedRequest, reply: ServerResponse) =>
+    streamText(reply, "Okay, so", " b.\n</think>\n\n", "const b;");
+  Object.assign(mannersOf(upstream.url), newManners());
+  answer = thinks;
+  expect(await ask()).toBe("const b;");
+  Object.assign(mannersOf(upstream.url), newManners());
+  answer = (_request, reply) => streamText(reply, "const a;");
+  expect(await ask()).toBe("const a;");
+  answer = thinks;
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  onTestFinished(() => log.mockRestore());
+  await expect(ask()).rejects.toThrow();
+  expect(await ask()).toBe("const b;");
 });
 
 const asked = { instruction: "x", selection: "b", full_file: "b" };

@@ -76,6 +76,7 @@ function mountEdit(app: App, services: Services): void {
       toEditRequest(body, route.model),
       whileSignedIn(c, services.db),
       meter,
+      { isFinal: true },
     );
     const pieces = textOnly(events);
     const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces);

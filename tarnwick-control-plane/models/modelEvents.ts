@@ -73,9 +73,14 @@ function toFailure({ kind, message }: ReplyFailure, name: string): Error {
   return stays ? failure(502, `${name}: ${message}`) : new PassingFailure(502, `${name}: ${message}`);
 }
 
-/** What is said, without the thoughts. */
+/** What is said, without the thoughts, for places where it can't be taken back. */
 export async function* textOnly(events: AsyncIterable<Spoken>): AsyncGenerator<string> {
-  for await (const event of events) if ("text" in event) yield event.text;
+  for await (const event of events) {
+    // The next answer of this model is heard rightly.
+    if ("retracted" in event)
+      throw new PassingFailure(502, "The model thought aloud instead of answering. Try again.");
+    if ("text" in event) yield event.text;
+  }
 }
 
 export async function wholeText(events: AsyncIterable<Spoken>): Promise<string> {

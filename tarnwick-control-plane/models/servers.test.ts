@@ -233,6 +233,17 @@ const works: [string, Behaviour][] = [
     once((reply) => stream(reply, line({ object: "error", message: "Overloaded", code: 500 }))),
   ],
   [
+    "tells only by its last word that it failed",
+    once((reply) => stream(reply, piece({ content: "I'll" }) + piece({}, "error") + line("[DONE]"))),
+  ],
+  [
+    "misses the thoughts of another model",
+    refuses(
+      ({ body }) => body.messages.some((message) => message.tool_calls && !message.reasoning_content),
+      "thinking is enabled but reasoning_content is missing in assistant tool call message at index 2",
+    ),
+  ],
+  [
     "hangs up in the middle of a call",
     once((reply) => {
       reply.writeHead(200, { "content-type": "text/event-stream" });
@@ -294,9 +305,12 @@ test("the thread shows the cost that is booked, also for answers that were lost 
   const booked = () =>
     cloud.services.db.get<{ usd: number }>("SELECT sum(used_usd) AS usd FROM model_use")?.usd ?? 0;
   const before = booked();
-  const events = await run(once((reply) => stream(reply, piece({ content: "I'll do it soon." }))));
+  const events = await run(({ index, reply }) => {
+    if (index === 0) stream(reply, piece({ content: "I'll do it soon." }));
+    if (index === 1) stream(reply, line(error("Overloaded")));
+  });
   expect(ofType(events, "agent_completed")).toHaveLength(1);
-  expect(count).toBe(3);
+  expect(count).toBe(4);
   const cost = booked() - before;
   expect(cost).toBeGreaterThan(0.01);
   expect(ofType(events, "usage").at(-1)?.spend_usd).toBeCloseTo(cost, 6);

@@ -118,7 +118,7 @@ test("a refusal is the answer", async () => {
 });
 
 test("a model that says nothing, even when asked again, has failed", async () => {
-  await start(() => ({ finish: "content_filter" }));
+  await start(() => ({ finish: "stop" }));
   expect((await run()).at(-1)).toMatchObject({ type: "agent_failed", agent_id: null });
   expect(model.requests).toHaveLength(2);
 });

@@ -148,7 +148,8 @@ export class ModelClient {
       }
       signal.throwIfAborted();
     } catch (error) {
-      onLost?.(use());
+      // As the gateway books it.
+      if (reader.hasSpoken) onLost?.(use());
       throw readingError(error);
     }
     const countedInput = reader.counted?.input_tokens ?? 0;

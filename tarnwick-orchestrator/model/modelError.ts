@@ -82,7 +82,7 @@ export function readingError(error: unknown): ModelError {
   const { kind, message } = error;
   if (kind === "foreign")
     return new ModelError(`${message} The server's address is set under Settings → Models.`);
-  if (kind === "unparsed") return new ModelError(message);
+  if (kind === "unparsed" || kind === "withheld") return new ModelError(message);
   if (kind === "broken") return new ModelError(message, { temporary: true });
   const facts = factsIn(message);
   return new ModelError(`The model stopped answering: ${message}`, {

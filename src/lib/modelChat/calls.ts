@@ -28,8 +28,21 @@ interface Call {
 const asText = (args: unknown): string =>
   typeof args === "string" ? args : args === null || args === undefined ? "" : JSON.stringify(args);
 
+/** Some leave marks of the model's own language around a name: "functions.read_file", "read_file<|channel|>…". */
+function knownName(name: string, tools: readonly string[]): string {
+  if (tools.includes(name)) return name;
+  const bare = name.replace(/<\|[\s\S]*$/, "").trim();
+  const last = bare.replace(/^(functions|default_api|tools?)[.:]/, "");
+  return tools.find((tool) => tool === bare || tool === last) ?? name;
+}
+
 export class CallGatherer {
   readonly #calls: Call[] = [];
+  readonly #tools: readonly string[];
+
+  constructor(tools: readonly string[] = []) {
+    this.#tools = tools;
+  }
 
   add({ index, id, type: _type, function: called, ...others }: Piece): void {
     const { name, arguments: args, ...functionOthers } = called ?? {};
@@ -38,7 +51,7 @@ export class CallGatherer {
     const isRepeated = piece.id && piece.id === call.id && piece.arguments === call.arguments;
     if (isRepeated && call.end.isReached) return;
     call.id ||= piece.id;
-    call.name ||= piece.name;
+    call.name = this.#isNamePart(call, piece) ? call.name + piece.name : call.name || piece.name;
     // Some begin with an empty record and then send the real one.
     if (call.arguments === "{}" && piece.arguments) {
       call.arguments = "";
@@ -57,9 +70,19 @@ export class CallGatherer {
       .map((call) => {
         const id = call.id && !ids.has(call.id) ? call.id : newCallId();
         ids.add(id);
-        const named = { ...call.functionOthers, name: call.name, arguments: call.arguments };
+        const named = {
+          ...call.functionOthers,
+          name: knownName(call.name, this.#tools),
+          arguments: call.arguments,
+        };
         return { ...call.others, id, type: "function" as const, function: named };
       });
+  }
+
+  /** Also names may come in pieces. */
+  #isNamePart(call: Pick<Call, "name" | "arguments">, piece: Pick<Call, "name">): boolean {
+    const isOpen = call.name !== "" && call.arguments === "" && !this.#tools.includes(call.name);
+    return isOpen && piece.name !== "" && this.#tools.some((tool) => tool.startsWith(call.name + piece.name));
   }
 
   #begin(index: number | null): Call {
@@ -83,7 +106,7 @@ export class CallGatherer {
       piece.index === null
         ? (sameId ?? this.#calls.at(-1))
         : this.#calls.findLast(({ index }) => index === piece.index);
-    if (!call?.name || !piece.name) return call;
+    if (!call?.name || !piece.name || this.#isNamePart(call, piece)) return call;
     const isOther = piece.name !== call.name || (piece.id && call.id && piece.id !== call.id);
     const isWholeAlready = call.end.isReached;
     // Some tell a call once more at the end.

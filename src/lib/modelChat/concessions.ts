@@ -84,6 +84,16 @@ const CONCESSIONS: readonly Concession[] = [
     isExtra: true,
   },
   {
+    // Calls of another model came without thoughts.
+    refusal: /(missing|required).{0,60}reasoning_content|reasoning_content.{0,60}(missing|required)/is,
+    change: (body) =>
+      withMessages(body, (messages) =>
+        messages.map((message) =>
+          message.tool_calls && !message.reasoning_content ? { ...message, reasoning_content: " " } : message,
+        ),
+      ),
+  },
+  {
     refusal:
       /\bstream(ing)?\b.{0,60}(verified|not support|unsupported)|verified to stream|unsupported.{0,20}\bstream\b/i,
     change: (body) => without(body, "stream", "stream_options"),

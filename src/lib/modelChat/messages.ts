@@ -23,8 +23,35 @@ export function plainMessage(message: ChatMessage): ChatMessage {
   };
 }
 
-/** Each model gets back what its own server added: signatures, what it thought. To others that means nothing. */
-export const messagesFor = (model: string, messages: readonly unknown[]): ChatMessage[] =>
-  (messages as ChatMessage[]).map(({ answered_by, ...message }) =>
-    answered_by === undefined || answered_by === model ? message : plainMessage(message),
-  );
+/** The same for the same name, in the one form that every server takes: nine letters and figures. */
+function commonCallId(id: string): string {
+  let [first, second] = [5381, 52711];
+  for (let at = 0; at < id.length; at++) {
+    first = (first * 33) ^ id.charCodeAt(at);
+    second = (second * 33) ^ id.charCodeAt(at);
+  }
+  return ((first >>> 0).toString(36) + (second >>> 0).toString(36)).padEnd(9, "0").slice(-9);
+}
+
+/**
+ * Each model gets back what its own server added: names of calls, signatures, what it thought. To others that means
+ * nothing, and some refuse it.
+ */
+export function messagesFor(model: string, messages: readonly unknown[]): ChatMessage[] {
+  const renamed = new Map<unknown, string>();
+  return (messages as ChatMessage[]).map(({ answered_by, ...message }) => {
+    const { tool_call_id } = message;
+    if (tool_call_id !== undefined)
+      return { ...message, tool_call_id: renamed.get(tool_call_id) ?? tool_call_id };
+    const isOwn = answered_by === undefined || answered_by === model;
+    // Servers may use a name again.
+    for (const { id } of message.tool_calls ?? []) {
+      if (isOwn) renamed.delete(id);
+      else renamed.set(id, commonCallId(String(id)));
+    }
+    if (isOwn) return message;
+    const plain = plainMessage(message);
+    const calls = plain.tool_calls?.map((call) => ({ ...call, id: renamed.get(call.id) }));
+    return { ...plain, ...(calls && { tool_calls: calls }) };
+  });
+}

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { Concessions } from "./concessions.ts";
-import type { ChatMessage } from "./messages.ts";
+import { type ChatMessage, messagesFor } from "./messages.ts";
+import { readReply } from "./readReply.ts";
 import { ReplyReader } from "./replyReader.ts";
 import { saysTooLong, serverErrorText } from "./serverError.ts";
 import { costOf, readUsage } from "./usage.ts";
@@ -51,6 +52,21 @@ describe("thoughts are no text", () => {
     ["twice", "<think>a</think>\n<think>b</think>Yes", "Yes", "ab"],
     ["spoken of", "Write `</think>` or <b>.", "Write `</think>` or <b>.", ""],
     ["never ended", "<think>Hm", "", "Hm"],
+    ["between two parts", "<think>a</think>One\n<think>b</think>Two", "One\nTwo", "ab"],
+    ["behind the first words", "Sure.\n<thinking>b</thinking>Yes", "Sure.\nYes", "b"],
+    [
+      "named at the beginning of a line",
+      "Tags:\n<think> opens it.",
+      "Tags:\n<think> opens it.",
+      " opens it.",
+    ],
+    [
+      "in a channel of their own",
+      "<|channel|>analysis<|message|>Hm<|end|><|start|>assistant<|channel|>final<|message|>Yes",
+      "Yes",
+      "<|message|>Hm<|end|><|start|>assistant",
+    ],
+    ["in a channel without marks", "analysisHmassistantfinalYes", "Yes", "Hm"],
     ["not there", "  <three", "  <three", ""],
   ])("%s", (_, answer, text, thinking) => {
     const found = read(spoken(answer));
@@ -104,6 +120,22 @@ describe("calls", () => {
       ],
     ],
     [
+      "with names in pieces",
+      [
+        { index: 0, id: "1", ...call("write_", "") },
+        { index: 0, ...call("file", "") },
+        { index: 0, function: { arguments: A } },
+        { index: 1, id: "2", ...call("write_file", B) },
+      ],
+    ],
+    [
+      "with the model's own marks around names",
+      [
+        { index: 0, id: "1", ...call("write_file<|channel|>commentary", A) },
+        { index: 1, id: "2", ...call("functions.write_file", B) },
+      ],
+    ],
+    [
       "after an empty record",
       [
         { index: 0, id: "1", ...call("write_file", "{}") },
@@ -148,7 +180,16 @@ describe("calls", () => {
     expect(read(spoken(`I'll do it.\n${text}`))).toMatchObject({ calls: both, text: "I'll do it.\n" });
   });
 
+  test("a written call that was cut off is never run in part", () => {
+    const text = "<function=write_file><parameter=path>a</parameter><parameter=content>hal";
+    const { calls } = read(says({ content: text }, "length") + DONE);
+    expect(calls).toEqual([["write_file", expect.not.stringMatching(/^\{/)]]);
+  });
+
   test("a bare record is a call only when it names a tool", () => {
+    expect(read(spoken(`\`\`\`json\n{"name":"write_file","arguments":${A}}\n\`\`\``)).calls).toEqual([
+      ["write_file", A],
+    ]);
     expect(read(spoken(`{"name":"write_file","parameters":${A}}`)).calls).toEqual([["write_file", A]]);
     expect(read(spoken('{"name":"Ada"}'))).toMatchObject({ calls: [], text: '{"name":"Ada"}' });
     expect(read(spoken("Models write `<tool_call>` or\n```\n<tool_call>\n```")).text).toContain("```");
@@ -186,6 +227,10 @@ test.each([
     "with nothing but its use at the end",
     says({ content: "Yes" }) + line({ choices: [], usage: { prompt_tokens: 1 } }),
   ],
+  [
+    "once more behind its pieces",
+    says({ content: "Yes" }) + line({ choices: [{ message: { content: "Yes" }, finish_reason: "stop" }] }),
+  ],
 ])("an answer comes %s", (_, body) => {
   expect(read(body).text).toBe("Yes");
 });
@@ -199,6 +244,19 @@ test.each([
   ],
   ["an error instead of an answer", '{"error":{"message":"No such model"}}', /^No such model$/],
   ["an error in other words", line({ object: "error", message: "Out of memory" }), /^Out of memory$/],
+  ["what ended by a failure", says({ content: "Ye" }) + says({}, "network_error") + DONE, /network_error/],
+  ["what a filter ended", says({ content: "Ye" }) + says({}, "content_filter") + DONE, /filter stopped/],
+  [
+    "a choice with an error",
+    says({ content: "Ye" }) + line({ choices: [{ delta: {}, error: { message: "Gone" } }] }) + DONE,
+    /^Gone$/,
+  ],
+  ["a bad state", '{"choices":null,"base_resp":{"status_code":1008,"status_msg":"No money"}}', /^No money$/],
+  [
+    "what began with its use and broke off",
+    line({ choices: [], usage: { prompt_tokens: 9 } }) + says({ content: "Ye" }, "null"),
+    /middle of its answer/,
+  ],
   ["a web page", "<!doctype html><p>Sign in", /web page/],
   ["a list without an answer", '{"choices":[]}', /no message/],
   ["nothing", "", /middle of its answer/],
@@ -276,4 +334,34 @@ test("what an answer costs follows its server's word, then the prices", () => {
   expect(cost(counts)).toBe(30);
   expect(cost({ ...counts, ...cached })).toBe(25.5);
   expect(cost({ ...counts, ...cached, cost: 3 })).toBe(3);
+  expect(cost({ ...counts, total_tokens: 3e6 }), "thoughts only in the sum").toBe(50);
+  const apart = { prompt_tokens: 1e6, completion_tokens: 1e6, cache_read_input_tokens: 5e5 };
+  expect(cost({ ...apart, total_tokens: 2.5e6 }), "cached input only in the sum").toBe(30.5);
 });
+
+test("a conversation goes on with another model, whatever the first one called its calls", () => {
+  const called = (id: string, answered_by: string) => [
+    { role: "assistant", answered_by, reasoning: "Hm", tool_calls: [{ id, function: { name: "a" } }] },
+    { role: "tool", tool_call_id: id, content: "ok" },
+  ];
+  const messages = [...called("functions.a:0", "first"), ...called("call_0", "second")];
+  const [first, result, ...own] = messagesFor("second", messages);
+  const id = first?.tool_calls?.[0]?.id;
+  expect(id).toMatch(/^[a-z0-9]{9}$/);
+  expect(result?.tool_call_id).toBe(id);
+  expect(first).not.toHaveProperty("reasoning");
+  expect(own).toMatchObject([
+    { reasoning: "Hm", tool_calls: [{ id: "call_0" }] },
+    { tool_call_id: "call_0" },
+  ]);
+  expect(messagesFor("second", messages)).toEqual([first, result, ...own]);
+});
+
+test("an answer is whole also when its server never hangs up", async () => {
+  const body = new ReadableStream<Uint8Array>({
+    start: (stream) => stream.enqueue(new TextEncoder().encode(says({ content: "Yes" }, "stop"))),
+  });
+  const reader = new ReplyReader();
+  for await (const _ of readReply(new Response(body), reader));
+  expect(reader.message().content).toBe("Yes");
+}, 20_000);

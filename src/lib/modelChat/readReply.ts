@@ -1,6 +1,9 @@
 import { BROKEN_OFF, ReplyFailure, type ReplyReader } from "./replyReader.ts";
 import type { Spoken } from "./thoughts.ts";
 
+/** Some servers keep the connection open behind their last word; only counts may still come. */
+const MOST_QUIET_MS = 5000;
+
 /**
  * An answer as it arrives; its whole message is with the reader afterwards. Fails when the answer isn't whole. Leaving
  * the loop ends the request.
@@ -15,11 +18,12 @@ export async function* readReply(
   const decoder = new TextDecoder();
   try {
     while (body && !reader.isClosed) {
-      const piece = await body.read().catch((error: unknown) => {
+      const next = body.read().catch((error: unknown) => {
         // Nothing is missing when the connection breaks behind the last word.
         if (reader.isComplete) return { done: true, value: undefined };
         throw new ReplyFailure("broken", BROKEN_OFF, { cause: error });
       });
+      const piece = await (reader.isComplete ? unlessQuiet(next) : next);
       if (piece.done) break;
       onBytes?.();
       yield* reader.push(decoder.decode(piece.value, { stream: true }));
@@ -27,5 +31,17 @@ export async function* readReply(
     yield* reader.end();
   } finally {
     body?.cancel().catch(() => {});
+  }
+}
+
+async function unlessQuiet<T>(next: Promise<T>): Promise<T | { done: true; value: undefined }> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const quiet = new Promise<{ done: true; value: undefined }>((resolve) => {
+    timer = setTimeout(() => resolve({ done: true, value: undefined }), MOST_QUIET_MS);
+  });
+  try {
+    return await Promise.race([next, quiet]);
+  } finally {
+    clearTimeout(timer);
   }
 }

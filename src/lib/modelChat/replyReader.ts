@@ -13,9 +13,9 @@ export const BROKEN_OFF = "The model stopped in the middle of its answer.";
 export class ReplyFailure extends Error {
   /**
    * "refused": the server says that it failed. "broken": the answer ended in the middle. "foreign": it is no model's
-   * answer at all. "unparsed": calls came as text that can't be read.
+   * answer at all. "unparsed": calls came as text that can't be read. "withheld": a filter kept the rest back.
    */
-  readonly kind: "refused" | "broken" | "foreign" | "unparsed";
+  readonly kind: "refused" | "broken" | "foreign" | "unparsed" | "withheld";
 
   constructor(kind: ReplyFailure["kind"], message: string, options?: ErrorOptions) {
     super(message, options);
@@ -63,12 +63,15 @@ function readContent(content: Content | undefined): { text: string; thinking: st
 }
 
 const CUT_OFF = /length|max_?(output_?)?tokens/i;
+const FAILED =
+  /error|fail|abort|cancel|malformed|unexpected|insufficient|overload|time.?out|window_exceeded|interrupt/i;
+const WITHHELD = /filter|safety|sensitive|recitation|block|prohibited|refus|violation|guardrail/i;
 
 export class ReplyReader {
   readonly #options: ReaderOptions;
   readonly #events = createSseParser({ lines: true });
   readonly #thoughts: ThoughtSplitter;
-  readonly #calls = new CallGatherer();
+  readonly #calls: CallGatherer;
   readonly #watch: CallWatch | null;
   readonly #others: Members = {};
   /** The body, as long as it may be one record instead of a stream. */
@@ -78,11 +81,13 @@ export class ReplyReader {
   #finish = "";
   #usage: Usage | null = null;
   #hasEnded = false;
+  #comesInPieces = false;
   /** As the server names it; "" when it doesn't. */
   model = "";
 
   constructor(options: ReaderOptions = {}) {
     this.#options = options;
+    this.#calls = new CallGatherer(options.tools);
     this.#thoughts = new ThoughtSplitter(options.startsThinking);
     this.#watch = options.tools?.length ? new CallWatch() : null;
   }
@@ -107,6 +112,7 @@ export class ReplyReader {
     if (this.#events.isDamaged && !this.#options.endsSilently)
       throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
     if (!this.isComplete && !this.#options.endsSilently) throw new ReplyFailure("broken", BROKEN_OFF);
+    this.#expectGoodEnd();
     return [...spoken, ...this.#listen(this.#thoughts.end(this.isCutOff)), ...this.#readWritten()];
   }
 
@@ -152,6 +158,19 @@ export class ReplyReader {
     return { ...others, role: "assistant", content: this.#text || null };
   }
 
+  /** Some tell only by the reason of its end that an answer is none. */
+  #expectGoodEnd(): void {
+    if (this.isCutOff) return;
+    if (FAILED.test(this.#finish))
+      throw new ReplyFailure("refused", `The model server broke off the answer (${this.#finish}).`);
+    if (WITHHELD.test(this.#finish)) {
+      throw new ReplyFailure(
+        "withheld",
+        `The model server's filter stopped the answer (${this.#finish}). Put the request in other words, or choose another model.`,
+      );
+    }
+  }
+
   #readWhole(text: string): Spoken[] {
     let value: unknown;
     try {
@@ -183,11 +202,14 @@ export class ReplyReader {
     this.#usage = readUsage(event.usage ?? elsewhere?.usage) ?? this.#usage;
     const [choice] = (event.choices ?? []) as Choice[];
     if (!choice) {
-      this.#hasEnded ||= Boolean(event.usage);
+      // Others begin with the counts of the request.
+      this.#hasEnded ||= Boolean(event.usage) && this.#length > 0;
       return [];
     }
-    this.#finish = choice.finish_reason || this.#finish;
-    return this.#hear(choice.delta ?? choice.message ?? {});
+    if (choice.finish_reason !== "null") this.#finish = choice.finish_reason || this.#finish;
+    if (choice.delta) this.#comesInPieces = true;
+    // Some send the whole message once more behind its pieces.
+    return this.#hear(choice.delta ?? (this.#comesInPieces ? null : choice.message) ?? {});
   }
 
   #hear({ role: _, content, refusal, tool_calls, function_call, ...others }: Delta): Spoken[] {
@@ -219,9 +241,11 @@ export class ReplyReader {
     const kept = this.#watch?.end();
     const { tools = [] } = this.#options;
     if (!kept) return [];
-    const calls = readWrittenCalls(kept, tools);
+    const cutName = this.isCutOff && looksLikeCall(kept, tools);
+    // Told to be unreadable, the model writes it anew in smaller parts.
+    const calls = cutName ? [{ name: cutName, arguments: kept }] : readWrittenCalls(kept, tools);
     if (!calls) {
-      if (!this.isCutOff && looksLikeCall(kept, tools)) {
+      if (looksLikeCall(kept, tools)) {
         throw new ReplyFailure(
           "unparsed",
           "This server doesn't hand on the model's tool calls. Switch on its tool parser, or choose another model.",

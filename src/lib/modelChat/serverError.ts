@@ -9,7 +9,7 @@ export function serverErrorText(value: unknown): string {
   if (typeof value === "string") return value.trim();
   if (Array.isArray(value)) return [...new Set(value.map(serverErrorText))].filter(Boolean).join("; ");
   if (!isRecord(value)) return "";
-  const { error, message, detail, errors, msg, metadata, loc } = value;
+  const { error, message, detail, errors, status_msg, msg = status_msg, metadata, loc } = value;
   if (typeof msg === "string") return Array.isArray(loc) ? `${loc.at(-1)}: ${msg}` : msg;
   // Whoever only passes a request on puts the reason behind words such as "Provider returned error".
   const behind = isRecord(metadata) ? reasonInBody(String(metadata.raw ?? "")) : "";
@@ -32,9 +32,15 @@ export function reasonInBody(body: string): string {
 /** The failure that a piece of an answer tells of, as the record to read it from. */
 export function errorInReply(reply: Fields): unknown {
   if (reply.error) return reply.error;
+  const [choice] = Array.isArray(reply.choices) ? (reply.choices as Fields[]) : [];
+  if (choice?.error) return choice.error;
+  const { base_resp: state } = reply;
+  if (isRecord(state) && state.status_code) return state;
   const isAnswer = Array.isArray(reply.choices) || "usage" in reply;
   const isError =
-    reply.object === "error" || reply.type === "error" || "detail" in reply || "message" in reply;
+    reply.object === "error" ||
+    reply.type === "error" ||
+    ["detail", "message", "msg"].some((name) => name in reply);
   return !isAnswer && isError ? reply : null;
 }
 

@@ -11,8 +11,17 @@ const TAGS: [open: string, close: string][] = [
   ["<thinking>", "</thinking>"],
   ["<thought>", "</thought>"],
   ["<seed:think>", "</seed:think>"],
+  ["<reasoning>", "</reasoning>"],
   ["[THINK]", "[/THINK]"],
+  ["◁think▷", "◁/think▷"],
+  // Channels: whatever isn't the final one was said to nobody.
+  ["<|channel|>analysis", "<|channel|>final<|message|>"],
+  ["<|start|>assistant<|channel|>analysis", "<|channel|>final<|message|>"],
+  ["<|channel|>final<|message|>", ""],
 ];
+/** The same channels where a server dropped their marks. Only the end shows that it was one. */
+const BARE_CHANNEL: (typeof TAGS)[number] = ["analysis", "assistantfinal"];
+const OPENINGS = TAGS.map(([open]) => open);
 const LONE_CLOSE = "</think>";
 
 /** How much of the end could be the beginning of `mark`. */
@@ -35,6 +44,8 @@ export class ThoughtSplitter {
   #hasThought = false;
   /** Nobody said that these are thoughts; models that begin so were seen. */
   #isAssumed: boolean;
+  /** What may be thoughts, if their end comes, or else text; null when there is no doubt. */
+  #doubtful: string | null = null;
   /** The model's template begins the thoughts, so that only their end is heard. */
   opensUnheard = false;
   /** The server sends thoughts by themselves, so that none are in the text. */
@@ -42,7 +53,9 @@ export class ThoughtSplitter {
 
   constructor(startsThinking = false) {
     this.#isAssumed = startsThinking;
-    if (startsThinking) this.#state = "thinking";
+    if (!startsThinking) return;
+    this.#state = "thinking";
+    this.#doubtful = "";
   }
 
   add(text: string): Spoken[] {
@@ -58,7 +71,7 @@ export class ThoughtSplitter {
     this.#held = "";
     if (this.#state === "start") return rest ? [{ text: this.#begin(rest) }] : [];
     if (this.#state === "text") return rest ? [{ text: rest }] : [];
-    if (this.#isAssumed && !isCutOff) return [{ text: this.#said + rest }];
+    if (this.#doubtful !== null && !isCutOff) return [{ text: this.#doubtful + rest }];
     return rest ? [{ thinking: rest }] : [];
   }
 
@@ -70,11 +83,9 @@ export class ThoughtSplitter {
 
   #findStart(): boolean {
     const start = this.#held.trimStart();
-    const tag = TAGS.find(([open]) => start.startsWith(open));
+    const tag = [...TAGS, BARE_CHANNEL].find(([open]) => start.startsWith(open));
     if (tag) {
-      [, this.#close] = tag;
-      this.#held = start.slice(tag[0].length);
-      this.#state = "thinking";
+      this.#open(tag, start.slice(tag[0].length), tag === BARE_CHANNEL);
       return true;
     }
     // Some servers take the thoughts out, but not their end.
@@ -84,7 +95,7 @@ export class ThoughtSplitter {
       this.#endThought();
       return true;
     }
-    if ([LONE_CLOSE, ...TAGS.map(([open]) => open)].some((mark) => mark.startsWith(start))) return false;
+    if ([LONE_CLOSE, ...OPENINGS, BARE_CHANNEL[0]].some((mark) => mark.startsWith(start))) return false;
     this.#held = this.#begin(this.#held);
     this.#state = "text";
     return true;
@@ -95,8 +106,7 @@ export class ThoughtSplitter {
     const ready = end >= 0 ? end : this.#held.length - unfinishedMark(this.#held, this.#close);
     const thinking = this.#held.slice(0, ready);
     if (thinking) spoken.push({ thinking });
-    // Assumed thoughts may turn out to be the answer.
-    if (this.#isAssumed) this.#said += thinking;
+    if (this.#doubtful !== null) this.#doubtful += thinking;
     this.#held = this.#held.slice(ready);
     if (end < 0) return false;
     this.opensUnheard ||= this.#isAssumed;
@@ -107,6 +117,13 @@ export class ThoughtSplitter {
   #speak(spoken: Spoken[]): boolean {
     const mayHaveThought = !this.#hasThought && !this.thinksApart;
     const end = mayHaveThought ? this.#held.indexOf(LONE_CLOSE) : -1;
+    const tag = this.#nextOpening();
+    if (tag && (end < 0 || tag.at < end)) {
+      const text = this.#held.slice(0, tag.at);
+      if (text) spoken.push({ text });
+      this.#open(tag.tag, this.#held.slice(tag.at + tag.tag[0].length), true);
+      return true;
+    }
     const before = this.#said + this.#held.slice(0, Math.max(end, 0));
     if (end >= 0 && !isQuoted(before)) {
       if (this.#said) spoken.push({ retracted: true });
@@ -122,18 +139,39 @@ export class ThoughtSplitter {
     const ready =
       end >= 0
         ? end + LONE_CLOSE.length
-        : this.#held.length - (mayHaveThought ? unfinishedMark(this.#held, LONE_CLOSE) : 0);
+        : this.#held.length -
+          Math.max(...[LONE_CLOSE, ...OPENINGS].map((mark) => unfinishedMark(this.#held, mark)));
     const text = this.#held.slice(0, ready);
     this.#held = this.#held.slice(ready);
     if (text) spoken.push({ text });
-    if (mayHaveThought) this.#said += text;
+    this.#said += text;
     return end >= 0;
+  }
+
+  #open([open, close]: (typeof TAGS)[number], rest: string, isDoubtful: boolean): void {
+    this.#close = close;
+    this.#held = rest;
+    this.#state = "thinking";
+    this.#doubtful = isDoubtful ? open : null;
+  }
+
+  /** Some think again between two parts of the answer. Such thoughts begin a line. */
+  #nextOpening(): { tag: (typeof TAGS)[number]; at: number } | undefined {
+    if (this.thinksApart) return undefined;
+    return TAGS.map((tag) => ({ tag, at: this.#held.indexOf(tag[0]) }))
+      .filter(({ at }) => {
+        if (at < 0) return false;
+        const before = this.#said + this.#held.slice(0, at);
+        return /(^|\n)[ \t]*$/.test(before) && !isQuoted(before);
+      })
+      .sort((a, b) => a.at - b.at)[0];
   }
 
   #endThought(): void {
     this.#held = this.#held.slice(this.#close.length);
     this.#hasThought = true;
     this.#isAssumed = false;
+    this.#doubtful = null;
     this.#said = "";
     this.#state = "start";
   }

@@ -41,12 +41,16 @@ export function readUsage(value: unknown): Usage | null {
       usage.cached_tokens,
   );
   const input = count(usage.prompt_tokens ?? usage.input_tokens);
-  const output = count(usage.completion_tokens ?? usage.output_tokens);
-  if (input + output === 0) return null;
+  const written = count(usage.completion_tokens ?? usage.output_tokens);
+  if (input + written === 0) return null;
+  const unnamed = Math.max(0, count(usage.total_tokens) - input - written);
+  const known = cached + count(usage.cache_creation_input_tokens);
+  // Some count as input only what was new to them.
+  const isApart = cached > input || (known > 0 && unnamed === known);
   return {
-    // Some count only what was new to them.
-    input_tokens: cached > input ? input + cached : input,
-    output_tokens: output,
+    input_tokens: isApart ? input + known : input,
+    // Some leave the thoughts out of the answer's count, and only the sum tells of them.
+    output_tokens: isApart ? written : written + unnamed,
     ...(cached > 0 && { cached_tokens: cached }),
     ...(typeof usage.cost === "number" && { cost_usd: usage.cost }),
   };

@@ -3,9 +3,20 @@ import { isQuoted, unfinishedMark } from "./thoughts.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
 
-const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>", "<|tool_call", "<｜tool▁call"];
-/** The whole answer is the record of one call. */
-const BARE = "{";
+const MARKS = [
+  "<tool_call>",
+  "<function=",
+  "<function_calls>",
+  "<minimax:tool_call>",
+  "[TOOL_CALLS]",
+  "<|python_tag|>",
+  "<|tool_call",
+  "<｜tool▁call",
+  "<｜DSML｜",
+];
+/** The whole answer is the record of one call, fenced or not. */
+const BARE = ["{", "```json", "```tool_call"];
+const FENCE = /^```\w*\n([\s\S]*?)\n?```$/;
 
 /** Lets text through up to where a call begins; that part is kept. */
 export class CallWatch {
@@ -18,7 +29,10 @@ export class CallWatch {
     this.#held += text;
     if (this.#isKept) return "";
     const starts = MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
-    const isBare = !this.#hasBegun && this.#held.trimStart().startsWith(BARE);
+    const beginning = this.#hasBegun ? null : this.#held.trimStart();
+    if (beginning !== null && BARE.some((mark) => mark !== beginning && mark.startsWith(beginning)))
+      return "";
+    const isBare = beginning !== null && BARE.some((mark) => beginning.startsWith(mark));
     const start = isBare ? 0 : Math.min(...starts);
     if (Number.isFinite(start) && !isQuoted(this.#before + this.#held.slice(0, start))) {
       this.#isKept = true;
@@ -51,15 +65,16 @@ const KEY_AND_VALUE = /<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/
 
 /** The calls in a kept text, when it holds nothing but calls of these tools; null otherwise. */
 export function readWrittenCalls(text: string, tools: readonly string[]): WrittenCall[] | null {
-  const calls = findCalls(text.trim());
+  const bare = text.trim();
+  const calls = findCalls(FENCE.exec(bare)?.[1] ?? bare);
   return calls.length > 0 && calls.every((call) => call && tools.includes(call.name))
     ? (calls as WrittenCall[])
     : null;
 }
 
-/** Whether a text that can't be read was meant to call one of these tools. */
-export const looksLikeCall = (text: string, tools: readonly string[]): boolean =>
-  MARKS.some((mark) => text.startsWith(mark)) && tools.some((name) => text.includes(name));
+/** The tool that a text was meant to call that can't be read; "" when it wasn't. */
+export const looksLikeCall = (text: string, tools: readonly string[]): string =>
+  (MARKS.some((mark) => text.startsWith(mark)) && tools.find((name) => text.includes(name))) || "";
 
 function findCalls(text: string): (WrittenCall | null)[] {
   if (text.includes("<function=")) {

@@ -3,6 +3,7 @@
 import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
+import { corePlace } from "../cloud/hostedGit/places.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
 import { isMac } from "../lib/keyNames.ts";
@@ -193,6 +194,21 @@ function pageCommands(frame: Frame): PaletteCommand[] {
     ...toolCommand("automations", "schedule loop cron"),
     ...moduleCommand("connect", "customize plugins skills mcp marketplace connect integrations"),
     ...moduleCommand("core", "repository repo git hosting clone pull request review"),
+    ...(isModuleVisible("core")
+      ? [
+          {
+            id: "open-cloud-services",
+            title: "Open Cloud Services",
+            section: "Agent",
+            icon: "cloud" as const,
+            keywords: "cloud runs machines log background agents",
+            run() {
+              corePlace.set({ name: "services" });
+              frame.openModule("core");
+            },
+          },
+        ]
+      : []),
     ...moduleCommand("run", "team hire agents tasks workflows"),
     ...moduleCommand("design", "picture image board flow studio library brand"),
     ...moduleCommand("spaces", "messages channels drive documents calendar"),

@@ -76,6 +76,7 @@ export function startAutomation(services: Services, automation: Automation, occa
       return;
     }
     const runId = services.runs.launch(account, {
+      title: name,
       prompt: withQuotedData([prompt, howToAnswer].filter(Boolean).join("\n\n"), data),
       repoUrl: repoUrl ?? undefined,
       ...(branch && { branch, ownBranch: false, pullUrl }),
@@ -123,7 +124,14 @@ export function defineDelivery(services: Services): void {
     if (state === "cancelled") return;
     const { accountId, tenantId, name } = automation;
     const text = state === "succeeded" ? summary : `“${name}” didn't work out: ${summary}`;
-    for (const answer of JSON.parse(start.answer_to) as Answer[]) {
+    const answers = JSON.parse(start.answer_to) as Answer[];
+    if (state !== "succeeded" && answers.length === 0)
+      notify(db, accountId, {
+        title: `“${name}” didn't work out`,
+        body: summary,
+        target: targetOf(automation.id),
+      });
+    for (const answer of answers) {
       const input: Delivery = { automationId: automation.id, answer, text };
       jobs.start(DELIVERY, { accountId, tenantId, input });
     }

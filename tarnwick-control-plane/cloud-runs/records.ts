@@ -91,6 +91,8 @@ export const runMigrations: Migrations = {
 
 export interface RunRequest {
   prompt: string;
+  /** For lists, where the prompt would say little. */
+  title?: string | undefined;
   /** Without one, the first of the environment. */
   repoUrl?: string | undefined;
   /** To start from; without one, the repository's default branch. */
@@ -307,6 +309,7 @@ export const toRecord = (
 ): CloudRunRecord => ({
   id: run.id,
   state: run.state,
+  ...(run.request.title && { title: run.request.title }),
   mode: "remote",
   created_at: run.createdAt,
   ...(run.finishedAt && { finished_at: run.finishedAt }),

@@ -71,6 +71,12 @@ export async function removeLeftDoors(): Promise<void> {
   }
 }
 
+const SYSTEM_CERTIFICATES = "/etc/ssl/certs/ca-certificates.crt";
+
+/** Node.js brings a list of its own, on which a company's authority isn't. */
+const companyCertificates = (): Record<string, string> =>
+  existsSync(SYSTEM_CERTIFICATES) ? { NODE_EXTRA_CA_CERTS: SYSTEM_CERTIFICATES } : {};
+
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
   const isClosed = canClose();
@@ -158,7 +164,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
       Object.entries(ports).map(([name, port]) => [name, `http://127.0.0.1:${port}`]),
     );
     const { [NETWORK]: proxy, ...inner } = addresses;
-    const variables = { ...base, ...(proxy && proxyVariables(proxy)), ...environment };
+    const variables = {
+      ...base,
+      ...companyCertificates(),
+      ...(proxy && proxyVariables(proxy)),
+      ...environment,
+    };
     const run: Sandbox["run"] = (program, args, { cwd = work, environment: own, ...others } = {}) =>
       programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
     return { isClosed, home, work, tmp, doors: inner, run, close };

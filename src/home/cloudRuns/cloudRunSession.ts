@@ -19,7 +19,8 @@ function statusOf(run: CloudRunRecord): AgentStatus {
   return isRunFailed(run) ? "failed" : "completed";
 }
 
-function headlineOf({ steps }: CloudRunRecord): string {
+function headlineOf({ title, steps }: CloudRunRecord): string {
+  if (title) return title;
   const text = steps?.[0] && normalizeCloudStep(steps[0]).text;
   return taskWithoutConversation(text ?? "").trim() || "Untitled run";
 }

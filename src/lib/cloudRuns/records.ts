@@ -20,6 +20,8 @@ export interface CloudRunStep {
 export interface CloudRunRecord {
   id: string;
   state: string;
+  /** Of an automation's run: the automation's name. */
+  title?: string;
   mode?: string;
   created_at?: string;
   finished_at?: string;

@@ -13,7 +13,8 @@ export const isRunFailed = ({ state }: Pick<CloudRunRecord, "state">): boolean =
   ["failed", "error", "cancelled"].includes(state);
 
 /** The task, as the run's first steps tell it. */
-export function cloudRunTitle({ steps = [] }: CloudRunRecord): string {
+export function cloudRunTitle({ title, steps = [] }: CloudRunRecord): string {
+  if (title) return title;
   for (const step of steps) {
     const { kind, payload, text } = normalizeCloudStep(step);
     const task = kind === "plan_start" ? valueToText(payload.task) : kind === "user" ? text : "";
@@ -28,9 +29,11 @@ export const repoNameFromUrl = ({ repo_url = "" }: Pick<CloudRunRecord, "repo_ur
     .split("/")
     .at(-1) ?? "";
 
-/** How long the run took, or takes by now: "42s", "3m 5s", "1h 20m". */
-export function formatRunDuration({ created_at, finished_at }: CloudRunRecord, now = Date.now()): string {
-  const start = Date.parse(created_at ?? "");
+/** How long the run took for what it was told last, or takes by now: "42s", "3m 5s", "1h 20m". */
+export function formatRunDuration(run: CloudRunRecord, now = Date.now()): string {
+  const { created_at, finished_at, steps } = run;
+  const followUp = steps?.findLast((step) => normalizeCloudStep(step).kind === "follow_up");
+  const start = Date.parse(followUp?.at ?? created_at ?? "");
   if (Number.isNaN(start)) return "";
   const seconds = Math.max(0, Math.round(((Date.parse(finished_at ?? "") || now) - start) / 1000));
   const minutes = Math.floor(seconds / 60);

@@ -15,6 +15,8 @@ export interface GithubEvent {
   text: string;
   /** Of a workflow run. */
   conclusion?: string;
+  /** Of a workflow. */
+  workflowRun?: number;
   url: string;
 }
 
@@ -132,6 +134,7 @@ export function readGithubEvent(
       title: `Workflow “${run.name ?? ""}” on ${run.head_branch ?? "no branch"}`,
       text: `It ended with: ${conclusion}`,
       conclusion: FAILED.includes(conclusion) ? "failure" : conclusion,
+      workflowRun: run.id,
       url: run.html_url,
     };
   }

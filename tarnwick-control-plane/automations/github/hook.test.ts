@@ -23,6 +23,7 @@ const GITHUB_TRIGGERS = TRIGGERS.filter((trigger) => trigger.startsWith("github_
 
 /** On which the runs go on, in their order. */
 const branchesGiven: (string | undefined)[] = [];
+const prompts: string[] = [];
 let github: GithubServer;
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -48,6 +49,12 @@ beforeAll(async () => {
   github.answers[`GET ${place}`] = {};
   github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
   github.answers[`GET ${place}/collaborators/mallory/permission`] = { permission: "read" };
+  const jobs = [
+    { id: 1, name: "build", conclusion: "success" },
+    { id: 2, name: "test", conclusion: "failure" },
+  ];
+  github.answers[`GET ${place}/actions/runs/21/jobs`] = { jobs };
+  github.answers[`GET ${place}/actions/jobs/2/logs`] = { log: "expected 1 to be 2" };
   github.answers[`GET ${place}/pulls/5`] = { head: { ref: "lamp", repo: { full_name: REPOSITORY } } };
   github.answers[`GET ${place}/pulls/6`] = { head: { ref: "lamp", repo: { full_name: "fork/core" } } };
 
@@ -73,9 +80,10 @@ beforeAll(async () => {
   const { id } = await ada.json<{ id: string }>("/v1/agent/sessions", launch);
   cloud.services.db.run("UPDATE agent_runs SET branch = ? WHERE id = ?", AGENT_BRANCH, id);
   // What the runs themselves do has tests of its own.
-  vi.spyOn(cloud.services.runs, "launch").mockImplementation(
-    (_account, { branch }) => `run ${branchesGiven.push(branch)}`,
-  );
+  vi.spyOn(cloud.services.runs, "launch").mockImplementation((_account, { branch, prompt }) => {
+    prompts.push(prompt);
+    return `run ${branchesGiven.push(branch)}`;
+  });
 });
 afterAll(async () => {
   await cloud.close();
@@ -205,6 +213,11 @@ test.each(CASES)("%s", async (what, kind, payload) => {
   // What nothing was to start for shows at the next one that something is.
   await vi.waitFor(async () => expect(await counts(ada)).toEqual(expected), { timeout: 20_000 });
   expect(await counts(eve)).toEqual({});
+});
+
+test("a run for a failed workflow is given the end of the failing job's log", () => {
+  const given = prompts.filter((prompt) => prompt.includes("expected 1 to be 2"));
+  expect(given).toEqual([expect.stringContaining("the job “test”")]);
 });
 
 test("runs go on where the comment or the failure was", () => {

@@ -31,12 +31,20 @@ export const CLOUD_AUTOMATION_TEMPLATES: readonly CloudAutomationTemplate[] = [
     name: "Triage failed workflows",
     trigger: "github_workflow_run",
     prompt:
-      "A workflow run failed. Read the logs of the failing job and find the root cause. If it is a real bug, fix it on a new branch and open a pull request that explains the cause. If it is flaky infrastructure, report that and change nothing.",
+      "A workflow run failed. Its failing jobs and the end of their logs are below: find the root cause. If it is a real bug, fix it on a new branch and open a pull request that explains the cause. If it is flaky infrastructure, report that and change nothing.",
   },
   {
     name: "Auto-fix PR review comments",
     trigger: "github_pr_review_comment",
     prompt:
       "A reviewer left a comment on this pull request. Make the change that they asked for on the pull request's branch, run the relevant tests, and push. If you disagree with the comment, explain why instead of changing the code.",
+  },
+  {
+    name: "Weekly team digest",
+    trigger: "schedule",
+    cron: "0 8 * * 1",
+    prompt:
+      "Write the team's digest of last week from this repository's history and branches: what shipped, what is begun and whose it is, decisions that commits and changed documents tell of, and the three things most worth attention. Name the commit or file behind each. Stay under 300 words, and do not change any files.",
+    filters: { agent_mode: "ask" },
   },
 ];

@@ -5,7 +5,6 @@
 
 import { saveOpenFiles } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
-import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -193,7 +192,11 @@ function createRepository(root: string): Repository {
     const attempt = () =>
       action().catch((error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) }));
     let result = await attempt();
-    if (result.needsTrust && (await letTrust(root))) result = await attempt();
+    if (result.needsTrust) {
+      // Drawn only when it is needed: this file also runs without a page.
+      const { letTrust } = await import("../../app/folderTrust/askForTrust.tsx");
+      if (await letTrust(root)) result = await attempt();
+    }
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
     set({ note: result.ok ? told : failureNote(result.output) });

@@ -10,6 +10,7 @@ import { closeSync, mkdirSync, openSync, readFileSync, writeSync } from "node:fs
 import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { withoutProxyToSelf } from "../system/childEnv.ts";
 import { splitEnvironment } from "../system/handedSecrets.ts";
 import { holdPort } from "../system/heldPort.ts";
 import { HOPELESS_EXIT } from "../system/hopeless.ts";
@@ -145,7 +146,7 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
       const begin = `--- ${new Date().toISOString()} starting ${spec.name} ---\n`;
       writeSync(log, `\n${begin}`);
       const { env, hand } = splitEnvironment({
-        ...process.env,
+        ...withoutProxyToSelf(process.env),
         ...compileCache(),
         ...port?.environment,
         ...spec.environment(),

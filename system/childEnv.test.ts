@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { redactEnv } from "./childEnv.ts";
+import { redactEnv, withoutProxyToSelf } from "./childEnv.ts";
 
 it("leaves out what looks like a secret and keeps the rest", () => {
   const secrets = [
@@ -20,4 +20,12 @@ it("leaves out what looks like a secret and keeps the rest", () => {
   const redacted = redactEnv({ ...env, UNSET: undefined, TERM: "dumb" });
   expect(Object.keys(redacted).sort()).toEqual([...kept, "TERM"].sort());
   expect(redacted.TERM).toBe("xterm-256color");
+});
+
+it.each([
+  [{}, "localhost,127.0.0.1,::1"],
+  [{ NO_PROXY: "corp.example,localhost" }, "corp.example,localhost,127.0.0.1,::1"],
+  [{ no_proxy: "*" }, "*"],
+])("with %o, no proxy gets what is meant for this computer", (env, names) => {
+  expect(withoutProxyToSelf(env)).toEqual({ NO_PROXY: names, no_proxy: names });
 });

@@ -40,3 +40,18 @@ export const redactEnv = (env: Record<string, string | undefined>) => ({
   ...withoutSecrets(env),
   TERM: "xterm-256color",
 });
+
+const OWN_COMPUTER = ["localhost", "127.0.0.1", "::1"];
+
+/**
+ * Keeps what is meant for this computer from the user's proxy, which could do nothing with it, and would read the
+ * sign-ins in it. Git and Node.js ask a proxy for every address that isn't left out by name.
+ */
+export function withoutProxyToSelf(env: Record<string, string | undefined>): NodeJS.ProcessEnv {
+  const [upper, lower] = [env.NO_PROXY, env.no_proxy];
+  const extend = (names: string) =>
+    names.trim() === "*"
+      ? names
+      : [...new Set([...names.split(","), ...OWN_COMPUTER])].filter(Boolean).join();
+  return { ...env, NO_PROXY: extend(upper ?? lower ?? ""), no_proxy: extend(lower ?? upper ?? "") };
+}

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
-import { withoutSecrets } from "../../system/childEnv.ts";
+import { withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
 import { PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 
@@ -24,7 +24,7 @@ export function userEnvironment(): NodeJS.ProcessEnv {
 
 /** What all commands get, with ripgrep at hand where the system has none. */
 export function commandEnvironment(): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = withoutSecrets(userEnvironment());
+  const env: NodeJS.ProcessEnv = withoutProxyToSelf(withoutSecrets(userEnvironment()));
   // Both together are the service's own address, which a development server must not take for its own.
   if (env.BIND_ADDR) for (const name of ["PORT", "BIND_ADDR"]) delete env[name];
   // A folder of plain files can pass for a repository, with settings that name programs.

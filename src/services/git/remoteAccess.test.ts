@@ -21,6 +21,8 @@ import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
 import { runScript } from "./run.ts";
 
+// Nothing that is meant for this computer goes through it.
+process.env.http_proxy = "http://127.0.0.1:9";
 const workspace = await openTestWorkspace();
 let github: GithubServer;
 let cloud: TestControlPlane;

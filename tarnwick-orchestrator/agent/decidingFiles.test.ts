@@ -29,6 +29,9 @@ test.each([
   ["tools/hooks/run", "tools/build.sh", false],
   ["", "lefthook.yml", true],
   ["", ".pre-commit-config.yaml", true],
+  ["", ".lefthook/pre-commit/check.sh", true],
+  ["", ".lintstagedrc", true],
+  ["", "lint-staged.config.js", true],
   ["", "package.json", false],
 ])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {
   const root = repository(hooksPath);
@@ -42,4 +45,17 @@ test.each([".husky/_", ""])("what a hook starts asks too (hooks in %j)", async (
   expect(
     await Promise.all(["scripts/check.sh", "tool", "other/check.sh", "test", "scripts"].map(asks)),
   ).toEqual([true, true, false, false, false]);
+});
+
+test("so does what a list of hooks starts", async () => {
+  const list =
+    "repos:\n- repo: local\n  hooks:\n  - id: check\n    entry: scripts/check.sh --all\n    exclude: setup.py\n";
+  const root = repository("", {
+    ".pre-commit-config.yaml": list,
+    ".lintstagedrc": '{ "package.json": "node tools/sort.js" }',
+  });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  expect(
+    await Promise.all(["scripts/check.sh", "tools/sort.js", "setup.py", "package.json"].map(asks)),
+  ).toEqual([true, true, false, false]);
 });

@@ -6,9 +6,12 @@ import path from "node:path";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
-/** Every repository has a file HEAD, also one that hides among plain files. Some programs write git's hooks from a list. */
+/** Files in which programs that run git's hooks keep a list of what to start. */
+const HOOK_LIST =
+  /^(\.pre-commit-config|\.overcommit|\.?lefthook(-local)?|\.?simple-git-hooks|lint-staged\.config|\.lintstagedrc)(\.\w+)?$/i;
+/** Every repository has a file HEAD, also one that hides among plain files. */
 const BY_NAME =
-  /\/\.(git|husky)(\/|$)|\/(\.pre-commit-config|\.?lefthook(-local)?)\.\w+$|\/HEAD$|\/\.(tarnwick|cursor)\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
+  /\/\.(git|husky|lefthook(-local)?|git-hooks)(\/|$)|\/HEAD$|\/\.(tarnwick|cursor)\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 
@@ -31,6 +34,9 @@ function namesInHooks(root: string): Set<string> {
   return names;
 }
 
+/** In lists: which files a command looks at, which says nothing of what runs. */
+const LOOKED_AT = /^\s*(files|exclude|glob)\s*:.*|(["'])[^"'\n]*\2\s*:/gm;
+
 const MAX_HOOK_BYTES = 100_000;
 
 const askGit = (folder: string, ...args: string[]) =>
@@ -49,7 +55,7 @@ function filesIn(folder: string): string[] {
   }
 }
 
-/** Whether git runs the file at the next commit: a hook, what lies beside the folder of hooks, or a file that one names. */
+/** Whether git runs the file at the next commit: a hook, one of its neighbours, or what a hook or a list names. */
 async function runsWithGit(file: string): Promise<boolean> {
   let folder = path.dirname(file);
   while (!existsSync(folder)) folder = path.dirname(folder);
@@ -65,8 +71,12 @@ async function runsWithGit(file: string): Promise<boolean> {
   // Tools for hooks keep the user's own one level above those that git starts.
   const hasOwnBeside = hooksPath !== "" && !isInside(beside, top);
   if (isInside(hooks, file) || (hasOwnBeside && path.dirname(file) === beside)) return true;
-  return [...filesIn(hooks), ...(hasOwnBeside ? filesIn(beside) : [])].some((hook) =>
+  const lists = [top, path.join(top, ".config")]
+    .flatMap(filesIn)
+    .filter((one) => HOOK_LIST.test(path.basename(one)));
+  return [...filesIn(hooks), ...(hasOwnBeside ? filesIn(beside) : []), ...lists].some((hook) =>
     readFileSync(hook, "utf8")
+      .replace(LOOKED_AT, "")
       .split(/[\s'"`;&|()<>=]+/)
       .some((word) => /[./]/.test(word) && path.resolve(top, word) === file),
   );
@@ -78,6 +88,7 @@ export async function decidesWhatRuns(file: string, root: string): Promise<boole
   return (
     isGitConfig ||
     BY_NAME.test(file.split(path.sep).join("/")) ||
+    HOOK_LIST.test(path.basename(file)) ||
     namesInHooks(root).has(path.basename(file).toLowerCase()) ||
     runsWithGit(file)
   );

@@ -10,7 +10,6 @@ import type {
   KeyInput,
   PageGone,
   PagePort,
-  Rect,
   WindowEvents,
   WindowOptions,
 } from "../types.ts";
@@ -25,13 +24,10 @@ import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
 import type { StorageKeeper } from "./storageKeeper.ts";
 import type { WebPages } from "./webPages.ts";
+import { createWindowFrame } from "./windowFrame.ts";
 
 const PAGE_BINDING = "tarnwickPage";
 const PAGE_RECEIVER = "tarnwickPageReceiver";
-/** Each whole zoom level is this factor. */
-const ZOOM_BASE = 1.2;
-/** After the last movement of a window's edge. */
-const RESIZED_MS = 150;
 
 /** What the browser opened for a window. */
 export interface OpenedWindow {
@@ -116,14 +112,11 @@ export function createChromiumWindow(
   const surface = createSurface({
     ...context,
     focusChanged(focused) {
-      if (destroyed || focused === state.focused) return;
-      state.focused = focused;
+      if (!frame.focusChanged(focused)) return;
       events.emit(focused ? "focus" : "blur");
       if (focused) context.focused();
     },
   });
-  const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
-  let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height };
   let title = options.title;
   let destroyed = false;
   let shown = false;
@@ -136,17 +129,15 @@ export function createChromiumWindow(
   let loading: PromiseWithResolvers<void> | null = null;
   let connected: Connection | null = null;
   let devTools: string | null = null;
-  let tabId: number | null = null;
   let closeGuard: (() => Promise<boolean>) | null = null;
   /** The page is about to make room for another one. */
   let isLeaving = false;
-  /** Runs while somebody draws the window's edge. */
-  let resizing: NodeJS.Timeout | undefined;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
   const connection = opened.then(connect);
   connection.catch(() => markClosed());
+  const frame = createWindowFrame(options, connection);
 
   const page: PagePort = {
     id,
@@ -231,7 +222,7 @@ export function createChromiumWindow(
     const session = await browser.attach(targetId);
     const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin, browser.profile);
     listen(session, side, link);
-    const [{ windowId, bounds: found }] = await Promise.all([
+    const [{ windowId, bounds }] = await Promise.all([
       browser.session.send("Browser.getWindowForTarget", { targetId }),
       session.send("Page.enable"),
       enableScripts(session),
@@ -240,8 +231,7 @@ export function createChromiumWindow(
       watchFrames(session, side.pages, context.keyPressed, targetId),
       options.bridge && context.storage.watch(session, () => bridgeOrigin),
     ]);
-    const { left = bounds.x, top = bounds.y, width = bounds.width, height = bounds.height } = found;
-    bounds = { x: left, y: top, width, height };
+    frame.placed(bounds);
     connected = { ...side, session, windowId, link };
     return connected;
   }
@@ -275,36 +265,10 @@ export function createChromiumWindow(
     installedScript = (await session.send("Page.addScriptToEvaluateOnNewDocument", { source })).identifier;
   }
 
-  /** Steps on the window run one after the other, and not at all once it is gone. */
-  let steps: Promise<unknown> = connection;
-  const arrange = (step: (window: Connection) => Promise<unknown>) => {
-    steps = steps
-      .then(async () => (destroyed ? undefined : step(await connection)))
-      .catch((error: unknown) => {
-        if (!destroyed) console.error(`[window] ${(error as Error).message}`);
-      });
-  };
-  const setBrowserBounds = ({ browser, windowId }: Connection, next: Protocol.Browser.Bounds) =>
-    browser.session.send("Browser.setWindowBounds", { windowId, bounds: next });
-  const reveal = async (window: Connection) => {
-    const { browser, windowId } = window;
-    const now = await browser.session.send("Browser.getWindowBounds", { windowId });
-    if (now.bounds.windowState === "minimized") await setBrowserBounds(window, { windowState: "normal" });
-  };
-  const minimize = () => arrange((window) => setBrowserBounds(window, { windowState: "minimized" }));
   const applyTitle = () => {
     const expression = `document.title = ${JSON.stringify(title)}`;
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
-
-  /** The browser knows no smallest size, and none that stays. */
-  function keepSize(): void {
-    const { minWidth = 0, minHeight = 0, resizable } = options;
-    const width = resizable === false ? options.width : Math.max(bounds.width, minWidth);
-    const height = resizable === false ? options.height : Math.max(bounds.height, minHeight);
-    if (!destroyed && (width !== bounds.width || height !== bounds.height))
-      host.setBounds({ ...bounds, width, height });
-  }
 
   const mayClose = async () => closeGuard?.() ?? true;
   /** The system's own button closes the browser's window, which asks only for its page's sake. */
@@ -316,7 +280,7 @@ export function createChromiumWindow(
   function markClosed(): void {
     if (destroyed) return;
     destroyed = true;
-    Object.assign(state, { visible: false, focused: false });
+    frame.dispose();
     connected?.link.disconnect();
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
@@ -337,6 +301,7 @@ export function createChromiumWindow(
       return destroyed;
     },
     on: events.on,
+    ...frame.calls,
 
     async load(address) {
       const { session } = await connection;
@@ -363,68 +328,14 @@ export function createChromiumWindow(
       keyFilter = filter;
     },
 
-    show() {
-      state.visible = true;
-      state.minimized = false;
-      arrange(reveal);
-      host.focus();
-    },
-    showInactive() {
-      state.visible = true;
-      arrange(reveal);
-    },
-    hide() {
-      state.visible = false;
-      minimize();
-    },
-    focus() {
-      arrange(async ({ companion, windowId }) =>
-        (await companion).call("windows.update", windowId, { focused: true }),
-      );
-    },
-    minimize() {
-      state.minimized = true;
-      minimize();
-    },
-    restore() {
-      state.minimized = false;
-      arrange(reveal);
-    },
     close: destroy,
     destroy,
-    isVisible: () => state.visible,
-    isFocused: () => state.focused,
-    isMinimized: () => state.minimized,
-
-    getBounds: () => ({ ...bounds }),
-    setBounds(next) {
-      bounds = { ...bounds, ...next };
-      const { x: left, y: top, width, height } = next;
-      // Unlike the debugger's command this one also places windows that are out of sight.
-      arrange(async ({ companion, windowId }) =>
-        (await companion).call("windows.update", windowId, { left, top, width, height }),
-      );
-    },
-    isFullscreen: () => state.fullscreen,
-    setFullscreen(on) {
-      state.fullscreen = on;
-      arrange((window) => setBrowserBounds(window, { windowState: on ? "fullscreen" : "normal" }));
-    },
     setTitle(next) {
       title = next;
       applyTitle();
     },
-    getZoomLevel: () => state.zoom,
-    setZoomLevel(level) {
-      state.zoom = level;
-      arrange(async ({ companion, windowId }) => {
-        const { call } = await companion;
-        tabId ??= (await call<{ id: number }[]>("tabs.query", { windowId }))[0]?.id ?? null;
-        await call("tabs.setZoom", tabId, ZOOM_BASE ** level);
-      });
-    },
     toggleDevTools() {
-      arrange(async ({ browser, targetId }) => {
+      frame.arrange(async ({ browser, targetId }) => {
         if (devTools) await browser.session.send("Target.closeTarget", { targetId: devTools });
         else devTools = await browser.openDevTools(targetId);
       });
@@ -462,18 +373,10 @@ export function createChromiumWindow(
       if (targetId === devTools) devTools = null;
       if (targetId === connected?.targetId) markClosed();
     },
-    boundsChanged({ id: windowId, left, top, width, height, state: windowState }) {
-      if (windowId !== connected?.windowId) return;
-      bounds = { x: left, y: top, width, height };
-      state.minimized = windowState === "minimized";
-      state.fullscreen = windowState === "fullscreen";
-      clearTimeout(resizing);
-      if (windowState === "normal") resizing = setTimeout(keepSize, RESIZED_MS);
+    boundsChanged({ id: windowId, ...now }) {
+      if (windowId === connected?.windowId) frame.boundsChanged(now);
     },
-    zoomChanged(zoomedTab, factor) {
-      // The mouse wheel zooms as well.
-      if (zoomedTab === tabId) state.zoom = Math.log(factor) / Math.log(ZOOM_BASE);
-    },
+    zoomChanged: frame.zoomChanged,
     browserClosed: markClosed,
   };
 }

@@ -12,7 +12,7 @@ export default defineConfig({
           include: [
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
-          setupFiles: "scripts/unitSetup.ts",
+          setupFiles: "scripts/testSetup.ts",
           // As long as a busy machine takes, for real processes and for views with hundreds of rows.
           testTimeout: 90_000,
           hookTimeout: 90_000,
@@ -24,11 +24,14 @@ export default defineConfig({
         test: {
           name: "e2e",
           // Real processes on a busy machine miss their moment now and then; what is broken fails twice.
+          // The report says "retry" beside each that needed it: look why.
           retry: 1,
           include: ["e2e/**/*.e2e.ts"],
+          setupFiles: "scripts/testSetup.ts",
           testTimeout: 90_000,
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          // An application with its browser and services keeps two cores busy.
+          maxWorkers: "50%",
           expect: { poll: { timeout: 15_000 } },
           // After the unit tests, which want every core for themselves.
           sequence: { groupOrder: 1 },

@@ -1,5 +1,4 @@
 /** Every process is killed in the middle of an agent's run: the thread tells the truth, and goes on without a restart. */
-import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readFileSync, readlinkSync } from "node:fs";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
@@ -7,6 +6,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { commandLines } from "../system/testing/commandLines.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { fillIn, openProject, sayTo, signIn } from "./userSteps.ts";
 
@@ -86,11 +86,9 @@ it("the control plane", async () => {
 
 it("the page", async () => {
   await begin("page");
-  const renderers = execFileSync("ps", ["-eo", "pid,args", "-ww"], { encoding: "utf8" })
-    .split("\n")
-    .filter(
-      (line) => line.includes(home) && /--type=renderer/.test(line) && !/--extension-process/.test(line),
-    );
+  const renderers = commandLines().filter(
+    (line) => line.includes(home) && /--type=renderer/.test(line) && !/--extension-process/.test(line),
+  );
   for (const line of renderers) process.kill(Number.parseInt(line, 10), "SIGKILL");
   await app.reconnect();
   await answers("page done");

@@ -27,7 +27,7 @@ const events = () =>
     .split("\n")
     .filter((line) => line.startsWith("["))
     .map((line) => JSON.parse(line) as unknown[]);
-const heard = (...event: unknown[]) => vi.waitFor(() => expect(events()).toContainEqual(event), 5000);
+const heard = (...event: unknown[]) => vi.waitFor(() => expect(events()).toContainEqual(event));
 /** Reaches into the host's closed shadow tree the way a screen reader does. */
 const named = (name: string, role: string) => `::-p-aria([name="${name}"][role="${role}"])`;
 
@@ -346,9 +346,6 @@ test("a dead page comes back with everything", async () => {
   const session = await page.createCDPSession();
   session.send("Page.crash").catch(() => {});
   await heard("gone", "crashed");
-  await vi.waitFor(
-    async () => expect(await page.evaluate(() => tarnwick.appVersion())).toBe("1.2.3"),
-    10_000,
-  );
+  await vi.waitFor(async () => expect(await page.evaluate(() => tarnwick.appVersion())).toBe("1.2.3"));
   await page.waitForSelector(named("File", "menuitem"));
 });

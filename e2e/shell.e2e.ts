@@ -1,5 +1,4 @@
 /** The privileged process as a whole: start, second launches, crashes, isolation, end. */
-import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import http from "node:http";
@@ -11,6 +10,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import { UI_ORIGIN } from "../src/lib/uiOrigins.ts";
+import { commandLines } from "../system/testing/commandLines.ts";
 import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { signIn } from "./userSteps.ts";
@@ -92,7 +92,7 @@ test("a page that keeps dying comes back three times", async () => {
   for (let crash = 1; crash <= 4; crash++) {
     const session = await page.createCDPSession();
     session.send("Page.crash").catch(() => {});
-    await vi.waitFor(() => expect(output()).toContain(`recovery ${crash}/3`), 10_000);
+    await vi.waitFor(() => expect(output()).toContain(`recovery ${crash}/3`));
     if (crash === 4) break;
     await vi.waitFor(
       async () => expect(await page.evaluate(() => tarnwick.appVersion())).toMatch(/^\d/),
@@ -145,12 +145,9 @@ test("canvases and foreign sites reach no bridge", async () => {
 test("a killed shell leaves no process behind", async () => {
   app = await startTarnwick();
   const { home, shell } = app;
-  const left = () =>
-    execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })
-      .split("\n")
-      .filter((line) => line.includes(home));
+  const left = () => commandLines().filter((line) => line.includes(home));
   expect(left()).not.toEqual([]);
   shell.kill("SIGKILL");
   await once(shell, "exit");
-  await vi.waitFor(() => expect(left()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(left()).toEqual([]));
 });

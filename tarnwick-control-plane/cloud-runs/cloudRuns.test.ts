@@ -1,8 +1,8 @@
-import { execFileSync } from "node:child_process";
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
@@ -77,7 +77,7 @@ test("a stopped run has no program left, and can be taken up again", async () =>
   const sleep = `sleep ${(600 + Math.random()).toFixed(9)}`;
   const id = await launch(project.url, `run \`echo $TARNWICK_SANDBOX; ${sleep}\``);
   await reached(id, "sleep");
-  const sleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(sleep);
+  const sleeping = () => commandLines().some((line) => line.includes(sleep));
   await expect.poll(sleeping).toBe(true);
   await ada.json(`/v1/sandboxes/${id}/stop`, {});
   await expect.poll(sleeping).toBe(false);

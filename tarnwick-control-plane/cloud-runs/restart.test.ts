@@ -1,10 +1,10 @@
 /** Runs that are under way when the control plane dies. */
-import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { createGitClient, type GitClient } from "../testing/gitClient.ts";
@@ -43,7 +43,7 @@ test("a run goes on where it was when the control plane was killed", async () =>
   const prompt = `create b.txt with two, then run \`${sleep}\`, then create c.txt with three`;
   const { id } = await call<{ id: string }>(before.url, "/v1/agent/sessions", { prompt, repo_url: origin });
   const read = (url: string) => call<CloudRunRecord>(url, `/v1/agent/sessions/${id}`);
-  const isSleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(sleep);
+  const isSleeping = () => commandLines().some((line) => line.includes(sleep));
   await expect.poll(isSleeping, { timeout: 30_000 }).toBe(true);
   before.child.kill("SIGKILL");
   await expect.poll(isSleeping).toBe(false);

@@ -7,6 +7,7 @@ import type { CDPSession } from "puppeteer-core/internal/api/CDPSession.js";
 import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
 import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
 import { removeOldMessages } from "./largeMessage.ts";
+import { preparePreferences } from "./profile.ts";
 
 export type { CDPSession };
 export type TargetInfo = Protocol.Target.TargetInfo;
@@ -141,6 +142,8 @@ async function openSession(
 }
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  // Without them it still shows the window.
+  await preparePreferences(options.profile).catch(() => undefined);
   const running = startProcess(options);
   await removeOldMessages(options.profile);
   const { connection, ended } = running;

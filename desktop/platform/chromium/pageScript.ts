@@ -62,6 +62,9 @@ function watchKeys(post: Post, ask: Ask | null): void {
   const commands = isMac
     ? /^([dfgjlnopqrstuw0-9+=_-]|tab)$/i
     : /^([dfghjlnopqrstuw0-9+=_-]|tab|pageup|pagedown)$/i;
+  /** On deleting the data of all pages, the account among them. */
+  const isClearing = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+    (ctrlKey || metaKey) && shiftKey && /^(delete|backspace)$/i.test(key);
   const isBrowserCommand = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
     /^F\d+$/.test(key) ||
     ((isMac ? metaKey : ctrlKey) && commands.test(key)) ||
@@ -81,7 +84,7 @@ function watchKeys(post: Post, ask: Ask | null): void {
         return;
       }
     }
-    if (isBrowserCommand(event)) {
+    if (isBrowserCommand(event) || isClearing(event)) {
       // The browser must not act even when the page stops the event on its way. The page still sees an
       // event that nobody has handled.
       event.preventDefault();

@@ -93,11 +93,13 @@ export function createWindows(options: WindowsOptions): Windows {
     const refuse = ({ targetInfo }: { targetInfo: TargetInfo }) => {
       const { type, url, targetId, openerId } = targetInfo;
       if (type !== "page" || pages.mayOpen(targetInfo)) return;
-      if (!/^https?:/.test(url) || (options.debugPort && !openerId)) return;
+      // Its own pages, such as its settings and a page's source, are closed without a word.
+      const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url) && !url.startsWith("chrome://newtab");
+      if (!isOwnPage && (!/^https?:/.test(url) || (options.debugPort && !openerId))) return;
       if (refused.has(targetId) || windows.some((window) => window.ownerOf(targetId))) return;
       refused.add(targetId);
       session.send("Target.closeTarget", { targetId }).catch(() => {});
-      current()?.newWindowAsked(url);
+      if (!isOwnPage) current()?.newWindowAsked(url);
     };
     session.on("Target.targetCreated", refuse);
     session.on("Target.targetInfoChanged", refuse);

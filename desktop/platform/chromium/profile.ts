@@ -1,0 +1,43 @@
+/** What the browser would offer by itself, and nobody expects of an application's window. */
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { isRecord } from "../../../src/lib/isRecord.ts";
+import { writeFileAtomic } from "../../../system/atomicFile.ts";
+
+type Preferences = { [name: string]: unknown };
+
+const OWN_PREFERENCES = {
+  // It would keep passwords and keys of this application in its profile, which no keychain protects.
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_enabled: false, password_manager_leak_detection: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  // Of the text that is marked.
+  search: { suggest_enabled: false },
+  payments: { can_make_payment_enabled: false },
+};
+
+function laidOver(below: Preferences, above: Preferences): Preferences {
+  const joined = Object.entries(above).map(([name, value]): [string, unknown] => {
+    const known = below[name];
+    return [name, isRecord(value) ? laidOver(isRecord(known) ? known : {}, value) : value];
+  });
+  return { ...below, ...Object.fromEntries(joined) };
+}
+
+/** Before the browser starts: it reads them once, and writes them when it ends. */
+export async function preparePreferences(profile: string): Promise<void> {
+  const file = path.join(profile, "Default", "Preferences");
+  const text = await readFile(file, "utf8").catch(() => "{}");
+  let known: unknown;
+  try {
+    known = JSON.parse(text);
+  } catch {
+    // Torn by a crash: the browser would begin anew as well.
+  }
+  const next = JSON.stringify(laidOver(isRecord(known) ? known : {}, OWN_PREFERENCES));
+  if (next === text) return;
+  await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
+  await writeFileAtomic(file, next, { mode: 0o600 });
+}

@@ -17,7 +17,7 @@ import { ModelError } from "../model/modelError.ts";
 import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
 import { Repetition } from "./repetition.ts";
-import { cutNotice, SilentCut } from "./silentCut.ts";
+import { crampedNotice, cutNotice, SilentCut } from "./silentCut.ts";
 import { TextStream } from "./textStream.ts";
 import type { Tool, ToolContext } from "./tool.ts";
 import { runToolCalls } from "./toolCalls.ts";
@@ -70,6 +70,8 @@ class AgentRun {
   /** The model has refused images. */
   #isBlind = false;
   #window: number;
+  /** The user knows that the window hardly holds the instructions. */
+  #isCramped = false;
   /** What the model has refused as too long. */
   #refusedTokens = Number.POSITIVE_INFINITY;
   /** Instructions and tools, which every request holds. */
@@ -144,8 +146,10 @@ class AgentRun {
   async #doCalls(message: AssistantMessage): Promise<void> {
     const { tools, context } = this.#setup;
     const started = Date.now();
-    const calls = message.tool_calls?.map((call) => call.type === "function" && call.function);
-    const hint = this.#repetition.begin(JSON.stringify(calls));
+    const calls = message.tool_calls?.map((call) =>
+      JSON.stringify(call.type === "function" && [call.function.name, call.function.arguments]),
+    );
+    const hint = this.#repetition.begin(calls ?? []);
     context.files.beginStep(this.#history.entries.at(-1) as Entry);
     await runToolCalls(message, tools, context);
     this.#history.close(hint);
@@ -311,6 +315,9 @@ class AgentRun {
     this.#instructions = renewInstructions();
     this.#fixedTokens = instructionTokens(this.#instructions);
     this.#shorten(shortened);
+    if (this.#tokens() <= limit || this.#isCramped) return;
+    this.#isCramped = true;
+    context.emit("intent", { text: crampedNotice(this.#window) });
   }
 
   #shorten({ entries, intactFrom }: Shortened): void {

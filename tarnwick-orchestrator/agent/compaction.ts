@@ -1,16 +1,22 @@
+import { beginsCall } from "../../src/lib/modelChat/writtenCalls.ts";
 import { type Message, messageTokens, userMessage } from "../model/conversation.ts";
 import { asNext, type Entry, type HistoryState } from "./history.ts";
 import { shorten } from "./tool.ts";
 import { transcript } from "./transcript.ts";
 
 const INSTRUCTIONS = `The conversation between a user and a software agent below is about to be shortened. Write what the agent needs to go on without it: every request and wish of the user that still holds, decisions with their reasons, what was changed in which files, what was proven and how, what failed and why, and the exact next step. Name files, commands and identifiers literally. Write only that.`;
-const ONCE_MORE = "Your last attempt was empty or didn't come to its end. Write at most 400 words.";
+const ONCE_MORE =
+  "Your last attempt was empty, too long, no summary, or didn't come to its end. Call no tools. Write at most 400 words.";
 
 /** Share of the window that the latest messages may keep. */
 const KEPT_SHARE = 0.25;
 /** Share of the window for the user's own words. They are cut only when they wouldn't leave room for any work. */
 const WORDS_SHARE = 0.25;
 const SUMMARY_ATTEMPTS = 3;
+/** Share of the window that a summary may take; a longer one is mostly a model that found no end. */
+const SUMMARY_SHARE = 0.2;
+/** Some models go on with the conversation instead of summing it up. */
+const GOES_ON = /^\s*\[(call|result|agent|user)\] /;
 
 /** Steps whose results stay as they are. */
 const FRESH_STEPS = 20;
@@ -85,7 +91,9 @@ async function summaryOf(
   const prompt = `${INSTRUCTIONS}\n\n<conversation>\n${shown}\n</conversation>`;
   for (let attempt = 1; attempt <= SUMMARY_ATTEMPTS; attempt++) {
     const summary = await summarise(attempt === 1 ? prompt : `${prompt}\n\n${ONCE_MORE}`);
-    if (summary.trim()) return `What happened, summed up:\n${summary.trim()}`;
+    const isOne = summary.trim() && !GOES_ON.test(summary) && !beginsCall(summary.trim());
+    if (isOne && summary.length <= window * 4 * SUMMARY_SHARE)
+      return `What happened, summed up:\n${summary.trim()}`;
   }
   return `What happened last, in extracts:\n${shorten(text, Math.floor(window * 0.4))}`;
 }

@@ -38,6 +38,17 @@ test.each<[string, (index: number) => ScriptedReply, RegExp]>([
     /didn't come to/,
   ],
   ["does two things in turn", (index) => shell(`echo ${index % 2}`), /same things/],
+  [
+    "does two things at once, in changing order",
+    (index) => {
+      const calls: [string, object][] = [
+        ["list_dir", { path: "a" }],
+        ["list_dir", { path: "b" }],
+      ];
+      return { calls: index % 2 ? calls : calls.reverse() };
+    },
+    /same things/,
+  ],
   ["asks for something that is always different", () => shell("date +%N"), /same things/],
 ])("an agent that %s is stopped", async (_, reply, reason) => {
   await start((_body, index) => reply(index));
@@ -45,6 +56,25 @@ test.each<[string, (index: number) => ScriptedReply, RegExp]>([
   expect(events.at(-1)).toMatchObject({ type: "agent_failed", error: expect.stringMatching(reason) });
   expect(model.requests.length).toBeLessThan(15);
 });
+
+test("a large circle is one too", async () => {
+  await start((_, index) => ({ calls: [["list_dir", { path: `${index % 25}` }]] }));
+  const events = await client.finish(await client.createSession("Go", folders.root, allowed));
+  expect(events.at(-1)).toMatchObject({ type: "agent_failed", error: expect.stringMatching(/same things/) });
+  expect(model.requests.length).toBeLessThan(60);
+});
+
+test("waiting for something is no circle, nor are many checks after each edit", async () => {
+  await start((_, index) => {
+    if (index < 12) return shell("sleep 1; echo building");
+    if (index >= 60) return { text: "Done." };
+    return index % 12
+      ? { calls: [["list_dir", { path: `${index % 12}` }]] }
+      : { calls: [["write_file", { path: "a", content: `${index}` }]] };
+  });
+  const events = await client.finish(await client.createSession("Go", folders.root, allowed));
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
+}, 60_000);
 
 test("tests between edits are no circle", async () => {
   await start((_, index) => {
@@ -171,6 +201,37 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
   // It was read, but the agent no longer sees that.
   expect(ofType(events, "tool_result").at(-1)?.output).toContain("haven't read");
   expect(readFileSync(file("old.txt"), "utf8")).toBe("not mine");
+});
+
+test.each([
+  ["goes on with the work", '<tool_call>{"name":"read_file"}</tool_call>'],
+  ["goes on with the conversation", "[call] read_file {}"],
+  ["finds no end", "and so on ".repeat(5000)],
+])("a summary that %s is none", async (_, bad) => {
+  await start((body, index) => {
+    if (isSummary(body)) return { text: JSON.stringify(body).includes("last attempt") ? "SUMMARY" : bad };
+    const promptTokens = 3000 + Math.round(JSON.stringify(body.messages).length / 4);
+    return index < 12 ? { ...shell(`seq ${index} 3000`), promptTokens } : { text: "Done." };
+  });
+  await client.finish(
+    await client.createSession("Count", folders.root, { ...allowed, context_size: 16_000 }),
+  );
+  const opening = String(model.requests.at(-1)?.messages[1]?.content);
+  expect(opening).toContain("SUMMARY");
+  expect(opening).not.toContain(bad);
+});
+
+test("a window that hardly holds the instructions is told of once", async () => {
+  await start((body, index) => {
+    if (isSummary(body)) return { text: "SUMMARY" };
+    return index < 9 ? { calls: [["list_dir", { path: `${index}` }]] } : { text: "Done." };
+  });
+  const events = await client.finish(
+    await client.createSession("Go", folders.root, { ...allowed, context_size: 2048 }),
+  );
+  expect(ofType(events, "intent").map(({ text }) => text)).toEqual([
+    expect.stringMatching(/2,048 tokens is hardly enough.*OLLAMA_CONTEXT_LENGTH/),
+  ]);
 });
 
 test("old results go first, all at once, before anything is summed up", async () => {

@@ -1,38 +1,42 @@
 const MOST = 10;
+const MOST_REPEATED = 5;
 const HINT_AT = 3;
-/** Among so many steps a step counts as a repetition. */
-const REMEMBERED = 20;
 /** Asking again and again about something that takes its time is no circle. */
 const SLOW_MS = 5000;
+const WAITS = /\bsleep\b/i;
+const WAITED_MS = 900;
 
 /** Notices a model that goes round in a circle, however large: small ones do, and every round costs. */
 export class Repetition {
-  #steps: string[] = [];
-  /** Steps since the last one that was new. */
-  #stale = 0;
+  readonly #known = new Set<string>();
+  /** Steps since the last one that was new. After that one, each may tell something else than before, but only once. */
+  #old: string[] = [];
 
   /** Before a step: gives words for the model when it has done the same again and again. */
-  begin(step: string): string {
-    const before = this.#steps.filter((earlier) => earlier === step).length;
-    this.#stale = before > 0 ? this.#stale + 1 : 0;
-    this.#steps = [...this.#steps, step].slice(-REMEMBERED);
-    return before + 1 >= HINT_AT && this.#stale + 1 >= HINT_AT
-      ? `You have done exactly this ${before + 1} times. Try something else, or say what keeps you from going on.`
+  begin(calls: readonly string[]): string {
+    const step = [...calls].sort().join("\n");
+    this.#old = this.#known.has(step) ? [...this.#old, step] : [];
+    this.#known.add(step);
+    const times = this.#old.filter((earlier) => earlier === step).length + 1;
+    return times >= HINT_AT
+      ? `You have done exactly this ${times} times. Try something else, or say what keeps you from going on.`
       : "";
   }
 
   /** After it. */
   end(tookMs: number): void {
-    if (tookMs >= SLOW_MS) this.forget();
-    if (this.#stale + 1 >= MOST)
+    const hasWaited = tookMs >= WAITED_MS && WAITS.test(this.#old.at(-1) ?? "");
+    if (tookMs >= SLOW_MS || hasWaited) this.forget();
+    const steps = this.#old.length + 1;
+    if (steps >= MOST && this.#old.length - new Set(this.#old).size >= MOST_REPEATED)
       throw new Error(
-        `The agent did the same things again and again, ${MOST} steps long, without getting any further, so it was stopped.`,
+        `The agent did the same things again and again, ${steps} steps long, without getting any further, so it was stopped.`,
       );
   }
 
   /** What was done may have to be done again. */
   forget(): void {
-    this.#steps = [];
-    this.#stale = 0;
+    this.#known.clear();
+    this.#old = [];
   }
 }

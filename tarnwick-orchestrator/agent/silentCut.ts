@@ -36,5 +36,11 @@ export class SilentCut {
   }
 }
 
+const MORE_CONTEXT =
+  "give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).";
+
+export const crampedNotice = (window: number): string =>
+  `A context of ${window.toLocaleString("en-US")} tokens is hardly enough for an agent: it forgets each step soon after. Choose a larger context size or another model, or ${MORE_CONTEXT}`;
+
 export const cutNotice = (model: string, window: number): string =>
-  `${model} sees only the last ${window.toLocaleString("en-US")} tokens: its server cuts off what is longer, and the agent forgets it. The conversation is shortened to fit. For longer work, give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).`;
+  `${model} sees only the last ${window.toLocaleString("en-US")} tokens: its server cuts off what is longer, and the agent forgets it. The conversation is shortened to fit. For longer work, ${MORE_CONTEXT}`;

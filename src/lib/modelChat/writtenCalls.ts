@@ -72,9 +72,11 @@ export function readWrittenCalls(text: string, tools: readonly string[]): Writte
     : null;
 }
 
+export const beginsCall = (text: string): boolean => MARKS.some((mark) => text.startsWith(mark));
+
 /** The tool that a text was meant to call that can't be read; "" when it wasn't. */
 export const looksLikeCall = (text: string, tools: readonly string[]): string =>
-  (MARKS.some((mark) => text.startsWith(mark)) && tools.find((name) => text.includes(name))) || "";
+  (beginsCall(text) && tools.find((name) => text.includes(name))) || "";
 
 function findCalls(text: string): (WrittenCall | null)[] {
   if (text.includes("<function=")) {

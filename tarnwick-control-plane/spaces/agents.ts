@@ -2,13 +2,13 @@
 import type { Account } from "../accounts/accounts.ts";
 import { findAgent, listAgents } from "../agent-team/agents.ts";
 import { handOff } from "../agent-team/tasks/handOff.ts";
-import { findTask } from "../agent-team/tasks/tasks.ts";
+import { findTask, readableResults } from "../agent-team/tasks/tasks.ts";
 import type { Services } from "../group.ts";
 import { notify } from "../notifications/notifications.ts";
 import { type Channel, placeOf } from "./channels.ts";
 import { tellReaders } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
-import { listMessages, listThread, type Message } from "./messages.ts";
+import { listMessages, listThread, type Message, tasksInMessages } from "./messages.ts";
 import { ownWordsOf } from "./ownWords.ts";
 import { postReply } from "./writing.ts";
 
@@ -31,7 +31,7 @@ export function defineAgentAnswers(services: Services): void {
     const body = task.status === "done" && task.result ? task.result : `I couldn't do this. ${reason}`;
     const isPosted = db.transaction(() => {
       save(null);
-      const author = { tenantId: task.tenant_id, name: agent.name, kind: "agent" as const };
+      const author = { tenantId: task.tenant_id, name: agent.name, kind: "agent" as const, taskId: task.id };
       if (!postReply(db, author, input.channel_id, input.root_id, body)) return false;
       notify(db, task.account_id, {
         title: `${agent.name} answered you in ${input.place}`,
@@ -60,11 +60,8 @@ export function handOffMentions(
   const root = message.thread_root_id;
   const before =
     root === null ? listMessages(db, account, channel.id, message.id) : listThread(db, account, root);
-  const conversation = before
-    .filter(({ id, deleted }) => id !== message.id && !deleted)
-    .slice(-MOST_BEFORE)
-    .map(({ author, body }) => `${author}: ${body}`)
-    .join("\n\n");
+  const heard = before.filter(({ id, deleted }) => id !== message.id && !deleted).slice(-MOST_BEFORE);
+  const conversation = heard.map(({ author, body }) => `${author}: ${body}`).join("\n\n");
   const data = [
     ...(conversation ? [{ title: "What was said before", text: conversation }] : []),
     ...(said === message.body ? [] : [{ title: "The whole message", text: message.body }]),
@@ -78,6 +75,7 @@ export function handOffMentions(
 
 (${account.name} wrote this to you in ${place}. Your answer appears there as a message: keep it as short as the matter allows, without headings.)`,
       data,
+      retells: readableResults(db, account, tasksInMessages(db, heard)),
       source: { module: "spaces", kind: "message", id: String(message.id) },
       next: { job: ANSWER, input: { channel_id: channel.id, root_id: root ?? message.id, place } },
     });

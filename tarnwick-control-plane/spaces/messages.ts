@@ -1,6 +1,7 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { SpacesMessage } from "../../src/lib/spaces/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { readCopy } from "../agent-team/tasks/tasks.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -53,6 +54,8 @@ export const messageMigrations: Migrations = {
     // What its writer's window called it: sent again because the answer was lost, it is still the same message.
     `ALTER TABLE spaces_messages ADD COLUMN draft_id TEXT;
      CREATE UNIQUE INDEX spaces_messages_draft ON spaces_messages (author_id, draft_id) WHERE draft_id IS NOT NULL;`,
+    `-- The agent's task whose result it is
+     ALTER TABLE spaces_messages ADD COLUMN task_id TEXT;`,
   ],
 };
 
@@ -60,10 +63,10 @@ export type Message = SpacesMessage;
 
 type Flag = "edited" | "deleted" | "pinned";
 type MessageRow = Omit<Message, Flag | "reactions" | "files"> &
-  Record<Flag, number> & { reactions: string; files: string };
+  Record<Flag, number> & { reactions: string; files: string; task_id: string | null };
 
 const MESSAGE = `SELECT m.id, m.channel_id, m.thread_root_id, coalesce(a.name, m.author_name) AS author,
-    coalesce(m.author_id, '') AS author_user_id, m.author_kind, m.body, m.created_at, m.edited, m.deleted, m.pinned,
+    coalesce(m.author_id, '') AS author_user_id, m.author_kind, m.body, m.created_at, m.edited, m.deleted, m.pinned, m.task_id,
     (SELECT count(*) FROM spaces_messages r WHERE r.thread_root_id = m.id AND r.deleted = 0) AS reply_count,
     (SELECT json_group_array(json_array(emoji, count, mine)) FROM (
        SELECT emoji, count(*) AS count, max(account_id = ?2) AS mine FROM spaces_reactions
@@ -74,8 +77,9 @@ const MESSAGE = `SELECT m.id, m.channel_id, m.thread_root_id, coalesce(a.name, m
   FROM spaces_messages m JOIN spaces_channels c ON c.id = m.channel_id LEFT JOIN accounts a ON a.id = m.author_id
   WHERE m.channel_id IN ${READABLE_CHANNELS} AND`;
 
-const toMessage = (row: MessageRow): Message => ({
+const toMessage = (db: Database, account: Account, { task_id, ...row }: MessageRow): Message => ({
   ...row,
+  body: readCopy(db, account, row.body, task_id),
   edited: row.edited === 1,
   deleted: row.deleted === 1,
   pinned: row.pinned === 1,
@@ -93,7 +97,20 @@ export const selectMessages = (
   account: Account,
   condition: string,
   ...values: SQLInputValue[]
-) => db.all<MessageRow>(`${MESSAGE} ${condition}`, account.tenantId, account.id, ...values).map(toMessage);
+) =>
+  db
+    .all<MessageRow>(`${MESSAGE} ${condition}`, account.tenantId, account.id, ...values)
+    .map((row) => toMessage(db, account, row));
+
+/** The tasks whose results are among the messages. */
+export const tasksInMessages = (db: Database, messages: readonly Pick<Message, "id">[]): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT task_id AS id FROM spaces_messages
+       WHERE task_id IS NOT NULL AND id IN (SELECT value FROM json_each(?))`,
+      JSON.stringify(messages.map(({ id }) => id)),
+    )
+    .map(({ id }) => id);
 
 const PAGE = 100;
 const NEWEST = Number.MAX_SAFE_INTEGER;

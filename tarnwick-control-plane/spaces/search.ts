@@ -1,7 +1,8 @@
 import type { Account } from "../accounts/accounts.ts";
+import { mayReadResults } from "../agent-team/tasks/tasks.ts";
 import type { Database } from "../shared/database.ts";
 import { withSpaces } from "../shared/searchWords.ts";
-import { type Message, selectMessages } from "./messages.ts";
+import { type Message, selectMessages, tasksInMessages } from "./messages.ts";
 
 export const indexWords = (db: Database, messageId: number, body: string) =>
   db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, withSpaces(body));
@@ -17,5 +18,5 @@ export function searchMessages(db: Database, account: Account, text: string): Me
     account,
     `m.id IN (SELECT rowid FROM spaces_words WHERE spaces_words MATCH ?3) ORDER BY m.id DESC LIMIT ${MOST_FOUND}`,
     words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
-  );
+  ).filter((message) => mayReadResults(db, account, tasksInMessages(db, [message])));
 }

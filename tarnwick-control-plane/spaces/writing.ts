@@ -60,6 +60,8 @@ export interface Author {
   tenantId: string;
   name: string;
   kind: Exclude<Message["author_kind"], "user">;
+  /** The agent's task whose result is said. */
+  taskId?: string;
 }
 
 /** What somebody without an account says under a message. Answers false when the message is gone with its channel. */
@@ -77,6 +79,7 @@ export const postReply = (db: Database, author: Author, channelId: string, rootI
       author_kind: author.kind,
       body,
       created_at: new Date().toISOString(),
+      ...(author.taskId && { task_id: author.taskId }),
     });
     noteChange(db, rootId);
     return true;
@@ -104,12 +107,13 @@ export interface StoredMessage {
   pinned?: boolean;
   /** What an imported message was called where it comes from. */
   source_id?: string;
+  task_id?: string;
 }
 
 export function addMessage(db: Database, message: StoredMessage): void {
   db.run(
     `INSERT INTO spaces_messages (id, tenant_id, channel_id, thread_root_id, author_id, author_name, author_kind,
-       body, created_at, edited, deleted, pinned, source_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+       body, created_at, edited, deleted, pinned, source_id, task_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     message.id,
     message.tenant_id,
     message.channel_id,
@@ -123,6 +127,7 @@ export function addMessage(db: Database, message: StoredMessage): void {
     Number(message.deleted ?? false),
     Number(message.pinned ?? false),
     message.source_id ?? null,
+    message.task_id ?? null,
   );
   indexWords(db, message.id, message.body);
 }

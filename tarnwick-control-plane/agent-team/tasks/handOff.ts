@@ -34,6 +34,8 @@ export interface Assignment {
   data?: readonly QuotedText[];
   /** Where its words come from, when not everybody who sees tasks may read them: so are title, brief and result. */
   source?: Target | null;
+  /** Earlier tasks whose results stand in its words or its data. */
+  retells?: readonly string[];
   /** Somebody outside of the workspace reads the result: what is written down in the workspace stays out of it. */
   forOutsiders?: boolean;
   /** The job that goes on when the task has ended; its input gets `task_id`. Without it the person is told. */
@@ -52,14 +54,15 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
     forOutsiders = false,
     next,
     source,
+    retells = [],
   } = assignment;
   requireActive(requireAgent(db, account, agentId));
   const id = newId("task");
   return db.transaction(() => {
     db.run(
       `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, own_words, data,
-         source, for_outsiders, next_job, next_input, status, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
+         source, retells, for_outsiders, next_job, next_input, status, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
       id,
       account.tenantId,
       account.id,
@@ -70,6 +73,7 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
       ownWords,
       JSON.stringify(data),
       source ? targetLink(source) : null,
+      JSON.stringify(retells),
       Number(forOutsiders),
       next?.job ?? null,
       next ? JSON.stringify(next.input) : null,
@@ -84,9 +88,18 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
 export function repeatTask(desk: Desk & Pick<Services, "mayOpen">, account: Account, id: string): Task {
   const task = requireReadableTask(desk, account, id);
   if (!mayRepeat(account, task)) throw failure(409, "Only a failed task of your own can be started again.");
-  const { agent_id: agentId, title, brief, own_words, data, source, for_outsiders: forOutsiders } = task;
+  const { agent_id: agentId, title, brief, own_words, data, source, retells, for_outsiders } = task;
   const ownWords = own_words === null ? {} : { ownWords: own_words };
-  return handOff(desk, account, { agentId, title, brief, data, source, forOutsiders, ...ownWords });
+  return handOff(desk, account, {
+    agentId,
+    title,
+    brief,
+    data,
+    source,
+    retells,
+    forOutsiders: for_outsiders,
+    ...ownWords,
+  });
 }
 
 /** Queues the task for its next answer. */

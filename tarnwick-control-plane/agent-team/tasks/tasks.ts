@@ -4,6 +4,7 @@ import type { SQLInputValue } from "node:sqlite";
 import type { RunTask, TaskProgressEntry } from "../../../src/lib/agentTeam/records.ts";
 import { readTargetLink, type Target } from "../../../src/lib/target.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { findReadableRun } from "../../cloud-runs/records.ts";
 import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { can } from "../../rights/roles.ts";
@@ -70,6 +71,24 @@ export const taskMigrations: Migrations = {
      )
      UPDATE run_tasks SET source = (SELECT source FROM parts p WHERE p.id = run_tasks.id)
        WHERE source IS NULL AND id IN (SELECT id FROM parts);`,
+    `-- Earlier tasks whose results its words repeat, as a list of ids
+     ALTER TABLE run_tasks ADD COLUMN retells TEXT NOT NULL DEFAULT '[]';
+     WITH steps AS MATERIALIZED (
+       SELECT id, next_input ->> 'run_id' AS run, build_run_id, created_at FROM run_tasks
+       WHERE next_job = 'run-workflow-step'
+     ), told AS MATERIALIZED (
+       SELECT later.id, json_group_array(earlier.id) AS retells
+       FROM steps earlier JOIN steps later ON later.run = earlier.run AND later.created_at > earlier.created_at
+       WHERE earlier.build_run_id IS NOT NULL GROUP BY later.id
+     )
+     UPDATE run_tasks SET retells = told.retells FROM told WHERE told.id = run_tasks.id;
+     WITH answers AS MATERIALIZED (
+       SELECT id, next_input ->> 'root_id' AS root, result, error FROM run_tasks
+       WHERE next_job = 'spaces-agent-answer'
+     )
+     UPDATE spaces_messages SET task_id = a.id FROM answers a
+       WHERE author_kind = 'agent' AND a.root = thread_root_id
+         AND body IN (a.result, 'I couldn''t do this. ' || a.error);`,
   ],
 };
 
@@ -84,6 +103,8 @@ export interface Task {
   own_words: string | null;
   /** What its words were copied from. */
   source: Target | null;
+  /** Earlier tasks whose results its words repeat. */
+  retells: string[];
   data: QuotedText[];
   for_outsiders: boolean;
   next_job: string | null;
@@ -109,7 +130,7 @@ export interface Task {
   ended_at: string | null;
 }
 
-const AS_JSON = ["data", "next_input", "progress"] as const;
+const AS_JSON = ["data", "next_input", "progress", "retells"] as const;
 type Row = Record<keyof Task, string | number | null>;
 
 function toTask(row: Row): Task {
@@ -167,28 +188,48 @@ export const CLOSED_WORK = "This was made in a repository that isn't open to you
 
 type Reading = Pick<Services, "db" | "mayOpen">;
 
-/** What the task is about. */
-export const mayReadWish = ({ mayOpen }: Pick<Reading, "mayOpen">, account: Account, { source }: Task) =>
+/**
+ * Whether the account may read what came of these tasks, wherever it was copied to: a cloud agent tells in its result
+ * what it has read in its repositories, and whatever is made of that result may repeat it.
+ */
+export const mayReadResults = (db: Database, account: Account, taskIds: readonly string[]): boolean =>
+  taskIds.length === 0 ||
+  db
+    .all<{ run: string }>(
+      `WITH RECURSIVE told (id) AS (
+         SELECT value FROM json_each(?)
+         UNION SELECT t.id FROM told JOIN run_tasks t ON t.parent_task_id = told.id
+         UNION SELECT r.value FROM told JOIN run_tasks t ON t.id = told.id JOIN json_each(t.retells) r
+       ) SELECT DISTINCT build_run_id AS run FROM run_tasks
+       WHERE id IN (SELECT id FROM told) AND build_run_id IS NOT NULL AND account_id <> ?`,
+      JSON.stringify(taskIds),
+      account.id,
+    )
+    .every(({ run }) => findReadableRun(db, account, run) !== undefined);
+
+/** Those of the tasks whose results the account reads when it is shown them. */
+export const readableResults = (db: Database, account: Account, taskIds: readonly string[]): string[] =>
+  taskIds.filter((id) => mayReadResults(db, account, [id]));
+
+/** Of a text that was copied out of a task's result: what the account may read. */
+export const readCopy = (db: Database, account: Account, text: string, taskId: string | null): string =>
+  taskId === null || mayReadResults(db, account, [taskId]) ? text : CLOSED_WORK;
+
+const isAskedOpenly = ({ mayOpen }: Reading, account: Account, { source }: Task) =>
   source === null || mayOpen(account, source);
 
-/** Also what came of it: a cloud agent tells in its result what it has read in its repositories. */
+/** What the task is about. */
+export const mayReadWish = (services: Reading, account: Account, task: Task): boolean =>
+  isAskedOpenly(services, account, task) && mayReadResults(services.db, account, task.retells);
+
+/** Also what came of it. */
 export const mayReadTask = (services: Reading, account: Account, task: Task): boolean =>
-  mayReadWish(services, account, task) &&
-  (task.account_id === account.id ||
-    services.db
-      .all<{ run: string }>(
-        `WITH RECURSIVE parts (id, run) AS (
-           SELECT id, build_run_id FROM run_tasks WHERE id = ?
-           UNION ALL SELECT t.id, t.build_run_id FROM run_tasks t JOIN parts p ON t.parent_task_id = p.id
-         ) SELECT run FROM parts WHERE run IS NOT NULL`,
-        task.id,
-      )
-      .every(({ run: id }) => services.mayOpen(account, { module: "build", kind: "cloud-run", id })));
+  isAskedOpenly(services, account, task) && mayReadResults(services.db, account, [task.id]);
 
 /** For whatever shows the words of a task or decides about them. */
 export function requireReadableTask(services: Reading, account: Account, id: string): Task {
   const task = requireTask(services.db, account, id);
-  if (!mayReadWish(services, account, task)) throw failure(403, CLOSED_TASK);
+  if (!isAskedOpenly(services, account, task)) throw failure(403, CLOSED_TASK);
   if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_WORK);
   return task;
 }
@@ -201,20 +242,20 @@ export const mayRepeat = (account: Account, task: Task): boolean =>
 export function describeTask(services: Reading, account: Account, task: Task): RunTask {
   const described = describeWhole(account, task);
   if (mayReadTask(services, account, task)) return described;
-  const isWishOpen = mayReadWish(services, account, task);
+  const isAskedHere = isAskedOpenly(services, account, task);
   const shown = {
     ...described,
     progress: described.progress.map(({ note: _note, ...entry }) => entry),
     partial_result: null,
     // Shown as what there is to read of the task, and not as a failure.
-    result: isWishOpen ? CLOSED_WORK : CLOSED_TASK,
+    result: isAskedHere ? CLOSED_WORK : CLOSED_TASK,
     error: null,
     review_note: null,
     ...("can_repeat" in described && { can_repeat: false }),
   };
-  if (isWishOpen) return shown;
+  if (mayReadWish(services, account, task)) return shown;
   const { instructions: _instructions, ...rest } = shown;
-  return { ...rest, title: "From a private conversation" };
+  return { ...rest, title: isAskedHere ? "From a private repository" : "From a private conversation" };
 }
 
 function describeWhole(account: Account, described: Task): RunTask {
@@ -224,6 +265,7 @@ function describeWhole(account: Account, described: Task): RunTask {
     brief,
     own_words: _words,
     source: _source,
+    retells: _retells,
     data: _data,
     for_outsiders: _outsiders,
     next_job: _job,

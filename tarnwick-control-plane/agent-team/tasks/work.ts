@@ -149,8 +149,8 @@ function finish(
   });
   for (const { agent: colleague, title, instructions } of parts) {
     const brief = `${title}\n\n${instructions}`;
-    const { data, source, for_outsiders: forOutsiders } = task;
-    const part = { agentId: colleague.id, title, brief, data, source, forOutsiders };
+    const { data, source, retells, for_outsiders: forOutsiders } = task;
+    const part = { agentId: colleague.id, title, brief, data, source, retells, forOutsiders };
     handOff(services, account, part, id);
   }
 }

@@ -131,5 +131,7 @@ export function nameValues(text: string, values: RunValues) {
   return {
     text: replacePlaceholders(text, (name) => `“${name}” (see the data)`),
     data: names.map((name) => ({ title: name, text: textFor(name, values) })),
+    /** The steps whose results are among them. */
+    steps: names.flatMap((name) => OUTPUT.exec(name)?.[1] ?? []),
   };
 }

@@ -8,14 +8,13 @@ import { messageOf } from "../../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { notify, notifyRole } from "../../notifications/notifications.ts";
-import { requireRole } from "../../rights/roles.ts";
-import type { Database } from "../../shared/database.ts";
+import { membersWith, requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { handOff, stopTask } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
 import { END, fillIn, nameOfStep, nameValues, type RunValues } from "./definition.ts";
-import { findRun, type RunStep, requireRun, storeRun, type WorkflowRun } from "./runs.ts";
+import { describeRun, findRun, type RunStep, requireRun, storeRun, type WorkflowRun } from "./runs.ts";
 import {
   findWorkflow,
   isLive,
@@ -130,7 +129,7 @@ function goTo(services: Services, run: WorkflowRun, first: string): void {
     next = step && !run.ended_at ? doStep(services, run, step) : null;
   }
   storeRun(services.db, run);
-  if (run.status === "failed") tellStarter(services.db, run);
+  if (run.status === "failed") tellStarter(services, run);
 }
 
 /** Answers the id of the next step, or null when the run goes on later or not at all. */
@@ -170,10 +169,11 @@ function assign(services: Services, run: WorkflowRun, step: WorkflowStep & { typ
   const account = findAccount(services.db, run.account_id);
   if (!account) throw failure(409, "Whoever started this run has no account any more.");
   const values = valuesOf(run);
-  const { text, data } = nameValues(`${step.title}\n\n${step.instructions}`, values);
+  const { text, data, steps } = nameValues(`${step.title}\n\n${step.instructions}`, values);
   const title = fillIn(step.title, values);
   const next = { job: STEP_DONE, input: { run_id: run.id } };
-  return handOff(services, account, { agentId: step.agent_id, title, brief: text, data, next }).id;
+  const retells = run.steps.flatMap(({ id, task_id }) => (task_id && steps.includes(id) ? [task_id] : []));
+  return handOff(services, account, { agentId: step.agent_id, title, brief: text, data, retells, next }).id;
 }
 
 const valuesOf = ({ input, steps }: WorkflowRun): RunValues => ({
@@ -196,20 +196,24 @@ function end(
   Object.assign(run, { status, error, ended_at: new Date().toISOString() });
 }
 
-function fail(db: Database, run: WorkflowRun, error: string, output?: string, taskId?: string): void {
+function fail(services: Services, run: WorkflowRun, error: string, output?: string, taskId?: string): void {
   markStep(run, "failed", { ...(output && { output }), ...(taskId && { task_id: taskId }) });
   end(run, "failed", error);
-  storeRun(db, run);
-  tellStarter(db, run);
+  storeRun(services.db, run);
+  tellStarter(services, run);
 }
 
 /** Managers, where the starter has left. */
-function tellStarter(db: Database, { id, workflow_id, tenant_id, account_id, error }: WorkflowRun): void {
+function tellStarter(services: Services, run: WorkflowRun): void {
+  const { db } = services;
+  const { id, workflow_id, tenant_id, account_id } = run;
   const name = findWorkflow(db, workflow_id)?.name ?? "Your workflow";
   const target = { module: "run", kind: "workflow-run", id } as const;
-  const notice = { title: `“${name}” failed`, body: error ?? "", target };
-  if (findAccount(db, account_id)) notify(db, account_id, notice);
-  else notifyRole(db, tenant_id, "manager", notice);
+  const starter = findAccount(db, account_id);
+  for (const reader of starter ? [starter] : membersWith(db, tenant_id, "manager")) {
+    const body = describeRun(services, reader, run).error ?? "";
+    notify(db, reader.id, { title: `“${name}” failed`, body, target });
+  }
 }
 
 function nextAfter({ definition: { steps }, current_step }: WorkflowRun): string {
@@ -237,13 +241,19 @@ function goOnAfterTask(services: Services, runId: string, taskId: string): void 
   run.cost_usd += task.team_cost_usd;
   if (task.status === "done") goOn(services, run, task.result ?? "", taskId);
   else
-    fail(db, run, `“${current.name}” failed. ${task.error ?? "A reviewer rejected the work."}`, "", taskId);
+    fail(
+      services,
+      run,
+      `“${current.name}” failed. ${task.error ?? "A reviewer rejected the work."}`,
+      "",
+      taskId,
+    );
 }
 
 function goOnAfterWait(services: Services, run: WorkflowRun): void {
   const current = run.steps.find(({ id }) => id === run.current_step);
   if (current?.type === "wait") goOn(services, run, "");
-  else fail(services.db, run, `Nobody decided on “${current?.name}” in time.`);
+  else fail(services, run, `Nobody decided on “${current?.name}” in time.`);
 }
 
 function goOn(services: Services, run: WorkflowRun, output: string, taskId?: string): void {
@@ -276,7 +286,7 @@ export function decide(
     // Once its starter has left, the run is whoever's who lets it go on.
     if (!findAccount(db, run.account_id)) run.account_id = account.id;
     if (decision === "approve") goOn(services, run, note);
-    else fail(db, run, `${account.name} rejected “${current.name}”.`, note);
+    else fail(services, run, `${account.name} rejected “${current.name}”.`, note);
     return requireRun(db, account, id);
   });
 }

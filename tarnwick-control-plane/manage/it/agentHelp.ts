@@ -3,14 +3,14 @@ import type { AgentWork } from "../../../src/lib/manage/it.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAgent, requireAgent } from "../../agent-team/agents.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
-import type { Task } from "../../agent-team/tasks/tasks.ts";
+import { readableResults, readCopy, type Task } from "../../agent-team/tasks/tasks.ts";
 import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import type { Database } from "../../shared/database.ts";
 import { readWork } from "../agentWork.ts";
 import { articlesFor } from "./articles.ts";
 import { recordChange } from "./changes.ts";
-import { addComment, listComments } from "./comments.ts";
+import { addComment, listComments, tasksInComments } from "./comments.ts";
 import { sendComment } from "./desk/answers.ts";
 import type { Desk } from "./desk/settings.ts";
 import { getIssue, type Issue, readOwnWords } from "./issues.ts";
@@ -35,6 +35,7 @@ export function defineAgentHelp(services: Services): void {
     const write = () => {
       const id = addComment(db, issue.id, {
         agent_id: agentId,
+        task_id: input.task_id,
         body,
         public: isPublic,
         email_state: isPublic ? "failed" : null,
@@ -48,16 +49,17 @@ export function defineAgentHelp(services: Services): void {
 }
 
 /** Of the agent that had the issue last. */
-export function readAgentWork(db: Database, issue: Issue): AgentWork | null {
-  const task = db.get<Pick<Task, "status" | "error">>(
-    `SELECT status, error FROM run_tasks WHERE agent_id = ? AND next_job = ? AND next_input ->> 'issueId' = ?
+export function readAgentWork(db: Database, account: Account, issue: Issue): AgentWork | null {
+  const task = db.get<Pick<Task, "id" | "status" | "error">>(
+    `SELECT id, status, error FROM run_tasks WHERE agent_id = ? AND next_job = ? AND next_input ->> 'issueId' = ?
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     issue.agent_id,
     COMMENT_JOB,
     issue.id,
   );
   if (!task) return null;
-  const { status, error } = task;
+  const { status } = task;
+  const error = task.error && readCopy(db, account, task.error, task.id);
   if (status === "done" || status === "in_review") return { state: status };
   if (status === "rejected") return { state: "failed", reason: error ?? "A reviewer rejected the work." };
   if (status === "failed") return { state: "failed", ...(error && { reason: error }) };
@@ -97,12 +99,13 @@ function give(
     const written = readOwnWords(db, issue);
     // Only what colleagues have written themselves can ask the agent for something.
     const own = written === null ? [title, description] : [written, ...notesBy(db, issue, account)];
-    const data = [...(written === null ? [] : [textOf(issue)]), ...textsAbout(db, issue)];
+    const data = [...(written === null ? [] : [textOf(issue)]), ...textsAbout(db, account, issue)];
     handOff(services, account, {
       agentId,
       title: `${key}: ${title}`,
       brief: [...own, brief, `(Issue ${key})`].filter(Boolean).join("\n\n"),
       data,
+      retells: readableResults(db, account, tasksInComments(db, issue.id)),
       forOutsiders: isAnswer,
       next: { job: COMMENT_JOB, input },
     });
@@ -112,7 +115,7 @@ function give(
 
 /** How somebody says what is to be done about a mail. What goes out as an answer says nothing to the agent. */
 const notesBy = (db: Database, { id }: Issue, account: Account): string[] =>
-  listComments(db, id)
+  listComments(db, account, id)
     .filter((comment) => comment.author_user_id === account.id && comment.source === "app" && !comment.public)
     .map(({ body }) => body);
 
@@ -122,8 +125,12 @@ const textOf = ({ title, description }: Issue): QuotedText => ({
   text: `${title}\n\n${description}`,
 });
 
-const textsAbout = (db: Database, { id, project_id, title, description }: Issue): QuotedText[] => [
-  ...listComments(db, id).map(({ body }) => ({ title: "Comment", text: body })),
+const textsAbout = (
+  db: Database,
+  account: Account,
+  { id, project_id, title, description }: Issue,
+): QuotedText[] => [
+  ...listComments(db, account, id).map(({ body }) => ({ title: "Comment", text: body })),
   ...articlesFor(db, project_id, `${title}\n${description}`).map((article) => ({
     title: `Article: ${article.title}`,
     text: article.body,

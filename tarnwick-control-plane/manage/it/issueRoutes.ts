@@ -63,9 +63,9 @@ export function mountIssues(app: App, services: Services): void {
       ...issue,
       sla: slaOfProject(db, issue.project_id)(issue),
       files: listIssueFiles(db, issue.id),
-      comments: listComments(db, issue.id),
+      comments: listComments(db, c.var.account, issue.id),
       activity: listChanges(db, issue.id),
-      agent_work: readAgentWork(db, issue),
+      agent_work: readAgentWork(db, c.var.account, issue),
     } satisfies ItIssueDetails);
   });
 

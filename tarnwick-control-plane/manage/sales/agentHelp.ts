@@ -1,9 +1,10 @@
 /** Team members that are agents look at deals; what they write stands among the activities. */
 import type { Account } from "../../accounts/accounts.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
+import { readableResults } from "../../agent-team/tasks/tasks.ts";
 import type { Services } from "../../group.ts";
 import { readWork } from "../agentWork.ts";
-import { addActivity, listActivities } from "./activities.ts";
+import { addActivity, listActivities, tasksInActivities } from "./activities.ts";
 import { type Deal, findDeal } from "./deals.ts";
 
 const ANSWER_JOB = "sales-agent-answer";
@@ -16,7 +17,12 @@ export function defineAgentHelp({ db, jobs }: Services): void {
       const work = deal && !state && readWork(db, input.task_id);
       if (!work) return;
       db.transaction(() => {
-        addActivity(db, tenantId, deal, { kind: "agent", body: work.text, agentId: work.agentId });
+        addActivity(db, tenantId, deal, {
+          kind: "agent",
+          body: work.text,
+          agentId: work.agentId,
+          taskId: input.task_id,
+        });
         save(true);
       });
     },
@@ -33,7 +39,7 @@ export function askAgent(services: Services, account: Account, deal: Deal, agent
     `Amount: ${amount} ${currency}`,
     close_date && `Expected to close on ${close_date}`,
   ];
-  const history = listActivities(services.db, deal).map(
+  const history = listActivities(services.db, account, deal).map(
     ({ kind, created_at, body }) => `${created_at.slice(0, 10)} ${kind}: ${body}`,
   );
   handOff(services, account, {
@@ -44,6 +50,7 @@ export function askAgent(services: Services, account: Account, deal: Deal, agent
       { title: "Deal", text: facts.filter(Boolean).join("\n") },
       { title: "What happened so far, newest first", text: history.join("\n\n").slice(0, 40_000) },
     ],
+    retells: readableResults(services.db, account, tasksInActivities(services.db, deal)),
     next: { job: ANSWER_JOB, input: { dealId: deal.id } },
   });
 }

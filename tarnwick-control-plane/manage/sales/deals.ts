@@ -26,6 +26,13 @@ export const dealMigrations: Migrations = {
        closed_at TEXT
      );
      CREATE INDEX sales_deals_by_stage ON sales_deals (tenant_id, stage, rank);`,
+    `-- The agent's task whose result it is
+     ALTER TABLE sales_activities ADD COLUMN task_id TEXT;
+     WITH answers AS MATERIALIZED (
+       SELECT id, next_input ->> 'dealId' AS deal, result FROM run_tasks WHERE next_job = 'sales-agent-answer'
+     )
+     UPDATE sales_activities SET task_id = a.id FROM answers a
+       WHERE agent_id IS NOT NULL AND a.deal = deal_id AND a.result = body;`,
   ],
 };
 

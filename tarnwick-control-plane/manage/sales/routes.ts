@@ -106,7 +106,7 @@ function mountDeals(app: App, services: Services): void {
   app.get("/v1/manage/sales/deals/:id", (c) => {
     const deal = requireDeal(db, c.var.account, c.req.param("id"));
     const contact = findContact(db, deal.contact_id);
-    return c.json({ ...deal, contact, activity: listActivities(db, deal) } satisfies Deal);
+    return c.json({ ...deal, contact, activity: listActivities(db, c.var.account, deal) } satisfies Deal);
   });
 
   app.patch("/v1/manage/sales/deals/:id", valid("json", dealChange), (c) => {

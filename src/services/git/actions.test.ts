@@ -5,7 +5,7 @@ import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
-import { commitAll, commitFiles, commitWithOptions, IN_CONFLICT, undoLastCommit } from "./commit.ts";
+import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
 import { branchCommitPush, commitChanges, filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
@@ -15,6 +15,7 @@ import { applyPatch, discardFileChanges, stageFile, unstageFile } from "./stagin
 import { listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
 import { createTag, deleteTag, listTags } from "./tags.ts";
+import { IN_CONFLICT } from "./waiting.ts";
 
 const workspace = await openTestWorkspace();
 

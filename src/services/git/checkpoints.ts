@@ -9,6 +9,7 @@ import { formatByteSize } from "../../lib/format/size.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { type GitActionResult, readGit, runAction, runScript } from "./run.ts";
+import { REFUSE_WHILE_WAITING } from "./waiting.ts";
 
 export interface Checkpoint {
   sha: string;
@@ -154,19 +155,13 @@ export async function createCheckpoint(
   return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref, ...readLeftOut(left.join(" ")) } : null;
 }
 
-/** Files in conflict would pass for resolved, and their marks go into the next commit. */
-const REFUSE_IN_MERGE = `if [ -e "$(git rev-parse --git-path MERGE_HEAD)" ] || [ "$(git ls-files --unmerged :/)" ]; then
-  echo "A merge is under way. Finish or abort it first: bringing files back would mark conflicts as resolved."
-  exit 1
-fi`;
-
 /**
  * Shell text that brings paths back from a checkpoint, or from any commit. Only what was staged then is staged
  * afterwards: anything else would silently go into the next commit.
  */
 export function restoreScript(ref: string, pathspec: string): string {
   const git = "git --literal-pathspecs";
-  const files = `${REFUSE_IN_MERGE}
+  const files = `${REFUSE_WHILE_WAITING}
 ${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
 ${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;

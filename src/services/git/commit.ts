@@ -9,10 +9,9 @@ import {
   runScript,
   toActionResult,
 } from "./run.ts";
-import { unlessWaiting } from "./waiting.ts";
+import { REFUSE_IN_CONFLICT, REFUSE_WHILE_WAITING, unlessLeavingOut, unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
-export const IN_CONFLICT = "Some files are in conflict. Resolve and stage them first.";
 
 /**
  * Commits everything. A repository in the home folder or in "/" is refused, however it came about: `refused`
@@ -28,6 +27,7 @@ if [ "$top" = "$HOME" ] || [ "$top" = "/" ]; then
   echo "Refusing to 'git add -A': this repo's root is $top, which would stage unrelated files. Re-initialise git inside the project folder first." >&2
   exit ${REFUSED}
 fi
+${REFUSE_IN_CONFLICT}
 git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
     root,
   );
@@ -35,7 +35,7 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
 }
 
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
-  runGit(`commit -m ${quoteShellArg(message)}`, root);
+  unlessLeavingOut(root, () => runGit(`commit -m ${quoteShellArg(message)}`, root));
 
 /** A file as it is on disk, or with another text. */
 export type FileToCommit = string | { path: string; text: string };
@@ -71,13 +71,7 @@ export async function commitFiles(
   return runAction(
     `list=${list}
 trap 'rm -f "$list" "$list".*' EXIT
-for state in MERGE_HEAD CHERRY_PICK_HEAD; do
-  if [ -e "$(git rev-parse --git-path $state)" ]; then echo "A merge is under way. Finish it first."; exit 1; fi
-done
-if [ "$(git ls-files --unmerged :/)" ]; then
-  echo ${quoteShellArg(IN_CONFLICT)}
-  exit 1
-fi
+${REFUSE_WHILE_WAITING}
 put_text() {
   blob=$(git hash-object -w --path="$2" --stdin <"$list.$1") &&
     git --literal-pathspecs ls-files --stage --full-name -- "$2" |
@@ -117,7 +111,7 @@ export function commitWithOptions(
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
   const commit = () => runGit(["commit", ...flags, words].join(" "), root);
   // In a rebase it would change the commit before the one that is being applied.
-  return amend ? unlessWaiting(root, commit) : commit();
+  return amend ? unlessWaiting(root, commit) : unlessLeavingOut(root, commit);
 }
 
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>

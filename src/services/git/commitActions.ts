@@ -4,12 +4,13 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch, listLocalBranches, listRemoteBranches } from "./branches.ts";
-import { commitAll, commitFiles, commitStaged, type FileToCommit, IN_CONFLICT } from "./commit.ts";
+import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPath } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
+import { IN_CONFLICT } from "./waiting.ts";
 
 export interface CommitActionResult {
   ok: boolean;

@@ -26,6 +26,9 @@ export function quotePath(name: string): string {
   return octal.length > 0 ? `"$(printf '${octal.join("")}')"` : quoteShellArg(name);
 }
 
+/** Shell text for exactly the file that has this name from the repository's top, wherever git runs in it. */
+export const topPath = (name: string, magic = ""): string => `':(top,literal${magic})'${quotePath(name)}`;
+
 function quotedBytes(text: string): Uint8Array<ArrayBuffer> | null {
   if (!/^".*"$/s.test(text)) return null;
   const inner = new TextEncoder().encode(text.slice(1, -1));

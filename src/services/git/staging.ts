@@ -1,9 +1,9 @@
 /** What stands between the work tree and the next commit. Paths are those of a status's changes. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { changedPath, changedPaths, quotePath, unquotePath } from "./paths.ts";
+import { changedPath, changedPaths, quotePath, topPath } from "./paths.ts";
 import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
-import { unlessWaiting } from "./waiting.ts";
+import { listUnmerged, unlessWaiting } from "./waiting.ts";
 
 /** A commit of another repository, in git's list of files. */
 const SUBMODULE = "160000 ";
@@ -18,9 +18,8 @@ export const unstageFile = (path: string, root?: string): Promise<GitActionResul
 
 /** The whole repository but the files in conflict: those are resolved one by one. */
 async function allSettled(root?: string): Promise<string> {
-  const output = await readGit("-c core.quotePath=true diff --name-only --no-relative --diff-filter=U", root);
-  const names = (output ?? "").split("\n").filter(Boolean).map(unquotePath);
-  return [":/", ...names.map((name) => `':(top,exclude,literal)'${quotePath(name)}`)].join(" ");
+  const names = await listUnmerged(root);
+  return [":/", ...names.map((name) => topPath(name, ",exclude"))].join(" ");
 }
 
 export const stageAll = async (root?: string): Promise<GitActionResult> =>

@@ -37,8 +37,8 @@ export function stashPush(message = "", includeUntracked = false, root?: string)
 }
 
 export const popStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("stash pop", ref, root);
+  unlessWaiting(root, () => runGitOnRef("stash pop", ref, root));
 export const applyStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("stash apply", ref, root);
+  unlessWaiting(root, () => runGitOnRef("stash apply", ref, root));
 export const dropStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
   runGitOnRef("stash drop", ref, root);

@@ -30,6 +30,10 @@ const PRINT_OPERATION = `if [ -d "$dir/rebase-merge" ] || [ -d "$dir/rebase-appl
 elif [ -f "$dir/MERGE_HEAD" ]; then echo merge
 elif [ -f "$dir/CHERRY_PICK_HEAD" ]; then echo cherry-pick
 elif [ -f "$dir/REVERT_HEAD" ]; then echo revert
+elif [ -f "$dir/sequencer/todo" ]; then
+  # One of several commits was done by hand: the others still wait.
+  read -r next rest <"$dir/sequencer/todo" || true
+  case $next in p | pick) echo cherry-pick ;; revert) echo revert ;; *) echo ;; esac
 else echo; fi`;
 
 export const OPERATION_SCRIPT = `${FIND_REPOSITORY}

@@ -1,5 +1,6 @@
 /** A merge, rebase or the like that waits for the user. Many of git's commands would forget it without a word. */
-import { changedPath } from "./paths.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { unquotePath } from "./paths.ts";
 import { type GitActionResult, readGit, runQuery } from "./run.ts";
 import { type GitOperation, parseOperation } from "./statusParser.ts";
 import { OPERATION_SCRIPT } from "./statusScript.ts";
@@ -17,7 +18,21 @@ export async function unlessWaiting(
   return { ok: false, output: `A ${operation} is in progress. Continue or abort it first.` };
 }
 
-/** What the operation brings, as commits to compare. */
+export const IN_CONFLICT = "Some files are in conflict. Resolve and stage them first.";
+
+/** Shell text that ends the script where files in conflict would pass for resolved. */
+export const REFUSE_IN_CONFLICT = `if [ "$(git ls-files --unmerged :/)" ]; then
+  echo ${quoteShellArg(IN_CONFLICT)}
+  exit 1
+fi`;
+/** The same wherever an operation would go on with other changes than its own. */
+export const REFUSE_WHILE_WAITING = `waiting=$(
+${OPERATION_SCRIPT}
+)
+if [ "$waiting" ]; then echo "A $waiting is under way. Finish or abort it first."; exit 1; fi
+${REFUSE_IN_CONFLICT}`;
+
+/** What the operation brings, as commits to compare, where git hasn't noted the files that it made. */
 const BROUGHT: Record<GitOperation, string> = {
   merge: "HEAD...MERGE_HEAD",
   rebase: "REBASE_HEAD^!",
@@ -25,16 +40,56 @@ const BROUGHT: Record<GitOperation, string> = {
   revert: "REVERT_HEAD^!",
 };
 
-const readPaths = async (args: string, root?: string) =>
-  ((await readGit(`diff --name-only --relative -z ${args}`, root)) ?? "").split("\0").filter(Boolean);
+/** Names from the repository's top. */
+async function readNames(args: string, root?: string): Promise<string[] | null> {
+  const output = await readGit(`-c core.quotePath=true ${args}`, root);
+  return output === null ? null : output.split("\n").filter(Boolean).map(unquotePath);
+}
+const readDiff = (args: string, root?: string) =>
+  readNames(`diff --name-only --no-relative --no-renames ${args}`, root);
 
-/** Files that the operation is about and whose changes aren't staged: it would go on without them. */
-export async function listLeftOut(operation: GitOperation, root?: string): Promise<string[]> {
-  const [brought, unstaged] = await Promise.all([
-    readPaths(`--no-renames ${BROUGHT[operation]}`, root),
-    readPaths("", root),
+export const listUnmerged = async (root?: string): Promise<string[]> =>
+  (await readDiff("--diff-filter=U", root)) ?? [];
+
+export interface WaitingFiles {
+  /** Changed by the operation and not staged: it would go on without them. */
+  leftOut: string[];
+  /** Staged, though the operation has nothing to do with them. */
+  foreign: string[];
+}
+
+/** Files in conflict are in neither list. */
+export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
+  const [noted, unmerged, staged, unstaged, untracked] = await Promise.all([
+    readDiff("HEAD AUTO_MERGE --", root),
+    listUnmerged(root),
+    readDiff("--cached HEAD --", root),
+    readDiff("", root),
+    readNames("ls-files --others --exclude-standard --full-name :/", root),
   ]);
-  return unstaged.filter((path) => brought.includes(path)).map(changedPath);
+  const brought = new Set(noted ?? (await readDiff(`${BROUGHT[operation]} --`, root)));
+  const inConflict = new Set(unmerged);
+  const rest = [...new Set([...(unstaged ?? []), ...(untracked ?? [])])];
+  return {
+    leftOut: rest.filter((path) => brought.has(path) && !inConflict.has(path)),
+    foreign: (staged ?? []).filter((path) => !brought.has(path) && !inConflict.has(path)),
+  };
+}
+
+export const listLeftOut = async (operation: GitOperation, root?: string): Promise<string[]> =>
+  (await sortWaitingFiles(operation, root)).leftOut;
+
+/** For a commit, which ends a merge or the like: what isn't staged would count as merged all the same. */
+export async function unlessLeavingOut(
+  root: string | undefined,
+  commit: () => Promise<GitActionResult>,
+): Promise<GitActionResult> {
+  const operation = await getWaitingOperation(root);
+  // A rebase goes on after a commit, and may have stopped so that one is made into several.
+  const leftOut = operation && operation !== "rebase" ? await listLeftOut(operation, root) : [];
+  if (leftOut.length === 0) return commit();
+  const output = `This commit would end the ${operation} without some of its changes. Stage them first: ${leftOut.join(", ")}.`;
+  return { ok: false, output };
 }
 
 /** The subject of the commit that is being applied, when nothing of it is left. */

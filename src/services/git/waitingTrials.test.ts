@@ -1,0 +1,154 @@
+/** Whatever the user does by the way, a waiting operation stays one, and aborting it takes back exactly its own. */
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
+import { checkoutBranch, createBranch } from "./branches.ts";
+import { createCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
+import {
+  commitAll,
+  commitFiles,
+  commitStaged,
+  commitWithOptions,
+  resetTo,
+  undoLastCommit,
+} from "./commit.ts";
+import {
+  abortMerge,
+  abortOperation,
+  abortRebase,
+  continueOperation,
+  resolveConflictWithSide,
+} from "./conflicts.ts";
+import { discardAll, stageAll, stageFile, unstageAll, unstageFile } from "./staging.ts";
+import { popStash, stashPush } from "./stashes.ts";
+import { getGitStatus } from "./status.ts";
+
+const workspace = await openTestWorkspace();
+
+function createRandom(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
+    return state / 2 ** 32;
+  };
+  return <T>(list: readonly T[]) => list[Math.floor(next() * list.length)] as T;
+}
+
+/** On main, in conflict with "feat" over a.txt; own.txt is nobody's but the user's. */
+function makeBranches(name: string): string {
+  const root = createRepository(workspace, name, {
+    "a.txt": "base\n",
+    "b.txt": "b\n",
+    "gone.txt": "gone\n",
+    "own.txt": "own\n",
+  });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "a.txt": "feat\n", "b.txt": "feat\n", "new é.txt": "new\n" });
+  git(root, "rm", "-q", "gone.txt");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "One");
+  writeFiles(root, { "later.txt": "later\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "Two");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n", "main.txt": "main\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "Main");
+  return root;
+}
+
+const OPERATIONS = {
+  merge: { begin: ["merge", "feat"], abort: abortMerge },
+  rebase: { begin: ["rebase", "feat"], abort: abortRebase },
+  "cherry-pick": {
+    begin: ["cherry-pick", "feat~1", "feat"],
+    abort: (root: string) => abortOperation("cherry-pick", root),
+  },
+  revert: {
+    begin: ["revert", "--no-edit", "feat~1"],
+    abort: (root: string) => abortOperation("revert", root),
+  },
+};
+const kinds = Object.keys(OPERATIONS) as (keyof typeof OPERATIONS)[];
+
+it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (seed) => {
+  const pick = createRandom(seed);
+  const kind = kinds[seed % kinds.length] as (typeof kinds)[number];
+  const { begin, abort } = OPERATIONS[kind];
+  const root = makeBranches(`trial-${seed}`);
+  const own = { "own note.txt": "mine\n", ...(kind !== "rebase" && { "own.txt": "mine\n" }) };
+  writeFiles(root, own);
+  const before = [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
+  expect(() => git(root, ...begin)).toThrow();
+  const head = git(root, "rev-parse", "HEAD");
+  if (pick([true, false])) await resolveConflictWithSide("a.txt", pick(["ours", "theirs"]), root);
+
+  const steps: string[] = [];
+  const actions = {
+    stageAll: () => stageAll(root),
+    unstageAll: () => unstageAll(root),
+    discardAll: () => discardAll(root),
+    undoLastCommit: () => undoLastCommit(root),
+    amend: () => commitWithOptions("x", { amend: true }, root),
+    reset: () => resetTo("mixed", "HEAD", root),
+    checkout: () => checkoutBranch("feat", root),
+    createBranch: () => createBranch("other", root),
+    stash: () => stashPush("", true, root),
+    popStash: () => popStash(undefined, root),
+    commitFiles: () => commitFiles("agent", ["own note.txt"], root),
+    // The revert leaves b.txt alone: what is typed there then is the user's.
+    edit: async () =>
+      writeFiles(root, { [pick(kind === "revert" ? ["a.txt"] : ["a.txt", "b.txt"])]: `${steps.length}\n` }),
+    restore: async () => {
+      const kept = await createCheckpoint(`trial-${seed}`, root);
+      if (kept) await restoreCheckpoint(kept.ref, root);
+    },
+    moveOne: async () => {
+      const { changes } = await getGitStatus(root);
+      const change = pick(changes.filter(({ status }) => !/U|AA|DD/.test(status)));
+      if (change) await pick([stageFile, unstageFile])(change.path, root);
+    },
+  };
+  for (let count = 0; count < 8; count++) {
+    const name = pick(Object.keys(actions) as (keyof typeof actions)[]);
+    steps.push(name);
+    await actions[name]();
+    expect((await getGitStatus(root)).operation, `${kind}: ${steps}`).toBe(kind);
+    expect(git(root, "rev-parse", "HEAD"), `${kind}: ${steps}`).toBe(head);
+  }
+  expect(await abort(root), `${kind}: ${steps}`).toMatchObject({ ok: true });
+  const after = [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
+  expect(after, `${kind}: ${steps}`).toEqual(before);
+  for (const [name, text] of Object.entries(own))
+    expect(readFileSync(path.join(root, name), "utf8")).toBe(text);
+});
+
+it("ends no merge by a commit that lacks some of it", async () => {
+  const root = makeBranches("commit");
+  expect(() => git(root, "merge", "feat")).toThrow();
+  // The panel may not know of the conflict yet.
+  expect(await commitAll("Everything", root)).toMatchObject({ ok: false });
+  await resolveConflictWithSide("a.txt", "ours", root);
+  await unstageFile("new é.txt", root);
+  for (const commit of [commitStaged, (words: string) => commitWithOptions(words, { signoff: true }, root)])
+    expect(await commit("Merged", root)).toMatchObject({
+      ok: false,
+      output: expect.stringContaining("new é.txt"),
+    });
+  await stageAll(root);
+  expect(await commitStaged("Merged", root)).toMatchObject({ ok: true });
+  expect(git(root, "show", "HEAD:new é.txt")).toBe("new\n");
+});
+
+it("goes on with the other commits when one of them was committed by hand", async () => {
+  const root = makeBranches("several");
+  expect(() => git(root, "cherry-pick", "feat~1", "feat")).toThrow();
+  await resolveConflictWithSide("a.txt", "theirs", root);
+  expect(await commitStaged("By hand", root)).toMatchObject({ ok: true });
+  expect(await getGitStatus(root)).toMatchObject({ operation: "cherry-pick", changes: [] });
+  expect(await continueOperation("cherry-pick", root)).toMatchObject({ ok: true });
+  expect(await getGitStatus(root)).toMatchObject({ operation: null });
+  expect(git(root, "log", "-3", "--format=%s")).toBe("Two\nBy hand\nMain\n");
+});

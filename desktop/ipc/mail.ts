@@ -33,8 +33,7 @@ export function registerMailIpc(platform: Platform): void {
     return true as const;
   });
   handle(ipc, "mail:send", async (_event, request) => {
-    await (await mail()).send(request);
-    return { ok: true as const };
+    return (await mail()).send(request);
   });
 }
 

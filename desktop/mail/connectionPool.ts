@@ -7,7 +7,11 @@ const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
 
 /** Whatever was asked for may have been done. */
-const BROKEN_OFF = "The connection to the mail server broke off. Refresh to see how things stand.";
+export class BrokenOffError extends Error {
+  constructor(cause: unknown) {
+    super("The connection to the mail server broke off. Refresh to see how things stand.", { cause });
+  }
+}
 
 interface Connection {
   client: ImapFlow;
@@ -64,7 +68,7 @@ export function createConnectionPool(): ConnectionPool {
         await connection.ready;
         return await action(connection.client).catch((error: unknown) => {
           if (connection.client.usable) throw error;
-          throw new Error(BROKEN_OFF, { cause: error });
+          throw new BrokenOffError(error);
         });
       } finally {
         connection.requests--;

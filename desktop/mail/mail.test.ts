@@ -265,6 +265,51 @@ it("sends a mail and files exactly what was sent", async () => {
   await expect(mail.send({ ...draft, to: " " })).rejects.toThrow("Add at least one recipient.");
 });
 
+it("says who didn't get a mail that is out, and files its copy later when the server is away", async () => {
+  const { mail, id } = await connected();
+  const draft = {
+    account: id,
+    to: "good@example.com, gone@example.com",
+    subject: "Offer",
+    text: "The price",
+  };
+  smtp.refusals.push(0, 550);
+  expect(await mail.send({ ...draft, id: "refused" })).toMatchObject({
+    refused: [{ address: "gone@example.com", reason: expect.stringContaining("550") }],
+  });
+  imap.breakNextAnswer();
+  expect(await mail.send({ ...draft, id: "unfiled" })).toEqual({ ok: true, isUnfiled: true });
+  await mail.list({ account: id, box: "sent" });
+  const found = async () => (await mail.list({ account: id, box: "sent" })).map(({ messageId }) => messageId);
+  for (const name of ["<refused@example.com>", "<unfiled@example.com>"])
+    expect((await found()).filter((one) => one === name)).toHaveLength(1);
+});
+
+it("a photo in a mail cuts neither the text behind it nor an answer", async () => {
+  const { mail, id, newest } = await connected();
+  const photo = Buffer.alloc(2_500_000, 7).toString("base64").replace(/.{76}/g, "$&\r\n");
+  const parts = [
+    '--b\r\nContent-Type: text/html\r\n\r\n<p>Before</p><img src="cid:photo@x"><p>The price is 5</p>',
+    `--b\r\nContent-Type: image/png\r\nContent-ID: <photo@x>\r\nContent-Transfer-Encoding: base64\r\n\r\n${photo}`,
+    "--b--",
+  ];
+  deliver("Photo", parts.join("\r\n"), ['Content-Type: multipart/related; boundary="b"']);
+  const message = await mail.read({ account: id, box: "inbox", uid: await newest() });
+  expect(message.html.endsWith("<p>The price is 5</p>")).toBe(true);
+  expect(message.html).toContain("data:image/png;base64,");
+  expect([message.isCut, message.text.replace(/\s+/g, " ").trim()]).toEqual([
+    undefined,
+    "Before The price is 5",
+  ]);
+});
+
+it("a number of another numbering touches no message", async () => {
+  const { mail, inbox } = await connected();
+  const [summary] = await inbox({ limit: 1 });
+  await mail.flags({ ...summary, seen: true });
+  await expect(mail.archive({ ...summary, validity: "1" })).rejects.toThrow("numbered this folder anew");
+});
+
 it("sends to all or, when one is no address, to nobody", async () => {
   const { mail, id } = await connected();
   const before = smtp.received.length;
@@ -301,7 +346,9 @@ describe("the connection", () => {
     expect(imap.connections()).toBe(before + 1);
 
     imap.breakNextAnswer();
-    await expect(inbox()).rejects.toThrow("The connection to the mail server broke off.");
+    // What changes something isn't asked for twice; a list is.
+    const [first] = await inbox({ limit: 1 });
+    expect(first).toBeDefined();
     expect(await inbox({ limit: 3 })).toHaveLength(3);
     await inbox();
     expect(imap.connections()).toBe(before + 2);

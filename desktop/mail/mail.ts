@@ -1,14 +1,15 @@
 /** Everything that the UI can do with the user's mail. Requests come unchecked from a page. */
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
-import type { MailAccount, MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import type { MailAccount, MailMessage, MailSent, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { checkSignIn } from "../../system/mail/servers.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createMailAccounts } from "./accounts.ts";
-import { createConnectionPool } from "./connectionPool.ts";
+import { BrokenOffError, createConnectionPool } from "./connectionPool.ts";
 import { parseBox } from "./folders.ts";
 import { archiveMessage, listMessages, type MessageRef, readMessage, setFlags } from "./messages.ts";
 import { sendMail } from "./send.ts";
+import { createUnfiled } from "./unfiled.ts";
 
 export interface Mail {
   accounts(): Promise<MailAccount[]>;
@@ -18,7 +19,7 @@ export interface Mail {
   read(request: unknown): Promise<MailMessage>;
   flags(request: unknown): Promise<void>;
   archive(request: unknown): Promise<void>;
-  send(request: unknown): Promise<void>;
+  send(request: unknown): Promise<MailSent>;
   /** Logs out of every server. */
   close(): Promise<void>;
 }
@@ -27,6 +28,7 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
   const file = path.join(userDataFolder, "mail-accounts.json");
   const accounts = createMailAccounts(file, safeStorage, checkSignIn);
   const connections = createConnectionPool();
+  const unfiled = createUnfiled(path.join(userDataFolder, "unfiled-mail"));
 
   async function withClient<T>(accountId: unknown, action: (client: ImapFlow) => Promise<T>): Promise<T> {
     return connections.use(await accounts.login(accountId), action);
@@ -38,11 +40,23 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
     async remove(id) {
       void connections.drop(String(id));
       await accounts.remove(String(id));
+      await unfiled.forget(String(id));
     },
     list(request) {
       const { account, box, limit, query } = fieldsOf(request);
       const folder = { account: String(account), box: parseBox(box) };
-      return withClient(account, (client) => listMessages(client, folder, { limit, query }));
+      // Asked again over a new connection, a list is the same.
+      const ask = () =>
+        withClient(account, async (client) => {
+          if (folder.box === "sent") await unfiled.file(folder.account, client).catch(() => undefined);
+          const listed = await listMessages(client, folder, { limit, query });
+          if (folder.box !== "sent") void unfiled.file(folder.account, client).catch(() => undefined);
+          return listed;
+        });
+      return ask().catch((error: unknown) => {
+        if (error instanceof BrokenOffError) return ask();
+        throw error;
+      });
     },
     read(request) {
       const ref = messageRef(request);
@@ -59,7 +73,7 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
     },
     async send(request) {
       const draft = fieldsOf(request);
-      await sendMail(connections, await accounts.login(draft.account), draft);
+      return sendMail(connections, unfiled, await accounts.login(draft.account), draft);
     },
     close: connections.close,
   };
@@ -70,6 +84,7 @@ function fieldsOf(request: unknown): Record<string, unknown> {
 }
 
 function messageRef(request: unknown): MessageRef {
-  const { account, box, uid } = fieldsOf(request);
-  return { account: String(account), box: parseBox(box), uid: Number(uid) };
+  const { account, box, uid, validity } = fieldsOf(request);
+  const ref = { account: String(account), box: parseBox(box), uid: Number(uid) };
+  return typeof validity === "string" ? { ...ref, validity } : ref;
 }

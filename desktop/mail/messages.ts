@@ -2,7 +2,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress } from "../../system/mail/addresses.ts";
-import { parseMail } from "../../system/mail/parseMail.ts";
+import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -20,6 +20,7 @@ interface Folder {
 
 export interface MessageRef extends Folder {
   uid: number;
+  validity?: string;
 }
 
 export async function listMessages(
@@ -32,10 +33,11 @@ export async function listMessages(
   const query = String(options.query ?? "")
     .trim()
     .slice(0, MAX_QUERY);
-  const messages = await withBox(client, folder.box, () =>
-    query ? fetchFound(client, query, limit) : fetchNewest(client, limit),
-  );
-  return messages.map((message) => summaryOf(message, folder));
+  return withBox(client, folder.box, async () => {
+    const messages = await (query ? fetchFound(client, query, limit) : fetchNewest(client, limit));
+    const place = { ...folder, validity: validityOf(client) };
+    return messages.map((message) => summaryOf(message, place));
+  });
 }
 
 async function fetchFound(client: ImapFlow, query: string, limit: number): Promise<FetchMessageObject[]> {
@@ -48,11 +50,24 @@ async function fetchFound(client: ImapFlow, query: string, limit: number): Promi
 async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessageObject[]> {
   // A folder that stayed selected learns of new mail only with the next answer of the server.
   await client.noop();
-  const count = client.mailbox ? client.mailbox.exists : 0;
+  // A connection that has ended holds no folder, which doesn't make it an empty one.
+  if (!client.mailbox) throw new Error("The mail server closed the folder.");
+  const count = client.mailbox.exists;
   return count ? client.fetchAll(`${Math.max(1, count - limit + 1)}:${count}`, SUMMARY) : [];
 }
 
-function summaryOf(message: FetchMessageObject, folder: Folder): MailSummary {
+const validityOf = ({ mailbox }: ImapFlow) => (mailbox ? String(mailbox.uidValidity) : "");
+
+/** Runs the action where this number still names the same message. */
+function withMessage<T>(client: ImapFlow, ref: MessageRef, action: (path: string) => Promise<T>): Promise<T> {
+  return withBox(client, ref.box, (path) => {
+    if (ref.validity && ref.validity !== validityOf(client))
+      throw new Error("The mail server has numbered this folder anew. Refresh, then try again.");
+    return action(path);
+  });
+}
+
+function summaryOf(message: FetchMessageObject, folder: Folder & { validity: string }): MailSummary {
   const { envelope, flags } = message;
   return {
     ...folder,
@@ -68,7 +83,7 @@ function summaryOf(message: FetchMessageObject, folder: Folder): MailSummary {
 }
 
 export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
-  const source = await withBox(client, ref.box, async () => {
+  const source = await withMessage(client, ref, async () => {
     const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
     if (found && (found.size ?? 0) > MAX_SOURCE) throw new Error("That message is too large to open here.");
     const message = await client.fetchOne(ref.uid, { source: true }, { uid: true });
@@ -78,6 +93,8 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     return raw;
   });
   const parsed = await parseMail(source);
+  const page = parsed.html || "";
+  const shown = withPictures(page.slice(0, MAX_HTML), parsed.attachments);
   return {
     ...ref,
     messageId: parsed.messageId ?? "",
@@ -90,7 +107,8 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     to: addressesOf(parsed.to),
     cc: addressesOf(parsed.cc),
     text: (parsed.text ?? "").slice(0, MAX_TEXT),
-    html: (parsed.html || "").slice(0, MAX_HTML),
+    html: shown.html,
+    ...((page.length > MAX_HTML || (parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
       filename: filename || "attachment",
       size,
@@ -104,7 +122,7 @@ export function setFlags(
   ref: MessageRef,
   change: { seen: unknown; flagged: unknown },
 ): Promise<void> {
-  return withBox(client, ref.box, async () => {
+  return withMessage(client, ref, async () => {
     for (const [flag, on] of [
       ["\\Seen", change.seen],
       ["\\Flagged", change.flagged],
@@ -120,7 +138,7 @@ export function setFlags(
 
 export async function archiveMessage(client: ImapFlow, ref: MessageRef): Promise<void> {
   const archive = await ensureBox(client, "archive");
-  await withBox(client, ref.box, async (path) => {
+  await withMessage(client, ref, async (path) => {
     if (path === archive) return;
     const moved = await client.messageMove(ref.uid, archive, { uid: true });
     if (moved) return;

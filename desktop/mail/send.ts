@@ -1,28 +1,36 @@
 import { createTransport } from "nodemailer";
-import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import type { MailAccount, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
-import { ensureBox } from "./folders.ts";
+import { fileOne, type Unfiled } from "./unfiled.ts";
 
 export async function sendMail(
   pool: ConnectionPool,
+  unfiled: Unfiled,
   login: MailLogin,
   draft: Record<string, unknown>,
-): Promise<void> {
+): Promise<MailSent> {
   const { envelope, message } = await compose(login.account, draft);
   const transport = smtpTransport(login);
-  try {
-    await transport.sendMail({ envelope, raw: message });
-  } finally {
-    transport.close();
-  }
-  if (filesSentMail(login.account.imap.host)) return;
+  const answer = await transport.sendMail({ envelope, raw: message }).finally(() => transport.close());
+  const refused = (answer.rejectedErrors ?? []).map((error) => ({
+    address: (error as { recipient?: string }).recipient ?? "",
+    reason: error.response ?? error.message,
+  }));
+  const sent: MailSent = { ok: true, ...(refused.length > 0 && { refused }) };
+  if (filesSentMail(login.account.imap.host)) return sent;
   // The mail is out; a missing copy must not make the person send it twice.
-  await pool
-    .use(login, async (client) => client.append(await ensureBox(client, "sent"), message, ["\\Seen"]))
-    .catch(() => undefined);
+  const isFiled = await pool
+    .use(login, (client) => fileOne(client, message))
+    .then(
+      () => true,
+      () => false,
+    );
+  if (isFiled) return sent;
+  await unfiled.keep(login.account.id, message);
+  return { ...sent, isUnfiled: true };
 }
 
 /** Composed once, so that the copy in the Sent folder is byte for byte what was sent. */

@@ -18,6 +18,7 @@ import type {
   MailMessage,
   MailMessageRef,
   MailSendRequest,
+  MailSent,
   MailSummary,
   MenuCommand,
   NotificationRequest,
@@ -160,7 +161,7 @@ export const bridgeTable = {
     read: request("mail:read").as<(query: MailMessageRef) => MailMessage>(),
     flags: request("mail:flags").as<(query: MailFlagsRequest) => true>(),
     archive: request("mail:archive").as<(query: MailMessageRef) => true>(),
-    send: request("mail:send").as<(mail: MailSendRequest) => { ok: true }>(),
+    send: request("mail:send").as<(mail: MailSendRequest) => MailSent>(),
   },
   update: {
     check: request("update:check").as<() => void>(),

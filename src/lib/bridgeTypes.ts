@@ -160,6 +160,8 @@ export interface MailMessageRef {
   account: string;
   box: string;
   uid: number;
+  /** Of the folder's numbering: with another one, the number names another message. */
+  validity?: string;
 }
 export interface MailListRequest {
   account: string;
@@ -193,6 +195,16 @@ export interface MailMessage extends MailMessageRef {
   text: string;
   html: string;
   attachments: { filename: string; size: number; contentType: string }[];
+  /** The text or the pictures were too long to be shown whole. */
+  isCut?: boolean;
+}
+/** What became of a mail that is out. */
+export interface MailSent {
+  ok: true;
+  /** Recipients whom the server didn't take, with its reasons. */
+  refused?: { address: string; reason: string }[];
+  /** Its copy will be put into Sent when the server answers again. */
+  isUnfiled?: boolean;
 }
 export interface MailSendRequest {
   /** The mail's own: sent twice with the same one, it reaches people once. */

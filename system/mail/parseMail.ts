@@ -1,5 +1,5 @@
 import { htmlToText } from "html-to-text";
-import { type ParsedMail, simpleParser } from "mailparser";
+import { type Attachment, type ParsedMail, simpleParser } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
 /** Up to here no mail takes long, and starting a thread would take longer. */
@@ -11,15 +11,51 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 });
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
-  const mail = await simpleParser(Buffer.from(source));
+  // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
+  const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true });
   // The parser makes text of a lone page only, not of one with files beside it.
   if (mail.html && !mail.text?.trim()) mail.text = readHtml(mail.html);
   return mail;
 }
 
+/** A photo from a telephone has some megabytes. */
+const MAX_PICTURES = 20_000_000;
+
+/** The page with the pictures that came with it, as far as there is room. */
+export function withPictures(
+  html: string,
+  attachments: readonly Attachment[],
+): { html: string; isCut: boolean } {
+  let room = MAX_PICTURES;
+  let isCut = false;
+  const filled = html.replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+    const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));
+    if (!picture?.contentType.startsWith("image/")) return link;
+    if (picture.content.length > room) {
+      isCut = true;
+      return link;
+    }
+    room -= picture.content.length;
+    return `data:${picture.contentType};base64,${picture.content.toString("base64")}`;
+  });
+  return { html: filled, isCut };
+}
+
+function safeDecode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 function readHtml(html: string): string {
   try {
-    return htmlToText(html, { wordwrap: false, limits: { maxDepth: 1000 } });
+    return htmlToText(html, {
+      wordwrap: false,
+      limits: { maxDepth: 1000 },
+      selectors: [{ selector: "img", format: "skip" }],
+    });
   } catch {
     return "";
   }

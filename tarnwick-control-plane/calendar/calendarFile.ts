@@ -48,6 +48,7 @@ export function calendarFile(meeting: Meeting, method: Method = "publish"): stri
     const regular = regularStart(meeting, key);
     return regular ? [{ regular, period }] : [];
   });
+  const cancelled = changes.flatMap(({ regular, period }) => (period ? [] : [regular]));
   calendar.createEvent({
     ...shared,
     start: zoned(meeting.startsAt, timeZone),
@@ -55,7 +56,8 @@ export function calendarFile(meeting: Meeting, method: Method = "publish"): stri
     repeating: recurrence && {
       freq: recurrence.freq.toUpperCase() as ICalEventRepeatingFreq,
       interval: recurrence.interval,
-      exclude: changes.flatMap(({ regular, period }) => (period ? [] : [regular])),
+      // An empty list would become a line without a date, which readers take for a broken file.
+      ...(cancelled.length > 0 && { exclude: cancelled }),
     },
   });
   for (const { regular, period } of changes) {

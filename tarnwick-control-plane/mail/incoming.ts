@@ -1,7 +1,7 @@
 import type { ImapFlow } from "imapflow";
 import type { ParsedMail } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
-import { parseMail } from "../../system/mail/parseMail.ts";
+import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
 import { imapClient, type MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { isVouched } from "./sender.ts";
@@ -112,7 +112,7 @@ function toIncoming(parsed: ParsedMail): IncomingMail {
     cc: addressesOf(parsed.cc),
     subject: parsed.subject ?? "",
     text: parsed.text ?? "",
-    html: parsed.html || "",
+    html: withPictures(parsed.html || "", parsed.attachments).html,
     date: parsed.date ?? new Date(),
     isAutomatic:
       header("auto-submitted").some((value) => !/^no\b/i.test(value)) ||

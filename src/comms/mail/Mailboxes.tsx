@@ -126,8 +126,9 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               accounts={accounts}
               open={drafts.open}
               onClose={discard}
-              onSent={(account) => {
-                setNote({ text: "Sent." });
+              onSent={(account, { refused, isUnfiled }) => {
+                const later = "Sent. Its copy comes into Sent when the mail server answers again.";
+                setNote(refused ? null : { text: isUnfiled ? later : "Sent." });
                 void refreshBox(client, account, "sent");
               }}
             />

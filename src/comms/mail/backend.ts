@@ -5,6 +5,7 @@ import type {
   MailMessage,
   MailMessageRef,
   MailSendRequest,
+  MailSent,
   MailSummary,
 } from "../../lib/bridgeTypes.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -43,21 +44,24 @@ export const listMailMessages = (
   limit = 50,
 ): Promise<MailSummary[]> => ask((mail) => mail.list({ account, box, query, limit }));
 
-export const readMailMessage = (account: string, box: string, uid: number): Promise<MailMessage> =>
-  ask((mail) => mail.read({ account, box, uid }));
+const refOf = ({ account, box, uid, validity }: MailMessageRef): MailMessageRef => ({
+  account,
+  box,
+  uid,
+  ...(validity && { validity }),
+});
+
+export const readMailMessage = (message: MailMessageRef): Promise<MailMessage> =>
+  ask((mail) => mail.read(refOf(message)));
 
 export type MailFlags = Partial<Pick<MailSummary, "seen" | "flagged">>;
-export const setMailFlags = (
-  account: string,
-  box: string,
-  uid: number,
-  change: MailFlags,
-): Promise<unknown> => ask((mail) => mail.flags({ account, box, uid, ...change }));
+export const setMailFlags = (message: MailMessageRef, change: MailFlags): Promise<unknown> =>
+  ask((mail) => mail.flags({ ...refOf(message), ...change }));
 
-export const archiveMailMessage = (account: string, box: string, uid: number): Promise<unknown> =>
-  ask((mail) => mail.archive({ account, box, uid }));
+export const archiveMailMessage = (message: MailMessageRef): Promise<unknown> =>
+  ask((mail) => mail.archive(refOf(message)));
 
-export const sendMail = (draft: MailDraft): Promise<unknown> => ask((mail) => mail.send(draft));
+export const sendMail = (draft: MailDraft): Promise<MailSent> => ask((mail) => mail.send(draft));
 
 /** The identity of a message in the page. */
 export const mailMessageKey = ({ account, box, uid }: MailMessageRef): string => `${account}:${box}:${uid}`;

@@ -1,6 +1,7 @@
 /** What the page shows of the mailboxes, and what the user can do with a message. */
 import { skipToken, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useCallback, useMemo, useState } from "react";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import type { MailAccount, MailSummary } from "../../lib/bridgeTypes.ts";
 import {
   archiveMailMessage,
@@ -40,8 +41,7 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
     queryKey: ["mail-message", selectedKey, opened?.turn],
     queryFn: opened
       ? async () => {
-          const { account, box: from, uid } = opened.message;
-          const message = await readMailMessage(account, from, uid);
+          const message = await readMailMessage(opened.message);
           showFlags(client, message, { seen: true });
           return message;
         }
@@ -50,19 +50,23 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
     gcTime: 0,
   });
 
-  const open = useCallback((message: MailSummary) => {
-    const key = mailMessageKey(message);
-    setOpened((now) => {
-      const isOpen = now && mailMessageKey(now.message) === key;
-      return isOpen && message.seen ? now : { message, turn: (now?.turn ?? 0) + 1 };
-    });
-  }, []);
+  const hasFailed = useLatest(reading.error !== null);
+  const open = useCallback(
+    (message: MailSummary) => {
+      const key = mailMessageKey(message);
+      setOpened((now) => {
+        const isOpen = now && mailMessageKey(now.message) === key;
+        return isOpen && message.seen && !hasFailed.current ? now : { message, turn: (now?.turn ?? 0) + 1 };
+      });
+    },
+    [hasFailed],
+  );
   const close = () => setOpened(null);
 
   const flag = async (change: MailFlags) => {
     if (!selected) return;
     try {
-      await setMailFlags(selected.account, selected.box, selected.uid, change);
+      await setMailFlags(selected, change);
       showFlags(client, selected, change);
     } catch (error) {
       onFailure(error);
@@ -78,7 +82,7 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
     if (next) open(next);
     else close();
     try {
-      await archiveMailMessage(selected.account, selected.box, selected.uid);
+      await archiveMailMessage(selected);
       takeFromLists(client, selected);
     } catch (error) {
       onFailure(error);

@@ -3,7 +3,7 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { showError } from "../../../app/notices/notices.ts";
-import type { MailAccount } from "../../../lib/bridgeTypes.ts";
+import type { MailAccount, MailSent } from "../../../lib/bridgeTypes.ts";
 import type { MailDraft } from "../backend.ts";
 import { formatAddressList } from "../texts.ts";
 import { changeDraft, type OpenDraft, sendDraft } from "./drafts.ts";
@@ -14,7 +14,7 @@ interface MailComposerProps {
   accounts: readonly MailAccount[];
   open: OpenDraft;
   onClose(): void;
-  onSent(account: string): void;
+  onSent(account: string, sent: MailSent): void;
 }
 
 /** Needs the draft's id as its key. */
@@ -30,7 +30,8 @@ export function MailComposer({ accounts, open, onClose, onSent }: MailComposerPr
 
   const send = async () => {
     if (!account) return;
-    if (await sendDraft(id, account.id)) onSent(account.id);
+    const sent = await sendDraft(id, account.id);
+    if (sent) onSent(account.id, sent);
     else if (!isShown.current) showError(`“${draft.subject || "Your mail"}” wasn't sent. It waits in Mail.`);
   };
   const error = reply.error || open.error;

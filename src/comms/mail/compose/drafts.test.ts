@@ -1,18 +1,20 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, it, vi } from "vitest";
+import type { MailSent } from "../../../lib/bridgeTypes.ts";
 import type { MailDraft } from "../backend.ts";
 
 const draft: MailDraft = { account: "a1", to: "ann@example.com", cc: "", subject: "Plan", text: "" };
 let sent: MailDraft[];
 /** Settles the sending that is under way. */
-let answer: { resolve(): void; reject(error: Error): void };
+let answer: { resolve(sent: MailSent): void; reject(error: Error): void };
 
 beforeEach(() => {
   localStorage.clear();
   sent = [];
   const send = (mail: MailDraft) => {
     sent.push(mail);
-    return new Promise<void>((resolve, reject) => {
+    return new Promise<MailSent>((resolve, reject) => {
       answer = { resolve, reject };
     });
   };
@@ -32,17 +34,29 @@ it("sends a draft once, however often it is asked to, and keeps it until it is o
   const presses = [drafts.sendDraft(id, "a2"), drafts.sendDraft(id, "a2")];
   drafts.changeDraft(id, (now) => ({ ...now, text: "too late" }));
   answer.reject(new Error("Error invoking remote method 'mail:send': Error: No such recipient"));
-  expect(await Promise.all(presses)).toEqual([false, false]);
+  expect(await Promise.all(presses)).toEqual([null, null]);
   expect(sent).toEqual([{ ...draft, account: "a2", id: expect.any(String) }]);
   expect(drafts.getOpenDraft()).toMatchObject({ draft, sending: false, error: "No such recipient" });
 
   const again = drafts.sendDraft(id, "a2");
-  answer.resolve();
-  expect(await again).toBe(true);
+  answer.resolve({ ok: true });
+  expect(await again).toEqual({ ok: true });
   expect(drafts.getOpenDraft()).toBeNull();
-  expect(await drafts.sendDraft(id, "a2")).toBe(false);
+  expect(await drafts.sendDraft(id, "a2")).toBeNull();
   expect(sent).toHaveLength(2);
   expect(sent[1]).toEqual(sent[0]);
+});
+
+it("those whom the server refused get a draft of their own", async () => {
+  const { openDraft, getOpenDraft, sendDraft } = await loadDrafts();
+  openDraft({ ...draft, to: "a@x.com, gone@x.com", cc: "b@x.com" }, null);
+  const sending = sendDraft(getOpenDraft()?.id ?? "", "a1");
+  answer.resolve({ ok: true, refused: [{ address: "gone@x.com", reason: "550 no such user" }] });
+  await sending;
+  expect(getOpenDraft()).toMatchObject({
+    draft: { to: "gone@x.com", cc: "", text: draft.text },
+    error: expect.stringContaining("550 no such user"),
+  });
 });
 
 it("changed words are another mail", async () => {

@@ -3,6 +3,7 @@
  * time wherever the user is meanwhile.
  */
 
+import type { MailSent } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
 import { type MailDraft, sendMail } from "../backend.ts";
@@ -61,18 +62,33 @@ export const changeDraft = (id: string, change: (draft: MailDraft) => MailDraft)
   if (open && !open.sending) patch(id, { draft: change(open.draft), touched: true, mailId: undefined });
 };
 
-/** Answers whether this call has sent it; the reason for a failure stays with the draft. */
-export async function sendDraft(id: string, account: string): Promise<boolean> {
+/** Those whom the server refused get a draft of their own: the others have the mail. */
+function draftForRefused({ draft, source }: OpenDraft, refused: NonNullable<MailSent["refused"]>): void {
+  const addresses = refused.map(({ address }) => address).join(", ");
+  const [first] = refused;
+  restoreDraft({
+    id: crypto.randomUUID(),
+    draft: { ...draft, to: addresses, cc: "" },
+    source,
+    touched: true,
+    sending: false,
+    error: `Sent, but not to ${addresses}: ${first?.reason}. This draft is for them alone.`,
+  });
+}
+
+/** Answers what became of it when this call has sent it; the reason for a failure stays with the draft. */
+export async function sendDraft(id: string, account: string): Promise<MailSent | null> {
   const open = store.get().find((other) => other.id === id);
-  if (!open || open.sending) return false;
+  if (!open || open.sending) return null;
   const mailId = open.mailId ?? crypto.randomUUID();
   patch(id, { sending: true, touched: true, error: "", mailId });
   try {
-    await sendMail({ ...open.draft, account, id: mailId });
+    const sent = await sendMail({ ...open.draft, account, id: mailId });
     discardDraft(id);
-    return true;
+    if (sent.refused?.length) draftForRefused(open, sent.refused);
+    return sent;
   } catch (error) {
     patch(id, { sending: false, error: messageOf(error) });
-    return false;
+    return null;
   }
 }

@@ -68,6 +68,7 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
       ) : (
         <pre className="mail-plain selectable">{text}</pre>
       )}
+      {message.isCut && <p className="mail-hint">This message is too long to be shown whole.</p>}
       {attachments.length > 0 && (
         <ul className="mail-attachments" aria-label="Attachments">
           {attachments.map(({ filename, size }, index) => (

@@ -1,0 +1,48 @@
+/** Sent mails whose copy has yet to reach the server's Sent folder: there may be no other copy of them. */
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import path from "node:path";
+import type { ImapFlow } from "imapflow";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { createSerial } from "../../system/serial.ts";
+import { ensureBox, withBox } from "./folders.ts";
+
+export interface Unfiled {
+  keep(account: string, message: Buffer): Promise<void>;
+  /** Puts what waits where it belongs; what fails waits on. */
+  file(account: string, client: ImapFlow): Promise<void>;
+  forget(account: string): Promise<void>;
+}
+
+export function createUnfiled(folder: string): Unfiled {
+  const inTurn = createSerial();
+  // Ids are this application's own, and still never lead out of the folder.
+  const placeOf = (account: string) => path.join(folder, encodeURIComponent(account).replaceAll(".", "%2E"));
+
+  return {
+    async keep(account, message) {
+      await mkdir(placeOf(account), { recursive: true, mode: 0o700 });
+      await writeFileAtomic(path.join(placeOf(account), `${Date.now()}.eml`), message, { mode: 0o600 });
+    },
+    file: (account, client) =>
+      inTurn(account, async () => {
+        const names = await readdir(placeOf(account)).catch(() => []);
+        for (const name of names.filter((entry) => entry.endsWith(".eml")).sort()) {
+          const file = path.join(placeOf(account), name);
+          await fileOne(client, await readFile(file));
+          await rm(file, { force: true });
+        }
+      }),
+    forget: (account) => rm(placeOf(account), { recursive: true, force: true }),
+  };
+}
+
+/** Of an earlier try only the answer may have got lost. */
+export async function fileOne(client: ImapFlow, message: Buffer): Promise<void> {
+  const sent = await ensureBox(client, "sent");
+  const [, id] = /^message-id: *(\S+)/im.exec(message.subarray(0, 10_000).toString("latin1")) ?? [];
+  const isThere = await withBox(client, "sent", async () => {
+    const found = id && (await client.search({ header: { "message-id": id } }, { uid: true }));
+    return Boolean(found && found.length > 0);
+  });
+  if (!isThere) await client.append(sent, message, ["\\Seen"]);
+}

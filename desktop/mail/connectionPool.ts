@@ -1,6 +1,6 @@
 /** One IMAP connection for each account, kept open between requests. */
 import type { ImapFlow } from "imapflow";
-import { imapClient } from "../../system/mail/servers.ts";
+import { imapClient, reasonOf } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 
 const REAPER_MS = 60_000;
@@ -24,6 +24,13 @@ export interface ConnectionPool {
   use<T>(login: MailLogin, action: (client: ImapFlow) => Promise<T>): Promise<T>;
   drop(accountId: string): Promise<void>;
   close(): Promise<void>;
+}
+
+function whyClosed(error: unknown, { account }: MailLogin): string {
+  const reason = reasonOf(error);
+  if ((error as { authenticationFailed?: boolean }).authenticationFailed)
+    return `${account.imap.host} doesn't take the password any more (${reason}). Remove the account and connect it again.`;
+  return `${account.imap.host} can't be reached: ${reason}`;
 }
 
 export function createConnectionPool(): ConnectionPool {
@@ -65,7 +72,9 @@ export function createConnectionPool(): ConnectionPool {
       const connection = connectionOf(login);
       connection.requests++;
       try {
-        await connection.ready;
+        await connection.ready.catch((error: unknown) => {
+          throw new Error(whyClosed(error, login), { cause: error });
+        });
         return await action(connection.client).catch((error: unknown) => {
           if (connection.client.usable) throw error;
           throw new BrokenOffError(error);

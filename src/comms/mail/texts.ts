@@ -17,13 +17,15 @@ function formatAddress({ name, address }: MailAddress): string {
 
 export const addressDisplayName = ({ name, address }: MailAddress): string => name.trim() || address;
 
-/** The time for today's mail, else the day. */
+/** The time for today's mail, else the day, with its year when that isn't this one. */
 export function formatMailDate(date: string): string {
   const then = new Date(date);
   if (Number.isNaN(then.getTime())) return "";
-  return then.toDateString() === new Date().toDateString()
+  const now = new Date();
+  const year = then.getFullYear() === now.getFullYear() ? undefined : "numeric";
+  return then.toDateString() === now.toDateString()
     ? then.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" })
-    : then.toLocaleDateString([], { month: "short", day: "numeric" });
+    : then.toLocaleDateString([], { month: "short", day: "numeric", year });
 }
 
 /** Servers list the latest last, which decides between mails of the same second. */

@@ -62,8 +62,12 @@ function quoteForReply({ date, from, text }: Pick<MailMessage, "date" | "from" |
   return ["", "", intro, ...quoted.map((line) => `> ${line}`)].join("\n");
 }
 
-const forwardedText = ({ from, subject, text }: MailMessage): string =>
-  ["", "", FORWARDED, `From: ${formatAddressList([from])}`, `Subject: ${subject}`, "", text].join("\n");
+const forwardedText = ({ from, subject, text, attachments }: MailMessage): string => {
+  const files = attachments.map(({ filename }) => filename).join(", ");
+  const head = [FORWARDED, `From: ${formatAddressList([from])}`, `Subject: ${subject}`];
+  // Both sides should know of what stays behind.
+  return ["", "", ...head, ...(files ? [`Not included: ${files}`] : []), "", text].join("\n");
+};
 
 export const replyReferences = ({ references, messageId }: Pick<MailMessage, "references" | "messageId">) =>
   [...references, messageId].filter(Boolean).slice(-MAX_REFERENCES);

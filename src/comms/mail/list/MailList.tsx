@@ -72,9 +72,11 @@ export function MailList(props: MailListProps) {
           );
         })}
       </ul>
-      {!query && messages.length >= NEWEST && (
+      {messages.length >= NEWEST && (
         <p className="mail-hint mail-list-note">
-          These are the newest {NEWEST} of each box. Search finds older ones.
+          {query
+            ? `These are the newest ${NEWEST} that match. More words find older ones.`
+            : `These are the newest ${NEWEST} of each box. Search finds older ones.`}
         </p>
       )}
     </section>

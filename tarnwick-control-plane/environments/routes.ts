@@ -22,7 +22,14 @@ import {
   requireEnvironment,
   rollBack,
 } from "./records.ts";
-import { isSpecOpen, keepsEnvironment, mayChange, refusal, requireChangeable } from "./rights.ts";
+import {
+  isSpecOpen,
+  keepsEnvironment,
+  mayChange,
+  refusal,
+  requireChangeable,
+  requireSeen,
+} from "./rights.ts";
 import { removeSecret, saveSecret } from "./secrets.ts";
 import { defineSetupAgent, readSetup, startSetup } from "./setupAgent.ts";
 import { environmentSpec, variableName } from "./spec.ts";
@@ -74,8 +81,10 @@ export const environmentsGroup: Group = {
     app.patch("/v1/environments/:id", valid("json", changes), async (c) => {
       const { read, note, is_default, ...sent } = c.req.valid("json");
       const join = () => {
-        const { id, name, description, spec } = changeable(c);
+        const environment = changeable(c);
+        const { id, name, description, spec } = environment;
         const joined = applyChange({ name, description, spec }, { ...sent, read });
+        requireSeen(db, c.var.account, environment, sent.spec, joined);
         return { id, name: joined.name, description: joined.description, spec: sent.spec && joined.spec };
       };
       for (;;) {

@@ -147,6 +147,27 @@ test("only managers and whoever hired an agent connect it", async () => {
   const statusFor = async (who: TestAccount) =>
     (await who.request(`/v1/run/agents/${agentId}/connectors`, { kind: "slack", credentials: {} })).status;
   expect([await statusFor(bob), await statusFor(eve)]).toEqual([403, 404]);
+
+  await ada.page("/dashboard/roles", { manager: bob.account.id });
+  const post = await hookOf(
+    await bob.request(`/v1/run/agents/${agentId}/connectors`, {
+      kind: "telegram",
+      credentials: { bot_token: "1:abc" },
+      allowed_senders: ["7"],
+    }),
+  );
+  const { secret_token } = JSON.parse(calls.at(-1)?.body ?? "");
+  const send = (text: string) => {
+    const message = { text, chat: { id: 7 }, from: { id: 7 } };
+    const headers = { "x-telegram-bot-api-secret-token": secret_token };
+    return post(JSON.stringify({ update_id: text.length, message }), headers);
+  };
+  await send("While a manager");
+  await ada.page("/dashboard/roles", { hr: bob.account.id });
+  await send("No manager any more");
+  const titles = (await listTasksOf(ada)).map(({ title }) => title);
+  expect(titles).toContain("While a manager");
+  expect(titles).not.toContain("No manager any more");
 });
 
 test("a control plane that nobody can reach says so", async () => {

@@ -195,6 +195,7 @@ function assign(services: Services, connector: Connector, { key, text, replyTo }
   if (!isNew) return;
   const account = findAccount(db, connector.account_id);
   if (!account) throw failure(409, "Whoever connected this has left the workspace. Connect it anew.");
+  requireOwnAgent(db, account, connector.agent_id);
   const open = db.get<{ n: number }>(
     "SELECT count(*) AS n FROM run_tasks WHERE agent_id = ? AND next_job = ? AND ended_at IS NULL",
     connector.agent_id,

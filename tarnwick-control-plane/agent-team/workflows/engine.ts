@@ -8,7 +8,7 @@ import { messageOf } from "../../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { notify, notifyRole } from "../../notifications/notifications.ts";
-import { membersWith, requireRole } from "../../rights/roles.ts";
+import { can, membersWith, requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { handOff, stopTask } from "../tasks/handOff.ts";
@@ -93,8 +93,8 @@ export function startRun(
 }
 
 /**
- * Whoever published the workflow pays. Answers false where they have left: it is switched off then, and managers hear
- * of it.
+ * Whoever published the workflow pays. Answers false where they couldn't publish it any more: it is switched off then,
+ * and managers hear of it.
  */
 export function startByItself(
   services: Services,
@@ -106,16 +106,17 @@ export function startByItself(
   const definition = publishedDefinition(db, workflow);
   if (!definition) return false;
   const account = findAccount(db, workflow.published_by ?? "");
-  if (account) startRun(services, account, workflow, { definition, input, trigger });
+  const isAllowed = account !== undefined && can(db, account, "manager");
+  if (isAllowed) startRun(services, account, workflow, { definition, input, trigger });
   else {
     switchOff(services, workflow);
     notifyRole(db, workflow.tenant_id, "manager", {
       title: `“${workflow.name}” was switched off`,
-      body: "Whoever had published it has left. Publish it again, then switch it on.",
+      body: `Whoever had published it ${account ? "is no manager any more" : "has left"}. Publish it again, then switch it on.`,
       target: { module: "run", kind: "workflow", id: workflow.id },
     });
   }
-  return account !== undefined;
+  return isAllowed;
 }
 
 /** Does steps until one has to be waited for, and keeps the run as it then stands. */

@@ -114,6 +114,20 @@ test("a workflow whose publisher has left says so, and runs again for whoever pu
   expect(await post()).toBe(202);
 });
 
+test("a workflow runs by itself only as long as its publisher may publish one", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  await ada.page("/dashboard/roles", { manager: dan.account.id });
+  const id = await create([work("a", "Do it.")], { kind: "webhook" });
+  const { hook_url } = await dan.json<{ hook_url: string }>(`/v1/run/workflows/${id}/publish`, {});
+  const post = async () => (await fetch(hook_url, { method: "POST" })).status;
+  expect(await post()).toBe(202);
+  await ada.page("/dashboard/roles", { hr: dan.account.id });
+  expect([await post(), await post()]).toEqual([409, 409]);
+  await publish(id);
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: true }, "PATCH");
+  expect(await post()).toBe(202);
+});
+
 test("two people change one workflow: different steps are joined, the same one is told", async () => {
   const read = {
     name: "Flow",

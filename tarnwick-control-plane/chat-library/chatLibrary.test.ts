@@ -54,6 +54,19 @@ test("items keep what belongs to their kind, and only their workspace sees the s
   expect(await detailOf(refused)).toBe("Only who made this can change who sees it.");
 });
 
+test("a form that knew an item as shared doesn't share it again", async () => {
+  const { id } = await create("prompt", { name: "Plan", shared: true });
+  const save = (shared: boolean, read?: boolean) => {
+    const fields = { name: "Plan", body: "", data: {} };
+    const known = read === undefined ? {} : { read: { ...fields, shared: read } };
+    return ada.json<Item>(`${LIBRARY}/${id}`, { ...fields, shared, ...known }, "PATCH");
+  };
+  expect(await save(false, true)).toMatchObject({ shared: false });
+  expect(await save(true, true)).toMatchObject({ shared: false });
+  expect(await save(true)).toMatchObject({ shared: false });
+  expect(await save(true, false)).toMatchObject({ shared: true });
+});
+
 test("documents are found by their words, replaced under their key, and gone with their stack", async () => {
   const stack = await create("stack", { name: "Handbook" });
   const add = (body: object) => ada.json(`${LIBRARY}/${stack.id}/docs`, body);

@@ -5,7 +5,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
-import { joinChanges } from "../shared/joinChanges.ts";
+import { joinChanges, mayOpenRecord } from "../shared/joinChanges.ts";
 
 export const itemMigrations: Migrations = {
   group: "chat-library",
@@ -94,7 +94,8 @@ export function updateItem(
 ) {
   const { account_id, name, body, data, shared } = findEditable(db, account, id);
   const now: ItemFields = { name, body, data: JSON.parse(data), shared: shared === 1 };
-  const fields = joinChanges(read, now, sent);
+  const joined = joinChanges(read, now, sent);
+  const fields = { ...joined, shared: joined.shared && (now.shared || mayOpenRecord({ ...sent, read })) };
   if (account_id !== account.id && fields.shared !== (shared === 1)) {
     throw failure(403, "Only who made this can change who sees it.");
   }

@@ -23,6 +23,18 @@ export function joinChanges<T extends object>(read: T | undefined, now: T, sent:
   throw failure(409, { detail, now, yours });
 }
 
+/**
+ * Who sees a record changes by a request of its own, or by somebody who knew that it was closed: a form that was open
+ * for long, as in earlier applications, opens nothing that was closed meanwhile.
+ */
+export const mayOpenRecord = ({
+  read,
+  ...sent
+}: {
+  shared?: unknown;
+  read?: { shared?: unknown } | undefined;
+}) => read?.shared === false || Object.keys(sent).join() === "shared";
+
 type Sent<T> = { [Field in keyof T]?: T[Field] | undefined };
 
 /** The same for some fields of a record; `read` holds them as they were before. */

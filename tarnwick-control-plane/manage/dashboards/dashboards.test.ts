@@ -99,6 +99,16 @@ test("every metric can be read in every way that the catalogue offers", async ()
   }
 });
 
+test("saving a dashboard doesn't share it again", async () => {
+  const board = await create(ada, widget("ai_answers"));
+  const save = (fields: object) =>
+    ada.json(`/v1/manage/dashboards/${board.id}`, fields, "PATCH") as Promise<{ shared: boolean }>;
+  expect(await save({ shared: true })).toMatchObject({ shared: true });
+  expect(await save({ title: "Mine", shared: false })).toMatchObject({ shared: false });
+  expect(await save({ title: "Old form", shared: true })).toMatchObject({ title: "Old form", shared: false });
+  expect(await save({ shared: true, read: { shared: false } })).toMatchObject({ shared: true });
+});
+
 test("who may not see a number gets it from no call", async () => {
   const board = await create(ada, widget("ai_spend"), widget("ai_answers", "breakdown", "person"));
   await change(ada, board, { shared: true });

@@ -4,7 +4,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { applyChange } from "../../shared/joinChanges.ts";
+import { applyChange, mayOpenRecord } from "../../shared/joinChanges.ts";
 import { listVersions, readVersion, removeVersions, saveVersion } from "../../shared/versions.ts";
 import { METRICS, mayRead } from "./metrics.ts";
 import type { WidgetQuestion } from "./widgetData.ts";
@@ -115,7 +115,8 @@ export const changeDashboard = (
   db.transaction(() => {
     const former = requireOwnDashboard(db, account, id);
     const now = { title: former.title, widgets: former.widgets.map(withoutId), shared: former.shared };
-    const { title, shared, ...joined } = applyChange(now, change);
+    const { title, ...joined } = applyChange(now, change);
+    const shared = joined.shared && (now.shared || mayOpenRecord(change));
     const widgets = withIds(joined.widgets, former.widgets);
     db.run(
       "UPDATE manage_dashboards SET title = ?, widgets = ?, shared = ? WHERE id = ?",

@@ -86,7 +86,7 @@ export const dashboardsGroup: Group = {
     app.patch("/v1/manage/dashboards/:id", valid("json", change), (c) => {
       const wanted = c.req.valid("json");
       const dashboard = changeDashboard(db, c.var.account, c.req.param("id"), wanted);
-      if (wanted.shared !== undefined) {
+      if (wanted.shared === dashboard.shared) {
         audit(db, c.var.account, wanted.shared ? "shared" : "stopped sharing", `“${dashboard.title}”`);
       }
       return c.json(dashboard);

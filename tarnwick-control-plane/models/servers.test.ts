@@ -212,6 +212,32 @@ const works: [string, Behaviour][] = [
     refuses(({ body }) => body.messages[0]?.role === "system", "System role not supported"),
   ],
   [
+    "has no system role, in other words",
+    refuses(
+      ({ body }) => body.messages[0]?.role === "system",
+      "Developer instruction is not enabled for models/small",
+    ),
+  ],
+  [
+    "calls no tools while it streams",
+    refuses(({ body }) => body.stream, "Tool calling is not supported in streaming mode. Set stream=false."),
+  ],
+  [
+    "wants to hear whose results they are",
+    refuses(
+      ({ body }) => body.messages.some((message) => message.role === "tool" && message.name !== "write_file"),
+      "GenerateContentRequest.contents[2].parts[0].function_response.name: Name cannot be empty.",
+    ),
+  ],
+  [
+    "wants thoughts signed that nobody signed",
+    (asked) =>
+      asked.isDone
+        ? lastCall(asked)?.thinking_blocks &&
+          refuse(asked.reply, 400, error("messages.1.content.0.thinking.signature: Field required"))
+        : send(asked.reply, { thinking_blocks: [{ type: "thinking", thinking: "Hm" }] }, CALL),
+  ],
+  [
     "refuses empty contents",
     refuses(
       ({ body }) => body.messages.some(({ content }) => content === null),
@@ -358,6 +384,11 @@ test.each<[string, RegExp, Refusal]>([
     "has no tools",
     /does not support tools.*choose another/,
     withStatus(400, "big-model does not support tools"),
+  ],
+  [
+    "doesn't have the model",
+    /'x' not found\. Choose a model that the server has/,
+    withStatus(404, "model 'x' not found"),
   ],
   [
     "hands calls on as text that can't be read",

@@ -47,10 +47,16 @@ function factsIn(reason: string): Facts {
   return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason) };
 }
 
-const adviceFor = (reason: string): string =>
-  NO_TOOLS.test(reason)
-    ? " Agents need a model that can use tools: choose another one. Chats work with this one."
+const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no such)|no models? loaded/i;
+
+function adviceFor(reason: string): string {
+  const end = /[.!?]$/.test(reason) ? " " : ". ";
+  if (NO_TOOLS.test(reason))
+    return `${end}Agents need a model that can use tools: choose another one. Chats work with this one.`;
+  return NO_SUCH_MODEL.test(reason)
+    ? `${end}Choose a model that the server has under Settings → Models.`
     : "";
+}
 
 export async function refusalOf(response: Response): Promise<ModelError> {
   const { status, headers } = response;

@@ -55,6 +55,15 @@ function systemIntoFirstQuestion([first, ...others]: ChatMessage[]): ChatMessage
   return inTurn([{ ...first, role: "user" }, ...others]);
 }
 
+function withToolNames(messages: readonly ChatMessage[]): ChatMessage[] {
+  const names = new Map<unknown, unknown>();
+  return messages.map((message) => {
+    for (const call of message.tool_calls ?? [])
+      names.set(call.id, (call.function as Members | undefined)?.name);
+    return message.role === "tool" ? { ...message, name: names.get(message.tool_call_id) } : message;
+  });
+}
+
 const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitted|allowed)|extra|invalid)";
 const refused = (name: string): RegExp =>
   new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
@@ -79,7 +88,10 @@ const CONCESSIONS: readonly Concession[] = [
   },
   { refusal: /temperature/i, change: (body) => without(body, "temperature") },
   {
-    refusal: refused("(reasoning\\w*|extra_content|signature|thinking_blocks)"),
+    refusal: new RegExp(
+      `${refused("(reasoning\\w*|extra_content|signature|thinking_blocks)").source}|signature.{0,20}required`,
+      "is",
+    ),
     change: (body) => withMessages(body, (messages) => messages.map(plainMessage)),
     isExtra: true,
   },
@@ -95,12 +107,18 @@ const CONCESSIONS: readonly Concession[] = [
   },
   {
     refusal:
-      /\bstream(ing)?\b.{0,60}(verified|not support|unsupported)|verified to stream|unsupported.{0,20}\bstream\b/i,
+      /\bstream(ing)?\b.{0,60}(verified|not support|unsupported)|verified to stream|not supported (in|with|when) stream|unsupported.{0,20}\bstream\b/i,
     change: (body) => without(body, "stream", "stream_options"),
   },
   {
-    refusal: /system (role|messages?|prompt)\W.{0,30}(not|un)\s?(be )?supported|system role/i,
+    refusal:
+      /system (role|messages?|prompt)\W.{0,30}(not|un)\s?(be )?supported|system role|role\W.{0,30}not support.{0,5}system|developer instruction/i,
     change: (body) => withMessages(body, systemIntoFirstQuestion),
+  },
+  {
+    refusal:
+      /function_response\.name|tool\b.{0,40}\bname\b.{0,30}(empty|missing|required)|tool\b.{0,20}must have a name/i,
+    change: (body) => withMessages(body, withToolNames),
   },
   {
     refusal: /must alternate|after (the )?(role )?\W?tool|unexpected role|role\W.{0,30}\bafter\b/i,

@@ -19,13 +19,19 @@ export function mergeMembers(target: Members, piece: Members): void {
   }
 }
 
+/** Thoughts without a number go on until they are signed. */
+const goesOn = (part: unknown, piece: Members): boolean =>
+  piece.type === "thinking" && isRecord(part) && part.type === piece.type && !part.signature;
+
 /** Numbered parts grow like the whole. */
 function mergeLists(target: unknown[], pieces: readonly unknown[]): void {
   for (const piece of pieces) {
     const known = isRecord(piece) && piece.index !== undefined;
     const same = known
       ? target.find((part) => isRecord(part) && part.index === piece.index && part.type === piece.type)
-      : undefined;
+      : isRecord(piece) && goesOn(target.at(-1), piece)
+        ? target.at(-1)
+        : undefined;
     if (isRecord(piece) && isRecord(same)) mergeMembers(same, piece);
     else target.push(structuredClone(piece));
   }

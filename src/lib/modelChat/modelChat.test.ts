@@ -213,6 +213,13 @@ describe("calls", () => {
       reasoning_details: [{ type: "reasoning.text", text: "Let me" }],
       tool_calls: [{ id: "1", extra_content: { google: { signature: "S" } } }],
     });
+    const block = (part: object) =>
+      says({ thinking_blocks: [{ type: "thinking", signature: null, ...part }] });
+    const blocks =
+      block({ thinking: "Let " }) + block({ thinking: "me" }) + block({ thinking: "", signature: "S" });
+    expect(read(blocks + says({ tool_calls: [signed] }, "tool_calls")).message.thinking_blocks).toEqual([
+      { type: "thinking", thinking: "Let me", signature: "S" },
+    ]);
     expect(read(body + spoken("Yes")).message).toEqual({ role: "assistant", content: "Yes" });
   });
 });

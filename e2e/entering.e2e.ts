@@ -51,6 +51,24 @@ it("titles that are typed one after the other all arrive once, also while the co
   await bob.page.waitForSelector(".board-card ::-p-text(Zeta)");
 });
 
+it("titles that were on their way when the window was loaded anew arrive once too", async () => {
+  const { page } = people.ada;
+  await people.restartCloud(async () => {
+    await page.locator('aria/New deal[role="textbox"]').click();
+    await page.keyboard.type("Eta\nTheta\nIota\nKap");
+    await page.reload();
+  });
+  await open(people.ada, "Manage");
+  await show(people.ada, "Sales");
+  await expect
+    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid").slice(6), {
+      timeout: 20_000,
+    })
+    .toEqual(["Eta", "Theta", "Iota"].map((title) => ({ title })));
+  const field = await page.waitForSelector('aria/New deal[role="textbox"]');
+  expect(await field?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("Kap");
+});
+
 it("an article that is being written outlasts another page, a colleague's save and a reload", async () => {
   const { ada } = people;
   const project = createProject(db(), account(), "WEB", "Website").id;

@@ -24,8 +24,18 @@ export interface TwoPeople {
 /** No system gives these to outgoing connections, so the port is still free when the control plane comes back. */
 const PORT = 20_000 + (process.pid % 2000) * 5;
 
-/** Forwards to the port, and lets each piece wait for so long, there and back. Answers its own address. */
-async function startSlowLine(port: number, delayMs: number): Promise<{ url: string; close(): void }> {
+interface Line {
+  /** Each piece waits for so long, there and back. */
+  delayMs?: number;
+  /** Whether the connection ends in place of this answer. */
+  losesAnswer?(): boolean;
+}
+
+/** Forwards to the port. Answers its own address. */
+async function startBadLine(
+  port: number,
+  { delayMs = 0, losesAnswer = () => false }: Line,
+): Promise<{ url: string; close(): void }> {
   const server = createServer((near) => {
     const far = connect(port, "127.0.0.1");
     const pass = (from: Socket, to: Socket) => {
@@ -33,14 +43,15 @@ async function startSlowLine(port: number, delayMs: number): Promise<{ url: stri
       for (const end of ["close", "error"]) from.on(end, () => setTimeout(() => to.destroy(), delayMs));
     };
     pass(near, far);
+    far.prependListener("data", () => losesAnswer() && near.destroy());
     pass(far, near);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close: () => server.close() };
 }
 
-/** `delayMs`: Ada's line to the control plane is that slow in each direction. */
-export async function startTwoPeople({ delayMs = 0 } = {}): Promise<TwoPeople> {
+/** `bad`: Ada's way to the control plane has these faults. */
+export async function startTwoPeople(bad?: Line): Promise<TwoPeople> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-two-e2e-"));
   const startCloud = () =>
     startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port: PORT }));
@@ -56,7 +67,7 @@ export async function startTwoPeople({ delayMs = 0 } = {}): Promise<TwoPeople> {
   const { db } = cloud.services;
   const workspace = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
   await signUp(BOB, createInvitation(db, workspace, BOB.email));
-  const line = delayMs ? await startSlowLine(PORT, delayMs) : null;
+  const line = bad ? await startBadLine(PORT, bad) : null;
   const start = (controlPlaneUrl = cloud.url) => startTarnwick({ controlPlaneUrl });
   const [ada, bob] = await Promise.all([start(line?.url), start()]);
   await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);

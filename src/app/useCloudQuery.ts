@@ -2,10 +2,13 @@ import { keepPreviousData, type QueryKey, useQuery, useQueryClient } from "@tans
 import { useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
+import { CloudError } from "../services/controlPlane/client.ts";
 import { useLatest } from "./popup/dismiss.ts";
 
 /** Colleagues change the same, and outages end. */
 const LOOK_AGAIN_MS = 15_000;
+/** Nobody has answered: a control plane that is started again is back soon. */
+const ASK_AGAIN_MS = 2000;
 
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
@@ -50,8 +53,11 @@ export function useCloudQuery<T>(
     retry: false,
     networkMode: "always",
     placeholderData: keepsAnswer ? keepPreviousData : undefined,
-    refetchInterval: ({ state }) =>
-      (state.data !== undefined && refreshWhile?.(state.data as T)) || refreshEvery,
+    refetchInterval: ({ state }) => {
+      const isUnanswered = state.error && !(state.error instanceof CloudError);
+      if (isUnanswered) return refreshEvery && Math.min(refreshEvery, ASK_AGAIN_MS);
+      return (state.data !== undefined && refreshWhile?.(state.data as T)) || refreshEvery;
+    },
   });
   const reload = async () => void (await refetch());
 

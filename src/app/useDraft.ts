@@ -41,20 +41,32 @@ interface Written<T> {
   theirs?: Partial<T>;
 }
 
-/** A stored record that is written anew as a whole. */
+/**
+ * A stored record that is written anew as a whole. As long as nothing is changed here, it shows what others save.
+ */
 export function useRecordDraft<T extends object>(of: string, stored: T): RecordDraft<T> {
-  // Somebody else may save while the form is open: the changes are based on what was shown.
-  const [start] = useState<Written<T>>({ fields: stored, read: stored });
+  // What was saved here stands until the record is loaded again.
+  const [saved, setSaved] = useState<{ over: T; fields: T }>();
+  const now = saved && sameValue(saved.over, stored) ? saved.fields : stored;
+  const start: Written<T> = { fields: now, read: now };
   const [draft, write] = useDraft(of, start);
   return {
     fields: draft.fields,
     theirs: draft.theirs,
-    change: (fields) => write((now) => ({ ...now, fields: { ...now.fields, ...fields } })),
+    change: (fields) =>
+      write((written) => {
+        const next = { ...written, fields: { ...written.fields, ...fields } };
+        return sameValue(next.fields, next.read) ? start : next;
+      }),
     async save(send) {
       try {
-        const saved = await send(draft.fields, draft.read);
-        setDraft(of, undefined);
-        return saved;
+        const result = await send(draft.fields, draft.read);
+        setSaved({ over: stored, fields: draft.fields });
+        // Whoever writes on while it is being saved has begun the next change.
+        const { fields } = getDraft<Written<T>>(of) ?? draft;
+        const isSame = sameValue(fields, draft.fields);
+        setDraft(of, isSame ? undefined : { fields, read: draft.fields });
+        return result;
       } catch (error) {
         const conflict = conflictIn<Partial<T>>(error);
         if (conflict)

@@ -1,17 +1,68 @@
-import { useRef } from "react";
+import { useEffect } from "react";
+import { getAccount } from "../../services/account.ts";
+import { askUnderName } from "../../services/controlPlane/client.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import { useDraft } from "../useDraft.ts";
+
+interface Entry {
+  /** Under which it is sent. When no answer came, nobody knows whether it has arrived: so it keeps its name. */
+  id: string;
+  text: string;
+  at: number;
+}
 
 interface Written {
   text: string;
+  /** What `text` is, as long as it stands in the field as it came back. */
+  entry?: Entry | undefined;
   /** Came back while the next one was being written; they follow it into the field. */
-  unsent: readonly string[];
+  returned?: readonly Entry[];
+  /** Have left the field, in their order. Kept until they have arrived. */
+  leaving?: readonly Entry[];
 }
-const NOTHING: Written = { text: "", unsent: [] };
+const NOTHING: Written = { text: "" };
+/** The control plane knows a change for a day. */
+const LONGEST_MS = 12 * 3600_000;
+const isFresh = ({ at }: Entry) => Date.now() - at < LONGEST_MS;
 
-interface Entry {
-  text: string;
-  send(text: string): Promise<boolean>;
-  giveBack(text: string): void;
+type Send = (text: string) => Promise<boolean>;
+
+/** What each entry is sent with: what else the form said when it left. */
+const sends = new Map<string, Send>();
+const busy = new Set<string>();
+
+function change(of: string, writer: string | undefined, next: (now: Written) => Written) {
+  const written = next(getDraft<Written>(of, writer) ?? NOTHING);
+  const isEmpty = !written.text && !written.returned?.length && !written.leaving?.length;
+  setDraft(of, isEmpty ? undefined : written, writer);
+}
+
+/** The next one that came back stands in the field when that is free. */
+function refill(written: Written): Written {
+  const [entry, ...returned] = written.returned ?? [];
+  return written.text || !entry ? written : { ...written, text: entry.text, entry, returned };
+}
+
+async function sendAll(of: string, usual: Send) {
+  const writer = getAccount()?.email;
+  const key = `${writer} ${of}`;
+  if (busy.has(key)) return;
+  busy.add(key);
+  // Whoever signs in next sends nothing of theirs.
+  while (getAccount()?.email === writer) {
+    const [entry] = getDraft<Written>(of, writer)?.leaving ?? [];
+    if (!entry) break;
+    const send = sends.get(entry.id) ?? usual;
+    const isSent =
+      isFresh(entry) && (await askUnderName(entry.id, () => send(entry.text)).catch(() => false));
+    sends.delete(entry.id);
+    change(of, writer, ({ leaving = [], returned = [], ...now }) =>
+      isSent
+        ? { ...now, returned, leaving: leaving.filter(({ id }) => id !== entry.id) }
+        : refill({ ...now, returned: [...returned, ...leaving] }),
+    );
+  }
+  busy.delete(key);
 }
 
 export interface Sending {
@@ -22,29 +73,27 @@ export interface Sending {
 
 /**
  * A field whose text is sent and makes room for the next one at once. Entries go out in their order, and come back
- * when one fails. `of` names what the text belongs to; `send` answers whether it worked.
+ * when one fails; what a reload or a crash interrupts goes on when the field is shown again. `of` names what the text
+ * belongs to; `send` answers whether it worked, and asks for its change before it waits.
  */
-export function useSending(of: string, send: (text: string) => Promise<boolean>): Sending {
-  const [{ text }, write] = useDraft(of, NOTHING);
-  const queue = useRef<Entry[]>([]);
-
-  const giveBack = (entry: string) =>
-    write(({ text, unsent }) => (text ? { text, unsent: [...unsent, entry] } : { text: entry, unsent }));
-  const sendAll = async () => {
-    for (let entry = queue.current[0]; entry; entry = queue.current[0]) {
-      const isSent = await entry.send(entry.text).catch(() => false);
-      if (isSent) queue.current.shift();
-      else for (const { text, giveBack } of queue.current.splice(0)) giveBack(text);
-    }
-  };
+export function useSending(of: string, send: Send): Sending {
+  const [{ text }] = useDraft(of, NOTHING);
+  const writer = getAccount()?.email;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what was left behind, not what is sent from here
+  useEffect(() => void sendAll(of, send), [of, writer]);
   return {
     text,
-    write: (text) => write((now) => ({ ...now, text })),
+    write: (text) => change(of, writer, (now) => ({ ...now, text, entry: undefined })),
     submit() {
-      const entry = text.trim();
-      if (!entry) return;
-      write(({ unsent: [next = "", ...unsent] }) => ({ text: next, unsent }));
-      if (queue.current.push({ text: entry, send, giveBack }) === 1) void sendAll();
+      change(of, writer, (now) => {
+        const text = now.text.trim();
+        if (!text) return now;
+        const known = now.entry && isFresh(now.entry) ? now.entry : undefined;
+        const entry = known ?? { id: crypto.randomUUID(), text, at: Date.now() };
+        sends.set(entry.id, send);
+        return refill({ ...now, text: "", entry: undefined, leaving: [...(now.leaving ?? []), entry] });
+      });
+      void sendAll(of, send);
     },
   };
 }

@@ -98,15 +98,31 @@ export interface CloudRequest {
   transport?: typeof cpFetch;
 }
 
-/** Long enough for a control plane that is started again. */
-const REPEAT_AFTER_MS = [0, 300, 1000];
+/** Long enough for a control plane that is started again on a busy machine. */
+const REPEAT_AFTER_MS = [0, 300, 1000, 2000, 4000];
+
+let nextName: string | undefined;
+
+/**
+ * The first change that `work` asks for, before it waits, goes out under this name: asked for again, also after a crash
+ * of the window, it is still made once.
+ */
+export function askUnderName<T>(name: string, work: () => T): T {
+  nextName = name;
+  try {
+    return work();
+  } finally {
+    nextName = undefined;
+  }
+}
 
 /**
  * The service may have made a change whose answer got lost. So it is sent again at once, under the id by which the
  * service knows it; whoever presses a second time wants a second change.
  */
 async function sendOnce(send: (headers: Record<string, string>) => Promise<Response>): Promise<Response> {
-  const headers = { [REPEAT_HEADER]: crypto.randomUUID() };
+  const headers = { [REPEAT_HEADER]: nextName ?? crypto.randomUUID() };
+  nextName = undefined;
   for (const pause of REPEAT_AFTER_MS) {
     const reply = await send(headers).catch(() => null);
     // Said by a proxy that got no answer either.

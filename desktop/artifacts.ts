@@ -1,5 +1,6 @@
 /** HTML pages that the UI registers for live previews, served on an origin of their own. */
 import { canvasHeaders } from "../src/lib/canvas/canvasRules.ts";
+import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { handle } from "./bridge.ts";
 import type { Platform, SchemeResponse } from "./platform/types.ts";
 
@@ -40,9 +41,16 @@ export function registerArtifactProtocol(
   platform.serveScheme("artifact", async (url) => {
     if (URL.parse(url)?.pathname.startsWith("/canvas/")) return readBundle(url);
     const { html, mayUseNetwork } = artifacts.read(url);
+    const { "content-security-policy": policy, ...headers } = canvasHeaders(mayUseNetwork);
+    // A site in the browser pane could show it as well, and take what it tells the page around it.
+    const ancestors = `frame-ancestors ${uiOrigins(process.env).join(" ")}`;
     return {
       status: 200,
-      headers: { "Content-Type": "text/html; charset=utf-8", ...canvasHeaders(mayUseNetwork) },
+      headers: {
+        "Content-Type": "text/html; charset=utf-8",
+        "content-security-policy": `${policy}; ${ancestors}`,
+        ...headers,
+      },
       body: html,
     };
   });

@@ -106,8 +106,10 @@ test("canvases and foreign sites reach no bridge", async () => {
   app = await startTarnwick();
   const { page } = app;
   const site = http.createServer((_request, response) => {
-    const framed = `<iframe src="${UI_ORIGIN}/index.html"></iframe>`;
-    response.setHeader("content-type", "text/html").end(`<title>Foreign</title>${framed}`);
+    const framed = [`${UI_ORIGIN}/index.html`, artifactUrl(id)].map(
+      (src) => `<iframe src="${src}"></iframe>`,
+    );
+    response.setHeader("content-type", "text/html").end(`<title>Foreign</title>${framed.join("")}`);
   });
   await once(site.listen(0, "127.0.0.1"), "listening");
   const { port } = site.address() as AddressInfo;
@@ -136,7 +138,7 @@ test("canvases and foreign sites reach no bridge", async () => {
   }
   const inner = () => page.frames().filter((frame) => frame.parentFrame()?.url().includes(`:${port}`));
   await vi.waitFor(() =>
-    expect(inner().map((frame) => frame.url())).toEqual(["chrome-error://chromewebdata/"]),
+    expect(inner().map((frame) => frame.url())).toEqual(Array(2).fill("chrome-error://chromewebdata/")),
   );
   site.close();
   site.closeAllConnections();

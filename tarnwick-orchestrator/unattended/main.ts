@@ -44,6 +44,8 @@ const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.jso
 const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);
 
 let session: Session | undefined;
+/** How often it may go on after many steps, without anybody to ask. What it may cost is decided where it is paid. */
+let extensions = 4;
 
 async function begin(message: Exclude<ToAgent, { say: string }>): Promise<Session> {
   if ("start" in message) return sessions.create(message.start);
@@ -52,7 +54,8 @@ async function begin(message: Exclude<ToAgent, { say: string }>): Promise<Sessio
 
 function declineCards(event: SessionEvent): void {
   if (event.type === "confirm_request") session?.resolveCard(event.id, "confirm", "skip");
-  if (event.type === "iterate_request") session?.resolveCard(event.id, "iterate", "pause");
+  if (event.type === "iterate_request")
+    session?.resolveCard(event.id, "iterate", extensions-- > 0 ? "continue" : "pause");
   if (event.type === "mcp_elicit") session?.resolveCard(event.id, "elicit", { action: "cancel" });
 }
 

@@ -92,6 +92,7 @@ export async function streamChatAnswer(
         onServed: (served: string) => patch({ model: served }),
         onRetracted: () => {
           text = "";
+          patch({ content: text });
         },
       };
       for await (const piece of streamChatReply(model, messages, signal, listener)) {

@@ -206,6 +206,14 @@ test.runIf(canClose())(
     const text = expect.stringContaining("&lt;!channel&gt;");
     expect(answers()[0]?.fields).toMatchObject({ channel: "C1", thread_ts: "1.5", text });
     expect((await prompts()).filter((prompt) => prompt.includes("login is broken"))).toHaveLength(1);
+
+    // The channel may be private.
+    const cy = await cloud.signUp("Cy", ada);
+    github.users.cy = { id: 3, login: "cy-gh" };
+    await cy.request("/v1/github/account", { token: "cy" }, "PUT");
+    const seen = await cy.json<CloudRunRecord[]>("/v1/agent/sessions?scope=team");
+    expect(seen.length, "what else was done in the repository").toBeGreaterThan(0);
+    expect(JSON.stringify(seen)).not.toContain("login is broken");
   },
 );
 

@@ -55,6 +55,8 @@ export async function reactToSlack(
     data: [{ title: "A message in Slack", text }],
     answers: [{ to: "slack", teamId: team_id, channel, thread }],
     source: "slack",
+    // Slack doesn't say who else reads the channel.
+    isClosed: true,
   });
 }
 

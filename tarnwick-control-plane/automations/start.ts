@@ -29,6 +29,8 @@ export interface Occasion {
   /** What the agent has to know of how its result is told. */
   howToAnswer?: string | undefined;
   source: string;
+  /** It was said where not everybody may read it: the run is its owner's alone. */
+  isClosed?: boolean;
 }
 
 /** An agent whose own work is an occasion again would go on forever. */
@@ -42,7 +44,7 @@ export const targetOf = (id: string): Target => ({ module: "automations", kind: 
 
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
-  const { key, subject, data = [], branch, pullUrl, answers = [], howToAnswer, source } = occasion;
+  const { key, subject, data = [], branch, pullUrl, answers = [], howToAnswer, source, isClosed } = occasion;
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
@@ -82,6 +84,7 @@ export function startAutomation(services: Services, automation: Automation, occa
       ...(branch && { branch, ownBranch: false, pullUrl }),
       mode: filters.agent_mode ?? "agent",
       source,
+      isClosed,
       cause: { kind: CAUSE, id },
     });
     db.run("UPDATE automation_starts SET run_id = ? WHERE automation_id = ? AND key = ?", runId, id, key);

@@ -5,8 +5,10 @@ import type { CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/re
 import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { createMessages } from "./messages.ts";
 
-const { ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
+const { cloud, ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } =
+  await startRuns();
 
 test("an agent works on a fresh clone, pushes a branch and opens a pull request", async () => {
   const project = await makeProject();
@@ -69,6 +71,17 @@ test("an agent hears what is said while it works, and goes on after its end", as
   expect(second).toMatchObject({ state: "succeeded", branch: first.branch, pr_url: first.pr_url });
   expect(await fileOf(project.name, second, "e.txt")).toBe("three");
   expect(await fileOf(project.name, second, "d.txt")).toBe("by Ada");
+});
+
+test("an agent no longer hears what somebody has said whose access ended meanwhile", async () => {
+  const id = await launch((await makeProject()).url, "create b.txt with one");
+  await watch(id);
+  const cy = await cloud.signUp("Cy", ada);
+  const messages = createMessages(cloud.services.db, () => {});
+  messages.add(id, "create c.txt with two", cy.account.id);
+  expect(messages.next(id)).toMatchObject({ text: "create c.txt with two" });
+  await ada.page("/dashboard/end-access", { person: cy.account.id });
+  expect(messages.next(id)).toBeUndefined();
 });
 
 test("a stopped run has no program left, and can be taken up again", async () => {

@@ -112,8 +112,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     for (const step of steps) tellStep(id, step);
   };
 
-  const addMessage = (run: Run, text: string) => {
-    messages.add(run.id, text);
+  const addMessage = (run: Run, text: string, accountId: string | null = null) => {
+    messages.add(run.id, text, accountId);
     if (!isActive(run)) setGoing(run);
   };
   const pullWatch = createPullWatch(services, addMessage);
@@ -259,7 +259,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
             "UPDATE agent_runs SET progress = json_set(progress, '$.heardTeammates', json('true')) WHERE id = ?",
             id,
           );
-        addMessage(run, text.trim());
+        addMessage(run, text.trim(), account.id);
       });
       const place = atWork.get(id);
       if (place) void messages.deliver(id, place);

@@ -17,8 +17,9 @@ export interface Listener {
 }
 
 export interface Messages {
-  add(runId: string, text: string): void;
-  /** The oldest that nobody has heard yet. */
+  /** `accountId`: who says it; null: the control plane itself. */
+  add(runId: string, text: string, accountId: string | null): void;
+  /** The oldest that nobody has heard yet; of those who have left, none. */
   next(runId: string): Message | undefined;
   /** `before`: what the agent is at already. An agent that is interrupted is told all of it again. */
   heard(run: Run, message: Message, before?: string): void;
@@ -32,10 +33,20 @@ export function createMessages(
   tellStep: (runId: string, step: CloudRunStep) => void,
 ): Messages {
   const messages: Messages = {
-    add: (runId, text) =>
-      void db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", runId, text),
+    add: (runId, text, accountId) =>
+      void db.run(
+        "INSERT INTO agent_run_messages (run_id, text, account_id) VALUES (?, ?, ?)",
+        runId,
+        text,
+        accountId,
+      ),
     next: (runId) =>
-      db.get<Message>("SELECT id, text FROM agent_run_messages WHERE run_id = ? ORDER BY id LIMIT 1", runId),
+      db.get<Message>(
+        `SELECT id, text FROM agent_run_messages WHERE run_id = ?
+         AND (account_id IS NULL OR account_id IN (SELECT id FROM accounts WHERE ended_at IS NULL))
+         ORDER BY id LIMIT 1`,
+        runId,
+      ),
     heard(run, { id, text }, before = "") {
       const progress: Progress = { ...run.progress, task: [before, text].filter(Boolean).join("\n\n") };
       db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", JSON.stringify(progress), run.id);

@@ -86,6 +86,11 @@ export const runMigrations: Migrations = {
        until INTEGER NOT NULL,
        PRIMARY KEY (account_id, repository)
      ) WITHOUT ROWID;`,
+    `-- They hold messages of channels that may be private
+     UPDATE agent_runs SET request = json_set(request, '$.isClosed', json('true'))
+       WHERE request ->> 'source' = 'slack' AND request ->> '$.cause.kind' = 'automation';
+     -- Who said it; null: the control plane itself
+     ALTER TABLE agent_run_messages ADD COLUMN account_id TEXT;`,
   ],
 };
 

@@ -103,6 +103,19 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
 });
 
+test("a message takes no other's place that is still on its way", async () => {
+  const heard = () => JSON.stringify(model.requests.map(({ messages }) => messages.at(-1)?.content));
+  const id = await launch("first");
+  await Promise.all([fleet.followUp(id, "second"), fleet.followUp(id, "third")]);
+  await until(id, ({ status, followUps }) => status === "completed" && followUps?.length === 2);
+  expect(heard()).toMatch(/first.*second.*third/);
+  // With a picture it can't wait in the queue, and may overtake.
+  const picture = [{ media_type: "image/png", data: "AA==" }];
+  await Promise.all([fleet.followUp(id, "fourth"), fleet.followUp(id, "fifth", picture)]);
+  await vi.waitFor(() => expect(heard()).toContain("fourth"));
+  await vi.waitFor(() => expect(heard()).toContain("fifth"));
+});
+
 test("undoing a thread keeps what others did in the same files, and can be taken back", async () => {
   const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
   writeFileSync(file("a.txt"), lines("1", "6"));

@@ -36,6 +36,11 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
       ...(!followUps?.length && { watch: watchWithHooks(session.goal, hook) }),
     };
     runs.enter(id, turn);
+    await runs.deliver(id, turn, () => follow(session, turn));
+  }
+
+  async function follow(session: AgentSession, turn: Turn): Promise<void> {
+    const { id } = session;
     const isCurrent = () => runs.current(id) === turn;
     try {
       const found = await findTaker(session, isCurrent);

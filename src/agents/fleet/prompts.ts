@@ -84,12 +84,24 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     };
     runs.enter(id, turn);
     // The thread is there at once, however long the files of a large repository take.
-    void recordFiles(id, turn, root, 0).then(() => runs.start(id, turn));
+    void runs.deliver(id, turn, async () => {
+      await recordFiles(id, turn, root, 0);
+      await runs.start(id, turn);
+    });
     return id;
   };
 
-  const followUp: AgentFleet["followUp"] = (id, text, images, thumbnails) =>
-    goOn(id, text, { images, thumbnails });
+  const followUp: AgentFleet["followUp"] = async (id, text, images, thumbnails) => {
+    const prompt = text.trim();
+    const earlier = runs.delivery(id);
+    if (earlier && prompt && !images?.length) {
+      sessions.update(id, (session) => ({ ...session, queued: [...(session.queued ?? []), prompt] }));
+      return;
+    }
+    // The queue holds only words.
+    if (earlier) await earlier;
+    await goOn(id, text, { images, thumbnails });
+  };
 
   /** Takes the first message off the queue and sends it. */
   const sendFirstQueued = async (id: string): Promise<void> => {
@@ -120,9 +132,11 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       ...(queued && { queued }),
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
-    await bringBackWorktree(before);
-    await recordFiles(id, turn, root, number);
-    await runs.start(id, turn);
+    await runs.deliver(id, turn, async () => {
+      await bringBackWorktree(before);
+      await recordFiles(id, turn, root, number);
+      await runs.start(id, turn);
+    });
   }
 
   /** Takes time in a large repository, in which the next prompt may come already. */

@@ -47,6 +47,8 @@ export class SessionRuns {
   private readonly streams = new SessionStreams();
   /** The turn each session is in; a turn that is no longer here was stopped and must not go on. */
   private readonly turns = new Map<string, Turn>();
+  /** Until the service has the prompt that each session was given last. */
+  private readonly deliveries = new Map<string, Promise<void>>();
   private isOver = false;
 
   private readonly sessions: SessionList;
@@ -65,6 +67,22 @@ export class SessionRuns {
   enter(id: string, turn: Turn): void {
     this.streams.close(id);
     if (!this.isOver) this.turns.set(id, turn);
+  }
+
+  /** `send` brings the prompt of the turn that was entered to the service. */
+  async deliver(id: string, turn: Turn, send: () => Promise<void>): Promise<void> {
+    const delivery = send().catch((error: unknown) => {
+      if (this.turns.get(id) === turn) this.fail(id, "err", plainFailure(error));
+    });
+    this.deliveries.set(id, delivery);
+    await delivery;
+    if (this.deliveries.get(id) === delivery) this.deliveries.delete(id);
+  }
+
+  /** There while a prompt is on its way: another turn in its place would lose it. */
+  delivery(id: string): Promise<void> | undefined {
+    const session = this.sessions.get(id);
+    return session && isBusy(session) ? this.deliveries.get(id) : undefined;
   }
 
   current(id: string): Turn | undefined {

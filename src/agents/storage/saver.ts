@@ -7,11 +7,13 @@ const LONGEST_WAIT_MS = 2000;
 /** Writing a very long session costs time on the UI's thread: rest this many times as long as it took. */
 const REST_FACTOR = 15;
 
-const statesOf = (list: AgentSession[]) => list.map(({ id, status }) => `${id} ${status}`).join();
+/** What can't be asked of the agent service again: whether a session is at work, and what the user has left for it. */
+const statesOf = (list: AgentSession[]) =>
+  JSON.stringify(list.map(({ id, status, queued = [] }) => [id, status, ...queued]));
 
 /**
  * Saves shortly after the latest change, but also while changes never stop coming; a session that begins or
- * ends is saved at once, for the application may be gone the next moment.
+ * ends, or whose queue changes, is saved at once, for the application may be gone the next moment.
  */
 export class SessionSaver {
   private timer: ReturnType<typeof setTimeout> | undefined;

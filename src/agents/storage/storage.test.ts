@@ -122,7 +122,7 @@ test("only what changed is written, the newest state of it, and nothing that was
   expect(readFileSync(path.join(shell.userData, "sessions/b.json"), "utf8")).toContain('"New"');
 });
 
-test("a new session is saved at once, one that never stops changing now and then, and a closing page loses nothing", async () => {
+test("a new session or queued message is saved at once, one that never stops changing now and then, and a closing page loses nothing", async () => {
   shell = installTestShell(tempFolder());
   await start();
   const { SessionSaver } = await import("./saver.ts");
@@ -130,13 +130,16 @@ test("a new session is saved at once, one that never stops changing now and then
   saver.schedule([session("a")]);
   expect(writes(shell)).toHaveLength(1);
   await shell.settled();
+  saver.schedule([session("a", { queued: ["next"] })]);
+  expect(writes(shell)).toHaveLength(2);
+  await shell.settled();
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   for (let i = 0; i < 25; i++) {
-    saver.schedule([session("a", { name: `${i}` })]);
+    saver.schedule([session("a", { name: `${i}`, queued: ["next"] })]);
     vi.advanceTimersByTime(100);
   }
-  expect(writes(shell)).toHaveLength(2);
+  expect(writes(shell)).toHaveLength(3);
   saver.schedule(["a", "b", "c"].map((id) => session(id)));
   window.dispatchEvent(new Event("beforeunload"));
   expect(writes(shell).slice(-3)).toEqual(["sessions:write a", "sessions:write b", "sessions:write c"]);

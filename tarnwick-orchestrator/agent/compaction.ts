@@ -61,12 +61,26 @@ export function shedResults(entries: readonly Entry[], tokens: number, window: n
 
 const list = (lines: readonly string[]): string => lines.map((line) => `- ${line}`).join("\n");
 
+/** Cuts the longest texts, and only those, until all fit together. */
+function fitTogether(texts: readonly string[], budget: number): string[] {
+  let left = budget;
+  let limit = Number.POSITIVE_INFINITY;
+  const lengths = texts.map(({ length }) => length).sort((a, b) => a - b);
+  for (const [index, length] of lengths.entries()) {
+    const share = left / (lengths.length - index);
+    if (length > share) {
+      limit = Math.floor(share);
+      break;
+    }
+    left -= length;
+  }
+  return texts.map((text) => (text.length > limit ? shorten(text, limit) : text));
+}
+
 /** What must not depend on how well a model sums up. */
 function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
   const said = older.flatMap((entry) => entry.said ?? []);
-  const budget = window * 4 * WORDS_SHARE;
-  const isTooMuch = said.join("").length > budget;
-  const words = isTooMuch ? said.map((text) => shorten(text, Math.floor(budget / said.length))) : said;
+  const words = fitTogether(said, window * 4 * WORDS_SHARE);
   const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
   return [
     ...section(

@@ -3,10 +3,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
-import type { Message } from "../model/conversation.ts";
+import { type Message, userMessage } from "../model/conversation.ts";
 import type { ModelBody, ScriptedModel, ScriptedReply } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
 import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
+import { compactConversation } from "./compaction.ts";
+import { emptyHistory } from "./history.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
@@ -219,6 +221,20 @@ test.each([
   const opening = String(model.requests.at(-1)?.messages[1]?.content);
   expect(opening).toContain("SUMMARY");
   expect(opening).not.toContain(bad);
+});
+
+test("one long paste doesn't cost the user's other words", async () => {
+  const state = emptyHistory(
+    Array.from({ length: 60 }, (_, index) => {
+      const words = index === 7 ? "log line\n".repeat(20_000) : `Rule ${index}: ${"it matters ".repeat(20)}`;
+      return { ...userMessage(words), said: [words] };
+    }),
+  );
+  const rules = state.entries.flatMap(({ said = [] }) => said).filter((words) => words.startsWith("Rule"));
+  const { entries } = await compactConversation(state, 32_000, async () => "SUMMARY");
+  const kept = entries.map(({ content }) => String(content)).join("\n");
+  expect(rules.filter((rule) => !kept.includes(rule))).toEqual([]);
+  expect(kept.length).toBeLessThan(32_000 * 4 * 0.6);
 });
 
 test("a window that hardly holds the instructions is told of once", async () => {

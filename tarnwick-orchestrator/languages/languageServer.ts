@@ -9,10 +9,12 @@ import {
   DefinitionRequest,
   type Diagnostic,
   DidChangeTextDocumentNotification,
+  DidChangeWatchedFilesNotification,
   DidCloseTextDocumentNotification,
   DidOpenTextDocumentNotification,
   DocumentDiagnosticRequest,
   ExitNotification,
+  type FileEvent,
   type Hover,
   HoverRequest,
   InitializedNotification,
@@ -28,6 +30,7 @@ import {
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { watchFiles } from "./fileChanges.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
 /** A place in the text of an editor, saved or not. */
@@ -75,7 +78,9 @@ export class LanguageServer {
       new StreamMessageWriter(child.stdin),
     );
     child.on("error", onEnd);
+    const stopWatching = watchFiles(root, (changes) => this.#tellChanges(changes));
     child.on("exit", () => {
+      stopWatching();
       this.#connection.dispose();
       onEnd();
     });
@@ -159,6 +164,13 @@ export class LanguageServer {
     }
   }
 
+  async #tellChanges(changes: FileEvent[]): Promise<void> {
+    await this.#ready.catch(() => undefined);
+    await this.#connection
+      .sendNotification(DidChangeWatchedFilesNotification.type, { changes })
+      .catch(() => undefined);
+  }
+
   async #initialize(root: string): Promise<void> {
     const uri = pathToFileURL(root).href;
     const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
@@ -166,7 +178,12 @@ export class LanguageServer {
       rootUri: uri,
       workspaceFolders: [{ uri, name: root }],
       capabilities: {
-        workspace: { configuration: true, workspaceFolders: true, workspaceEdit: { documentChanges: true } },
+        workspace: {
+          configuration: true,
+          workspaceFolders: true,
+          workspaceEdit: { documentChanges: true },
+          didChangeWatchedFiles: { dynamicRegistration: true, relativePatternSupport: true },
+        },
         textDocument: {
           hover: { contentFormat: ["markdown", "plaintext"] },
           definition: { linkSupport: true },

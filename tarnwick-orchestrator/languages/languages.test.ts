@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
@@ -85,4 +85,22 @@ test("a rename goes by the other files as they are on disk, not as they were ask
   });
   const edits = Object.entries(changes).find(([uri]) => uri.endsWith("lamp.ts"))?.[1];
   expect(edits?.map(({ range }) => range.start.line)).toEqual([1, 2]);
+});
+
+test("what others change in files that nobody has opened counts at once", async () => {
+  const file = (name: string) => path.join(folders.root, name);
+  writeFileSync(file("unopened.ts"), "export const a1 = 5;\n");
+  const text =
+    'import { a1 } from "./unopened";\nimport { b } from "./missing";\nexport const all = [a1, b];\n';
+  writeFileSync(file("user.ts"), text);
+  const place = { lang: "typescript", path: "user.ts", text, line: 0, character: 0 };
+  const problems = async () =>
+    (await client.json<{ message: string }[]>("/v1/lsp/diagnostics", place)).map(({ message }) => message);
+  expect(await problems()).toEqual([expect.stringContaining("./missing")]);
+  writeFileSync(file("missing.ts"), "export const b = 1;\n");
+  await expect.poll(problems, { timeout: 5000 }).toEqual([]);
+  writeFileSync(file("unopened.ts"), "export const renamed = 5;\n");
+  await expect.poll(problems, { timeout: 5000 }).toEqual([expect.stringContaining("a1")]);
+  rmSync(file("missing.ts"));
+  await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
 });

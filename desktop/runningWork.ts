@@ -19,22 +19,25 @@ export function registerWorkGuard(platform: Platform, getWindow: () => HostWindo
   const describe = () =>
     [...counted(work.agents, "agent"), ...counted(work.commands + terminalCommands, "command")].join(" and ");
 
-  async function ask(): Promise<boolean> {
-    const running = describe();
+  /** Agents and the window's own commands go on while it is loaded anew. */
+  async function ask(isReload: boolean): Promise<boolean> {
+    const running = isReload ? counted(terminalCommands, "command").join() : describe();
     if (!running) return true;
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
-      title: "Quit Tarnwick",
+      title: isReload ? "Reload" : "Quit Tarnwick",
       message: "Something is still running",
-      detail: `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
+      detail: isReload
+        ? `Reloading ends the terminals, and with them ${running} in the middle of the work.`
+        : `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
       // The first one has the focus, and the key that asked may be pressed twice.
-      buttons: ["Keep Running", "Stop and Close"],
+      buttons: ["Keep Running", isReload ? "Stop and Reload" : "Stop and Close"],
     });
     return answer === 1;
   }
-  const mayClose = () => {
-    question ??= ask().finally(() => {
+  const mayClose = (isReload: boolean) => {
+    question ??= ask(isReload).finally(() => {
       question = null;
     });
     return question;

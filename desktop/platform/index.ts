@@ -121,8 +121,10 @@ export function createPlatform(): Platform {
     else if (action === "about") showAbout();
     else if (action === "close") void window?.mayClose().then((yes) => yes && host?.close());
     else if (action === "minimize") host?.minimize();
-    else if (action === "reload") void host?.reload();
-    else if (action === "forceReload") void host?.reload({ ignoreCache: true });
+    else if (action === "reload" || action === "forceReload")
+      void window?.mayClose(true).then((yes) => {
+        if (yes) void host?.reload({ ignoreCache: action === "forceReload" });
+      });
     else if (action === "toggleDevTools") host?.toggleDevTools();
     else if (action === "toggleFullscreen") host?.setFullscreen(!host.isFullscreen());
     else window?.edit(action);

@@ -132,8 +132,8 @@ export interface HostWindow {
     /** Called for each refused navigation and for every refused new window. New windows never open. */
     refused(url: string): void;
   }): void;
-  /** Asked before the user closes the window or quits; answer whether it may go. null: it always may. */
-  setCloseGuard(mayClose: (() => Promise<boolean>) | null): void;
+  /** Asked before the user closes or reloads the window, or quits; answer whether it may go. null: it always may. */
+  setCloseGuard(mayClose: ((isReload: boolean) => Promise<boolean>) | null): void;
   /** Sees keys pressed with Control, Command or Alt before the page does; answer true to consume one. */
   setKeyFilter(filter: (input: KeyInput) => boolean): void;
 

@@ -60,7 +60,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   const sent: unknown[][] = [];
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
-  let closeGuard: (() => Promise<boolean>) | null = null;
+  let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };
@@ -108,7 +108,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
       closeGuard = guard;
     },
     async closeByHand() {
-      if ((await closeGuard?.()) ?? true) close();
+      if ((await closeGuard?.(false)) ?? true) close();
       return destroyed;
     },
     setKeyFilter: (filter) => {

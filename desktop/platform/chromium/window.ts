@@ -54,7 +54,7 @@ export interface ChromiumWindow {
   surface: Surface;
   hasMenuBar: boolean;
   /** Asks whoever guards the window. */
-  mayClose(): Promise<boolean>;
+  mayClose(isReload?: boolean): Promise<boolean>;
   edit(command: EditCommand): void;
   /** For requests of the window's own document; frames in it have no say. */
   ownerOf(frameId: string): RequestingWindow | null;
@@ -129,7 +129,7 @@ export function createChromiumWindow(
   let loading: PromiseWithResolvers<void> | null = null;
   let connected: Connection | null = null;
   let devTools: string | null = null;
-  let closeGuard: (() => Promise<boolean>) | null = null;
+  let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
   /** The page is about to make room for another one. */
   let isLeaving = false;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
@@ -270,7 +270,7 @@ export function createChromiumWindow(
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
 
-  const mayClose = async () => closeGuard?.() ?? true;
+  const mayClose = async (isReload = false) => closeGuard?.(isReload) ?? true;
   /** The system's own button closes the browser's window, which asks only for its page's sake. */
   function guardPage(): void {
     const expression = `window.onbeforeunload = ${closeGuard ? "(event) => event.preventDefault()" : "null"}`;

@@ -9,7 +9,7 @@ export {
   USER_SKILL_DIRS,
 } from "./files.ts";
 export { importRuleFromUrl } from "./importRule.ts";
-export { globMatcher, globToRegExp, pathMatchesGlobs } from "./matching.ts";
+export { globMatcher, pathMatchesGlobs } from "./matching.ts";
 export {
   addProjectMemory,
   loadCloudNotes,

@@ -16,6 +16,8 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   cursorBlinking: "smooth",
   quickSuggestions: { other: true, comments: false, strings: false },
   tabCompletion: "on",
+  // Where the word is whole already, the key means a new line.
+  acceptSuggestionOnEnter: "smart",
   fixedOverflowWidgets: true,
   // The colours of the theme don't reach a menu in there.
   useShadowDOM: false,

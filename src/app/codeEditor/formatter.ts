@@ -1,8 +1,11 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { placeOfFile } from "../documents/filePlaces.ts";
+import { fileOfUri } from "../documents/modelAddress.ts";
 import { createWorkerClient } from "../workerCalls.ts";
 import type { FormatterOptions, FormatterParser, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
+import { projectStyle } from "./projectStyle.ts";
 
 const FORMATTER_PARSERS: Record<string, FormatterParser> = {
   typescript: "typescript",
@@ -23,7 +26,10 @@ export function registerDocumentFormatter({ languages }: CodeEditor): void {
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model) {
         const code = model.getValue();
-        const text = await formatInWorker({ code, parser, options: formatterOptions() }).catch(() => code);
+        const options = await projectStyle(placeOfFile(fileOfUri(model.uri)), formatterOptions());
+        // Somebody else's rules, which this one doesn't know, are better left alone than broken.
+        if (!options) return [];
+        const text = await formatInWorker({ code, parser, options }).catch(() => code);
         return text === code ? [] : [{ range: model.getFullModelRange(), text }];
       },
     });

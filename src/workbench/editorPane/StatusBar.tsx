@@ -1,9 +1,7 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { useStored } from "../../app/useStored.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
-import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
@@ -20,7 +18,6 @@ interface StatusBarProps {
 }
 
 export function StatusBar({ path, widget, problems, problemsOpen, onToggleProblems }: StatusBarProps) {
-  const { tabSize } = useStored(onEditorSettingsChange, loadEditorSettings);
   const cursor = useCursor(widget);
   const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
@@ -51,7 +48,7 @@ export function StatusBar({ path, widget, problems, problemsOpen, onToggleProble
           <span className="estatus-item">
             Ln {cursor.line}, Col {cursor.column}
           </span>
-          <span className="estatus-item is-spare">Spaces: {tabSize}</span>
+          <span className="estatus-item is-spare">{cursor.indentation}</span>
           <span className="estatus-item">{language}</span>
           <TabChip language={language} />
         </>
@@ -61,12 +58,19 @@ export function StatusBar({ path, widget, problems, problemsOpen, onToggleProble
 }
 
 function useCursor(widget: editor.IStandaloneCodeEditor | null) {
-  const [cursor, setCursor] = useState({ line: 1, column: 1 });
+  const [cursor, setCursor] = useState({ line: 1, column: 1, indentation: "" });
   useEffect(() => {
     if (!widget) return;
     const read = () => {
       const { lineNumber: line = 1, column = 1 } = widget.getPosition() ?? {};
-      setCursor({ line, column });
+      // As the code editor has found it in the text, or by the settings where there is none.
+      const { insertSpaces = true, indentSize = 2, tabSize = 2 } = widget.getModel()?.getOptions() ?? {};
+      const indentation = insertSpaces ? `Spaces: ${indentSize}` : `Tabs: ${tabSize}`;
+      setCursor((now) =>
+        now.line === line && now.column === column && now.indentation === indentation
+          ? now
+          : { line, column, indentation },
+      );
     };
     read();
     const subscriptions = [widget.onDidChangeCursorPosition(read), widget.onDidChangeModel(read)];

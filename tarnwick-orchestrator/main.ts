@@ -4,6 +4,7 @@ import { takeSecrets } from "../system/handedSecrets.ts";
 import { isAlive } from "../system/processes.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
+import { takeLoginPath } from "./workspace/loginPath.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
 
 /** The shell waits no longer for the end. */
@@ -30,6 +31,8 @@ for (const output of [process.stdout, process.stderr]) output.on("error", () => 
 try {
   await takeSecrets();
   const settings = readSettings(process.env);
+  // Nobody waits for it: until it is known, programs are found as before.
+  if (settings.parentPid) void takeLoginPath();
   const service = await startService(settings);
   let isStopping = false;
   const stop = () => {

@@ -73,7 +73,12 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   }
 
   routes.get("/health", (context) => {
-    return context.json({ available: servers.isAvailable(context.req.query("lang") ?? "") });
+    return context.json({
+      available: servers.isAvailable(
+        context.req.query("lang") ?? "",
+        roots.resolve(context.req.query("root") ?? ""),
+      ),
+    });
   });
   routes.post("/hover", (context) =>
     ask(context, async (server, place) => {

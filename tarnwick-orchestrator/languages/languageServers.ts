@@ -12,8 +12,8 @@ interface RunningServer {
 export class LanguageServers {
   readonly #running = new Map<string, RunningServer>();
 
-  isAvailable(language: string): boolean {
-    return findServerCommand(language) !== null;
+  isAvailable(language: string, root: string): boolean {
+    return findServerCommand(language, root) !== null;
   }
 
   /** null when the computer has none. */
@@ -24,7 +24,7 @@ export class LanguageServers {
       known.idle.refresh();
       return known.server;
     }
-    const command = findServerCommand(language);
+    const command = findServerCommand(language, root);
     if (!command) return null;
     const server = new LanguageServer(language, command, root, () => {
       if (this.#running.get(key)?.server === server) this.#forget(key);

@@ -1,7 +1,10 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+import { takeLoginPath } from "../workspace/loginPath.ts";
+import { findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
 let client: TestClient;
@@ -103,4 +106,20 @@ test("what others change in files that nobody has opened counts at once", async 
   await expect.poll(problems, { timeout: 5000 }).toEqual([expect.stringContaining("a1")]);
   rmSync(file("missing.ts"));
   await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
+});
+
+test("servers are found in the project and on the PATH of the user's login shell", async () => {
+  const file = (name: string) => path.join(folders.root, name);
+  const program = (name: string, text: string) => {
+    mkdirSync(path.dirname(file(name)), { recursive: true });
+    writeFileSync(file(name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+    return file(name);
+  };
+  const shell = program("shell", `PATH=$PATH:${file("tools")}; echo Welcome; shift; eval "$1"`);
+  const env = { PATH: "/usr/bin", SHELL: shell };
+  await takeLoginPath(env);
+  expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
+  expect(env.PATH.split(":")).toContain(file("tools"));
+  const own = program(".venv/bin/pyright-langserver", "");
+  expect(findServerCommand("python", folders.root)?.command).toBe(own);
 });

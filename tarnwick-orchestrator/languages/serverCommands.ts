@@ -35,22 +35,34 @@ const INSTALLED: Record<string, ServerCommand[]> = {
   go: [{ command: "gopls", args: [] }],
 };
 
-function isOnPath(command: string): boolean {
-  return (process.env.PATH ?? "").split(path.delimiter).some((folder) => {
-    try {
-      accessSync(path.join(folder, command), constants.X_OK);
-      return folder !== "";
-    } catch {
-      return false;
-    }
-  });
+function canRun(program: string): boolean {
+  try {
+    accessSync(program, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Where a project keeps programs of its own. */
+const OWN_PROGRAMS = [".venv/bin", "venv/bin", "node_modules/.bin"];
+
+/** The project's own come first: they fit its version of the language. */
+function findProgram(command: string, root: string): string | null {
+  const own = OWN_PROGRAMS.map((folder) => path.join(root, folder));
+  const known = (process.env.PATH ?? "").split(path.delimiter).filter(Boolean);
+  return [...own, ...known].map((folder) => path.join(folder, command)).find(canRun) ?? null;
 }
 
 /** null when the computer has no server for the language. */
-export function findServerCommand(language: string): ServerCommand | null {
+export function findServerCommand(language: string, root: string): ServerCommand | null {
   if (language === "typescript") {
     const compiler = path.dirname(createRequire(import.meta.url).resolve("typescript/package.json"));
     return { command: process.execPath, args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"] };
   }
-  return INSTALLED[language]?.find(({ command }) => isOnPath(command)) ?? null;
+  for (const { command, args } of INSTALLED[language] ?? []) {
+    const program = findProgram(command, root);
+    if (program) return { command: program, args };
+  }
+  return null;
 }

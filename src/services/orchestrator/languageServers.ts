@@ -33,10 +33,12 @@ export interface LspLocation {
 }
 
 const available = new Map<string, Promise<boolean>>();
+/** Somebody may be installing one right now. */
+const ASK_AGAIN_MS = 20_000;
 
-/** Asked once for each language and computer. */
+/** Asked once for each language and folder, while there is one. */
 function isLspAvailable(lang: string, base: string, root: string): Promise<boolean> {
-  const key = `${base} ${lang}`;
+  const key = `${base} ${lang} ${root}`;
   const known = available.get(key);
   if (known) return known;
   const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(root)}`)
@@ -47,11 +49,40 @@ function isLspAvailable(lang: string, base: string, root: string): Promise<boole
       return false;
     });
   available.set(key, answer);
+  void answer.then((isThere) => {
+    if (!isThere) setTimeout(() => available.delete(key), ASK_AGAIN_MS);
+  });
   return answer;
 }
 
 /** The other servers build a project to understand it, and so run what its author wrote. */
 const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
+
+/** What people install for the languages that bring no server along. */
+const INSTALL: Record<string, string> = {
+  python: "pyright",
+  rust: "rust-analyzer",
+  go: "gopls",
+};
+
+/** Why nothing checks a text of this language: `missing` names what to install. null: something does, or nothing could. */
+export async function findLanguageGap(
+  language: string,
+  root: string,
+): Promise<{ isUntrusted: boolean; missing: string } | null> {
+  const lang = SERVER_LANGUAGES[language];
+  const missing = lang && INSTALL[lang];
+  if (!missing) return null;
+  if (!mayServe(lang, root)) return { isUntrusted: true, missing };
+  try {
+    const service = serviceFor(root);
+    const isThere = await isLspAvailable(lang, service.base, service.root);
+    return isThere ? null : { isUntrusted: false, missing };
+  } catch {
+    // Its computer isn't connected.
+    return null;
+  }
+}
 
 /** null when there is no server, or it has no answer. */
 async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {

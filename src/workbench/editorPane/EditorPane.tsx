@@ -68,6 +68,7 @@ export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps)
       )}
       <StatusBar
         path={active.path}
+        root={active.root}
         widget={widget}
         problems={problems}
         problemsOpen={problemsOpen}

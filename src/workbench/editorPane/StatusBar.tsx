@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
+import { LanguageGapChip } from "./LanguageGapChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
 import { type EditorProblem, SEVERITY } from "./useProblems.ts";
@@ -10,6 +11,7 @@ import "../../app/controls/spoken.css";
 
 interface StatusBarProps {
   path: string;
+  root: string;
   /** Absent for a file that is no text. */
   widget: editor.IStandaloneCodeEditor | null;
   problems: readonly EditorProblem[];
@@ -17,7 +19,7 @@ interface StatusBarProps {
   onToggleProblems(): void;
 }
 
-export function StatusBar({ path, widget, problems, problemsOpen, onToggleProblems }: StatusBarProps) {
+export function StatusBar({ path, root, widget, problems, problemsOpen, onToggleProblems }: StatusBarProps) {
   const cursor = useCursor(widget);
   const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
@@ -44,6 +46,7 @@ export function StatusBar({ path, widget, problems, problemsOpen, onToggleProble
               <span className="spoken"> warnings</span>
             </span>
           </button>
+          <LanguageGapChip language={language} root={root} />
           <span className="estatus-gap" />
           <span className="estatus-item">
             Ln {cursor.line}, Col {cursor.column}

@@ -1,0 +1,37 @@
+import { useEffect, useState } from "react";
+import { askForTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { showToast } from "../../app/notices/notices.ts";
+import { findLanguageGap } from "../../services/orchestrator/languageServers.ts";
+import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
+
+const LOOK_AGAIN_MS = 30_000;
+
+/** Without it, "0 errors" would look like a promise where nothing checks. */
+export function LanguageGapChip({ language, root }: { language: string; root: string }) {
+  const [gap, setGap] = useState<Awaited<ReturnType<typeof findLanguageGap>>>(null);
+  useEffect(() => {
+    let isOver = false;
+    const look = () => void findLanguageGap(language, root).then((found) => !isOver && setGap(found));
+    look();
+    const timer = setInterval(look, LOOK_AGAIN_MS);
+    const stop = onTrustedRootsChanged(look);
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+      stop();
+    };
+  }, [language, root]);
+  if (!gap) return null;
+  const name = language.charAt(0).toUpperCase() + language.slice(1);
+  const text = gap.isUntrusted ? `${name}: folder not trusted` : `${name}: no language server`;
+  const mend = () =>
+    gap.isUntrusted
+      ? void askForTrust(root)
+      : void showToast(`Install ${gap.missing}, so that errors, definitions and renaming work for ${name}.`);
+  return (
+    <button type="button" className="estatus-item" data-tip="Nothing checks this file" onClick={mend}>
+      <Icon name="triangle-alert" size={12} /> {text}
+    </button>
+  );
+}

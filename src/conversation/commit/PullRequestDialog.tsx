@@ -10,6 +10,7 @@ import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
+import { openInside } from "../../services/targets.ts";
 import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
@@ -97,7 +98,7 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
     };
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;
     if (made?.page) await openExternalUrl(made.page);
-    if (made?.url && choices.isHosted) await openExternalUrl(made.url);
+    if (made?.url) openInside(made.url);
     onCreated(made?.page ? "Complete the pull request in your browser." : `PR: ${made?.url ?? "opened"}`);
     onClose();
     keptForms.delete(root);

@@ -266,6 +266,28 @@ test("a model that thinks instead of completing code is asked once, and Settings
   expect((await ada.json("/v1/models")).tab_problem).toMatch(/^small-model thinks before/);
 });
 
+test.each([
+  ["thinks aloud", "Okay, the user wants", " code.\n</think>\n\n = 1;", ""],
+  ["only writes much", " = 1;", "\nconst b = 2;", " = 1;"],
+])(
+  "suggestions that are cut off are shown once it is known that the model %s",
+  async (_, start, rest, then) => {
+    Object.assign(mannersOf(upstream.url), newManners());
+    answer = ({ body }, reply) => {
+      const isShort = (body.max_tokens ?? 0) < 100;
+      const message = { content: isShort ? start : start + rest };
+      reply.end(JSON.stringify({ choices: [{ message, finish_reason: isShort ? "length" : "stop" }] }));
+    };
+    const ask = () =>
+      ada.json("/v1/tab/complete", { prefix: "const a", suffix: "", language: "typescript", max_tokens: 64 });
+    expect(await ask()).toEqual({ text: "" });
+    const { known } = mannersOf(upstream.url);
+    await vi.waitFor(() => expect(known.has("small-model")).toBe(true));
+    expect(await ask()).toEqual({ text: then });
+    expect(upstream.requests.length).toBeLessThan(4);
+  },
+);
+
 describe("/v1/chat/completions", () => {
   const client = () => new OpenAI({ baseURL: `${cloud.url}/v1`, apiKey: ada.apiToken, maxRetries: 0 });
   const tools = [{ type: "function" as const, function: { name: "shell", parameters: { type: "object" } } }];

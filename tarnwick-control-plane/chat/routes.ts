@@ -93,20 +93,39 @@ function mountTab(app: App, services: Services): void {
     const body = c.req.valid("json");
     const route = await services.models.route("tab");
     const meter = openMeter(services, c.var.account, route, "auto");
-    const { ponder } = route.server.manners;
+    const { model, server } = route;
+    const { known, tried, ponder, startThinking } = server.manners;
     // Every key would cost thoughts that lead to nothing.
-    if (ponder.has(route.model)) return c.json({ text: "" });
-    let isCutOff = false;
-    const onCutOff = () => {
-      isCutOff = true;
+    if (ponder.has(model)) return c.json({ text: "" });
+    const complete = async (max_tokens: number, signal: AbortSignal) => {
+      let isCutOff = false;
+      const onCutOff = () => {
+        isCutOff = true;
+      };
+      const request = toTabRequest({ ...body, max_tokens }, model);
+      const text = await wholeText(await requestModelEvents(server, request, signal, meter, { onCutOff }));
+      if (isCutOff && !text.trim()) ponder.add(model);
+      return { text, isCutOff };
     };
-    const request = toTabRequest(body, route.model);
-    const events = await requestModelEvents(route.server, request, c.req.raw.signal, meter, { onCutOff });
-    const text = await wholeText(events);
-    if (isCutOff && !text.trim()) ponder.add(route.model);
-    return c.json({ text: cleanSuggestion(text, body.prefix, body.suffix) });
+    const { text, isCutOff } = await complete(body.max_tokens, c.req.raw.signal);
+    if (!isCutOff || known.has(model))
+      return c.json({ text: cleanSuggestion(text, body.prefix, body.suffix) });
+    // It may be the beginning of thoughts that nothing marks. Only their end would show it.
+    if (!ponder.has(model) && !tried.has(model)) {
+      tried.add(model);
+      complete(TO_THE_END, AbortSignal.timeout(TRIAL_MS))
+        .then((whole) => {
+          if (whole.isCutOff || startThinking.has(model)) ponder.add(model);
+        })
+        .catch(() => tried.delete(model));
+    }
+    return c.json({ text: "" });
   });
 }
+
+/** Tokens that are enough for thoughts about a few words of code. */
+const TO_THE_END = 4000;
+const TRIAL_MS = 120_000;
 
 function mountCompletions(app: App, services: Services): void {
   app.post("/v1/chat/completions", valid("json", completionBody), (c) =>

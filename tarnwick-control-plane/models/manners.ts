@@ -3,10 +3,12 @@ import { Concessions } from "../../src/lib/modelChat/concessions.ts";
 /** What a server's answers have taught about it, for as long as this process runs. */
 export interface Manners {
   concessions: Concessions;
-  /** Models that have answered, so that it is known how they begin. */
+  /** Models that have answered to the end, so that it is known how they begin. */
   known: Set<string>;
   /** Models that begin with thoughts that nothing marks. */
   startThinking: Set<string>;
+  /** Models that were let speak to their end, only to learn how they begin. */
+  tried: Set<string>;
   /** Models that think before every word, and are too slow to complete what somebody types. */
   ponder: Set<string>;
 }
@@ -15,6 +17,7 @@ export const newManners = (): Manners => ({
   concessions: new Concessions(),
   known: new Set(),
   startThinking: new Set(),
+  tried: new Set(),
   ponder: new Set(),
 });
 

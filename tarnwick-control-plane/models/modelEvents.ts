@@ -52,7 +52,8 @@ async function* readEvents(
         );
     }
     isWhole = true;
-    manners.known.add(request.model);
+    // What was cut off may have been nothing but thoughts.
+    if (!reader.isCutOff) manners.known.add(request.model);
   } catch (error) {
     signal.throwIfAborted();
     throw error instanceof ReplyFailure ? toFailure(error, name) : error;

@@ -3,7 +3,8 @@
 # notifications and an unlocked keyring, all of them its own. For trying by hand what a test without a display can't see.
 #
 #   scripts/desktop.sh [folder]     runs until Ctrl+C; what it stores stays in the folder
-#   . <folder>/session.env          then xdotool, wmctrl, xclip and `import -window root picture.png` act on it
+#   . <folder>/session.env          then xdotool, wmctrl, xclip and `import -window root picture.png` act on it;
+#                                   ./tarnwick starts the application again after it was closed
 #
 # Debian: xvfb openbox xfce4-panel dunst gnome-keyring dbus-x11 zenity xdotool wmctrl xclip imagemagick
 set -euo pipefail
@@ -34,10 +35,12 @@ export DISPLAY TARNWICK_USER_DATA="$folder/data"
 
 printf 'desktop' | gnome-keyring-daemon --unlock --components=secrets >/dev/null
 openbox >"$folder/openbox.log" 2>&1 &
+desktop=$!
 dunst >"$folder/dunst.log" 2>&1 &
 XFCE_PANEL_MIGRATE_DEFAULT=1 xfce4-panel >"$folder/panel.log" 2>&1 &
 until wmctrl -m >/dev/null 2>&1; do sleep 0.1; done
 wmctrl -n 4
 
 echo "Desktop on $DISPLAY; its session: $folder/session.env"
-"$root/tarnwick"
+"$root/tarnwick" &
+wait "$desktop"

@@ -1,6 +1,6 @@
-/** Frames of other sites in a window's page, each a process of its own. */
+/** Frames in a window's page; those of other sites have a process of their own. */
 import { WITHOUT_CALLS } from "../../../src/lib/canvas/canvasRules.ts";
-import type { FromSurface } from "../drawn/protocol.ts";
+import type { ContextPoint, FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
@@ -9,27 +9,78 @@ import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 /** Also in the frames within a registered page. Only those are without an origin and yet run scripts. */
 const KEEP_CALLS_OUT = `if (origin === "null") { ${WITHOUT_CALLS} }`;
 
-/** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */
+interface FrameEvents {
+  key(key: PageKey): void;
+  /** At its place in the page that is looked at. */
+  rightClick(point: ContextPoint, refocus: () => Promise<unknown>): void;
+}
+
+/** Where something in a frame lies in the page, or in the outermost frame that shares its process. */
+async function placeOf(session: CDPSession, frameId: string, point: ContextPoint): Promise<ContextPoint> {
+  const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
+  const { model } = await session.send("DOM.getBoxModel", { backendNodeId });
+  const [left = 0, top = 0] = model.content;
+  return { ...point, x: point.x + left, y: point.y + top };
+}
+
+function followRightClicks(session: CDPSession, ownFrame: string, events: FrameEvents): void {
+  const frames = new Map<number, string>();
+  session.on("Runtime.executionContextCreated", ({ context }) => {
+    if (context.name === SURFACE_WORLD) frames.set(context.id, context.auxData.frameId);
+  });
+  session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+    frames.delete(executionContextId),
+  );
+  session.on("Runtime.executionContextsCleared", () => frames.clear());
+  session.on("Runtime.bindingCalled", async ({ name, payload, executionContextId }) => {
+    const frameId = frames.get(executionContextId);
+    if (name !== SURFACE_BINDING || !frameId) return;
+    const message = JSON.parse(payload) as FromSurface;
+    if (message.type !== "context") return;
+    const { point } = message;
+    const place = frameId === ownFrame ? point : await placeOf(session, frameId, point).catch(() => null);
+    const refocus = async () =>
+      session
+        .send("Runtime.evaluate", {
+          contextId: executionContextId,
+          expression: "refocus()",
+          userGesture: true,
+        })
+        .catch(() => {});
+    if (place) events.rightClick(place, refocus);
+  });
+}
+
+/**
+ * Keys and right clicks in frames reach the menus too. Frames get no bridge, and nothing in the world of their own
+ * scripts.
+ */
 export async function watchFrames(
   session: CDPSession,
   pages: WebPages,
-  keyPressed: (key: PageKey) => void,
-  topFrame?: string,
+  ownFrame: string,
+  events: FrameEvents & { isWindow?: boolean },
 ): Promise<void> {
-  pages.watch(session, topFrame);
-  session.on("Target.attachedToTarget", ({ sessionId }) => {
+  pages.watch(session, events.isWindow ? ownFrame : undefined);
+  followRightClicks(session, ownFrame, events);
+  session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = session.connection()?.session(sessionId);
     if (!frame) return;
     frame.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name !== SURFACE_BINDING) return;
       const message = JSON.parse(payload) as FromSurface;
-      if (message.type === "key") keyPressed(message.key);
+      if (message.type === "key") events.key(message.key);
     });
+    const rightClick: FrameEvents["rightClick"] = (point, refocus) =>
+      void placeOf(session, targetInfo.targetId, point).then(
+        (place) => events.rightClick(place, refocus),
+        () => {},
+      );
     Promise.all([
       frame.send("Page.enable"),
+      watchFrames(frame, pages, targetInfo.targetId, { key: events.key, rightClick }),
       frame.send("Runtime.enable"),
       frame.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
-      watchFrames(frame, pages, keyPressed),
       frame.send("Runtime.runIfWaitingForDebugger"),
     ]).catch(() => {
       // The frame is gone already.

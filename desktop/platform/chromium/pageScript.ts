@@ -5,6 +5,7 @@
  * browser's own objects, nothing from around it.
  */
 import type { bridgeTable } from "../../../src/lib/bridge.ts";
+import { takeRightClick } from "../drawn/contextMenu.ts";
 import type { KeyInput } from "../types.ts";
 
 /** A key as pages report it; `code` tells the key where Alt changed the character. */
@@ -119,13 +120,6 @@ function refuseNewWindows(post: Post): void {
   };
   window.addEventListener("click", onClick);
   window.addEventListener("auxclick", onClick);
-  // The browser's menu is about tabs and sources; only on text it is of use.
-  window.addEventListener("contextmenu", (event) => {
-    const [target] = event.composedPath();
-    const isText =
-      target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
-    if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault();
-  });
   // Addresses that never reach the network are refused here, all others by the shell.
   window.navigation.addEventListener("navigate", (event) => {
     const { destination, downloadRequest } = event;
@@ -319,8 +313,8 @@ export function pageScript(config: PageConfig, table: typeof bridgeTable): strin
   return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${JSON.stringify(LONG_TEXT_KEY)}, ${parts});`;
 }
 
-/** In frames, which have no bridge: commands that the framed page leaves unused reach the menu all the same. */
-function watchFrameKeys(binding: string): void {
+/** In frames, which have no bridge: what the framed page leaves unused reaches the shell's menus all the same. */
+function watchFrame(binding: string, takeClick: typeof takeRightClick): void {
   const globals = window as unknown as Record<string, unknown>;
   const post = globals[binding] as ((message: string) => void) | undefined;
   if (window === window.top || !post) return;
@@ -334,6 +328,14 @@ function watchFrameKeys(binding: string): void {
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     post(JSON.stringify({ type: "key", key: pressed }));
   });
+  window.addEventListener("contextmenu", (event) => {
+    const point = takeClick(event);
+    if (!point) return;
+    const [target] = event.composedPath();
+    globals.refocus = () => target instanceof HTMLElement && target.focus({ preventScroll: true });
+    post(JSON.stringify({ type: "context", point }));
+  });
 }
 
-export const frameScript = (binding: string): string => `(${watchFrameKeys})(${JSON.stringify(binding)});`;
+export const frameScript = (binding: string): string =>
+  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick});`;

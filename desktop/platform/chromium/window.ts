@@ -116,6 +116,7 @@ export function createChromiumWindow(
       events.emit(focused ? "focus" : "blur");
       if (focused) context.focused();
     },
+    edit,
   });
   let title = options.title;
   let destroyed = false;
@@ -228,7 +229,11 @@ export function createChromiumWindow(
       enableScripts(session),
       session.send("Runtime.addBinding", { name: PAGE_BINDING }),
       surface.connect(session),
-      watchFrames(session, side.pages, context.keyPressed, targetId),
+      watchFrames(session, side.pages, targetId, {
+        key: context.keyPressed,
+        rightClick: surface.showContextMenu,
+        isWindow: true,
+      }),
       options.bridge && context.storage.watch(session, () => bridgeOrigin),
     ]);
     frame.placed(bounds);
@@ -269,6 +274,10 @@ export function createChromiumWindow(
     const expression = `document.title = ${JSON.stringify(title)}`;
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
+
+  function edit(command: EditCommand): void {
+    if (connected) runEditCommand(connected.session, command).catch(() => {});
+  }
 
   const mayClose = async (isReload = false) => closeGuard?.(isReload) ?? true;
   /** The system's own button closes the browser's window, which asks only for its page's sake. */
@@ -352,9 +361,7 @@ export function createChromiumWindow(
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
     mayClose,
-    edit(command) {
-      if (connected) runEditCommand(connected.session, command).catch(() => {});
-    },
+    edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     newWindowAsked: (url) => policy?.refused(toProductUrl(url)),
     targetChanged(target) {

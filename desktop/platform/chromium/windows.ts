@@ -7,6 +7,7 @@ import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
 import type { PageKey } from "./pageScript.ts";
+import { coverPopup } from "./popup.ts";
 import { createStorageKeeper } from "./storageKeeper.ts";
 import { createWebPages } from "./webPages.ts";
 import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
@@ -90,9 +91,15 @@ export function createWindows(options: WindowsOptions): Windows {
     const pages = createWebPages(session, companion);
     // Menus of the browser and links in frames can still open a window of it. A debugger may, too.
     const refused = new Set<string>();
+    const covered = new Set<string>();
     const refuse = ({ targetInfo }: { targetInfo: TargetInfo }) => {
       const { type, url, targetId, openerId } = targetInfo;
-      if (type !== "page" || pages.mayOpen(targetInfo)) return;
+      if (type !== "page") return;
+      if (pages.mayOpen(targetInfo)) {
+        if (!covered.has(targetId)) coverPopup(browser, targetId).catch(() => {});
+        covered.add(targetId);
+        return;
+      }
       // Its own pages, such as its settings and a page's source, are closed without a word.
       const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url) && !url.startsWith("chrome://newtab");
       if (!isOwnPage && (!/^https?:/.test(url) || (options.debugPort && !openerId))) return;

@@ -12,6 +12,17 @@ export interface DrawnMenuItem {
   items: DrawnMenuItem[];
 }
 
+export type ContextEdit = "cut" | "copy" | "paste" | "selectAll";
+
+/** A right click in a frame, or in the window's own page. */
+export interface ContextPoint {
+  x: number;
+  y: number;
+  /** In a field or another text that can be changed. */
+  canEdit: boolean;
+  hasSelection: boolean;
+}
+
 export interface MessageSpec {
   kind: "message";
   title: string;
@@ -44,6 +55,7 @@ export interface FolderListing {
 
 export type ToSurface =
   | { type: "menu"; items: DrawnMenuItem[] }
+  | { type: "context"; point: ContextPoint }
   | { type: "dialog"; id: number; spec: DialogSpec }
   | { type: "folder"; id: number; listing: FolderListing }
   /** The file that was to be saved exists: the user has to say so again. */
@@ -55,6 +67,9 @@ export type FromSurface =
   | { type: "focus"; focused: boolean }
   | { type: "key"; key: PageKey }
   | { type: "menu"; id: number }
+  | { type: "edit"; command: ContextEdit; inFrame: boolean }
+  /** From a frame, whose place the shell finds. */
+  | { type: "context"; point: ContextPoint }
   | { type: "folder"; id: number; path: string; hidden: boolean }
   /** Makes a folder in the one that is shown, and shows it. */
   | { type: "makeFolder"; id: number; name: string; hidden: boolean }

@@ -7,7 +7,15 @@ import type { CDPSession } from "../chromium/browser.ts";
 import type { PageKey } from "../chromium/pageScript.ts";
 import type { Dialogs } from "../types.ts";
 import { type ListOptions, listFolder } from "./listFolder.ts";
-import type { DialogSpec, DrawnMenuItem, FilesSpec, FromSurface, ToSurface } from "./protocol.ts";
+import type {
+  ContextEdit,
+  ContextPoint,
+  DialogSpec,
+  DrawnMenuItem,
+  FilesSpec,
+  FromSurface,
+  ToSurface,
+} from "./protocol.ts";
 import { surfaceScript } from "./surfaceScript.ts";
 
 /** Name of the script world that the page shares nothing with. */
@@ -16,8 +24,11 @@ export const SURFACE_BINDING = "tarnwickSurface";
 const RECEIVER = "tarnwickReceive";
 
 export interface Surface {
-  connect(session: CDPSession): Promise<void>;
+  /** `toOpenPage`: also to what the window shows already. */
+  connect(session: CDPSession, options?: { toOpenPage: boolean }): Promise<void>;
   setMenu(items: DrawnMenuItem[]): void;
+  /** For a right click in a frame, at its place in the window. */
+  showContextMenu(point: ContextPoint, refocus: () => Promise<unknown>): void;
   message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
   open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
   save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;
@@ -43,11 +54,14 @@ export function createSurface(actions: {
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
   focusChanged(focused: boolean): void;
+  edit(command: ContextEdit): void;
 }): Surface {
   const dialogs = new Map<number, OpenDialog>();
   let menu: DrawnMenuItem[] | null = null;
   let lastId = 0;
   let deliver: ((message: ToSurface) => void) | null = null;
+  /** A frame gets its focus back from the menu, but what had it in there doesn't. */
+  let refocusFrame: () => Promise<unknown> = async () => {};
   const tell = (message: ToSurface) => deliver?.(message);
 
   function show(id: number, dialog: OpenDialog): void {
@@ -106,6 +120,14 @@ export function createSurface(actions: {
     if (message.type === "key") return actions.keyPressed(message.key);
     if (message.type === "focus") return actions.focusChanged(message.focused);
     if (message.type === "menu") return actions.menuChosen(message.id);
+    if (message.type === "edit") {
+      const { command } = message;
+      if (!message.inFrame) return actions.edit(command);
+      void refocusFrame().then(() => actions.edit(command));
+      return;
+    }
+    // Its place in the window is found first.
+    if (message.type === "context") return;
     const dialog = dialogs.get(message.id);
     if (!dialog) return;
     if (message.type === "makeFolder") void makeFolder(message.id, dialog, message.name, message.hidden);
@@ -118,7 +140,7 @@ export function createSurface(actions: {
     filter ? `${filter.name} (${filter.extensions.map((extension) => `*.${extension}`).join(", ")})` : "";
 
   return {
-    async connect(session) {
+    async connect(session, { toOpenPage } = { toOpenPage: false }) {
       session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
         if (name !== SURFACE_BINDING) return;
         const message = JSON.parse(payload) as FromSurface;
@@ -137,12 +159,20 @@ export function createSurface(actions: {
       const source = surfaceScript({ binding: SURFACE_BINDING, receiver: RECEIVER });
       await Promise.all([
         session.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
-        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: SURFACE_WORLD }),
+        session.send("Page.addScriptToEvaluateOnNewDocument", {
+          source,
+          worldName: SURFACE_WORLD,
+          runImmediately: toOpenPage,
+        }),
       ]);
     },
     setMenu(items) {
       menu = items;
       tell({ type: "menu", items });
+    },
+    showContextMenu(point, refocus) {
+      refocusFrame = refocus;
+      tell({ type: "context", point });
     },
     async message({ title, message, detail = "", buttons, kind }) {
       const spec = { kind: "message", title, message, detail, buttons, isError: kind === "error" } as const;

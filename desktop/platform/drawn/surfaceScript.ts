@@ -4,37 +4,51 @@
  * It runs beside the page's scripts in a world of its own and draws into a closed shadow tree, so the page
  * can neither read nor press anything in it.
  */
+import { FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
+import { createContextMenu, takeRightClick } from "./contextMenu.ts";
 import { createFilesDialog, createMessageDialog, type FilesDialog } from "./dialogs.ts";
 import { type CreateElement, element, type Layer, type Post } from "./layer.ts";
-import { createMenuBar, type MenuBar } from "./menuBar.ts";
+import { createMenus } from "./menus.ts";
 import type { DialogSpec, ToSurface } from "./protocol.ts";
 import { SURFACE_STYLE } from "./surfaceStyle.ts";
 
 interface Parts {
   element: typeof element;
-  createMenuBar: typeof createMenuBar;
+  createMenus: typeof createMenus;
+  createContextMenu: typeof createContextMenu;
+  takeRightClick: typeof takeRightClick;
   createMessageDialog: typeof createMessageDialog;
   createFilesDialog: typeof createFilesDialog;
 }
 
-function installSurface(config: { binding: string; receiver: string; style: string }, parts: Parts): void {
+interface SurfaceConfig {
+  binding: string;
+  receiver: string;
+  style: string;
+  frameCommands: typeof FRAME_COMMANDS;
+}
+
+function installSurface(config: SurfaceConfig, parts: Parts): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const send = globals[config.binding] as ((message: string) => void) | undefined;
   if (window !== window.top || !send) return;
 
   const host = document.createElement("tarnwick-shell");
   const root = host.attachShadow({ mode: "closed", delegatesFocus: false });
-  const style = new CSSStyleSheet();
-  style.replaceSync(config.style);
-  root.adoptedStyleSheets = [style];
   const post: Post = (message) => send(JSON.stringify(message));
   const layer: Layer = { root, element: parts.element as CreateElement, post };
-  let menuBar: MenuBar | null = null;
+  const menus = parts.createMenus(layer);
+  const contextMenu = parts.createContextMenu(layer, menus, config.frameCommands);
+  let hasBar = false;
   const dialogs = new Map<number, FilesDialog>();
 
   const attach = () => {
     if (host.isConnected || !document.documentElement) return;
     document.documentElement.append(host);
+    // A style belongs to one document, and a window may show another one by now.
+    const style = new CSSStyleSheet();
+    style.replaceSync(config.style);
+    root.adoptedStyleSheets = [style];
   };
 
   /** The bar takes its room from the page: the body fills what is left below it. */
@@ -53,7 +67,7 @@ function installSurface(config: { binding: string; receiver: string; style: stri
       dialogs.set(id, files);
       dialog = files.dialog;
     }
-    menuBar?.close();
+    menus.close();
     dialog.addEventListener("close", () => {
       dialogs.delete(id);
       dialog.remove();
@@ -66,10 +80,11 @@ function installSurface(config: { binding: string; receiver: string; style: stri
     const message = JSON.parse(text) as ToSurface;
     attach();
     if (message.type === "menu") {
-      if (!menuBar) reserveRoom();
-      menuBar ??= parts.createMenuBar(layer);
-      menuBar.setItems(message.items);
-    } else if (message.type === "dialog") showDialog(message.id, message.spec);
+      if (!hasBar) reserveRoom();
+      hasBar = true;
+      menus.setBar(message.items);
+    } else if (message.type === "context") contextMenu.show(message.point, true);
+    else if (message.type === "dialog") showDialog(message.id, message.spec);
     else if (message.type === "folder") dialogs.get(message.id)?.show(message.listing);
     else if (message.type === "exists") dialogs.get(message.id)?.exists(message.name);
     else dialogs.get(message.id)?.dialog.close();
@@ -78,12 +93,20 @@ function installSurface(config: { binding: string; receiver: string; style: stri
   // Keys for this layer are not the page's, not even on their way down to it.
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    const inDialog = root.querySelector("dialog[open]") !== null;
+    const inDialog = !menus.isOpen() && root.querySelector("dialog[open]") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
-    if (inDialog || menuBar?.onKey(event)) event.stopImmediatePropagation();
+    if (inDialog || menus.onKey(event)) event.stopImmediatePropagation();
   };
   window.addEventListener("keydown", onKey, true);
-  window.addEventListener("keyup", (event) => menuBar?.onKeyUp(event), true);
+  window.addEventListener("keyup", (event) => menus.onKeyUp(event), true);
+  const onRightClick = (event: MouseEvent) => {
+    const point = parts.takeRightClick(event);
+    if (!point) return;
+    attach();
+    contextMenu.show(point, false);
+  };
+  root.addEventListener("contextmenu", onRightClick as EventListener);
+  window.addEventListener("contextmenu", onRightClick);
   new MutationObserver(attach).observe(document, { childList: true });
   post({ type: "ready" });
 
@@ -100,6 +123,6 @@ function installSurface(config: { binding: string; receiver: string; style: stri
 }
 
 export function surfaceScript(config: { binding: string; receiver: string }): string {
-  const parts = `{ element: ${element}, createMenuBar: ${createMenuBar}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog} }`;
-  return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE })}, ${parts});`;
+  const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog} }`;
+  return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE, frameCommands: FRAME_COMMANDS })}, ${parts});`;
 }

@@ -31,6 +31,7 @@ export const SURFACE_STYLE = `
   background: var(--s-raised); box-shadow: 0 8px 28px rgb(0 0 0 / 28%);
   user-select: none; cursor: default;
 }
+.place { position: fixed; }
 .item { display: flex; align-items: center; padding: 4px 10px 4px 4px; border-radius: 5px; outline: none; }
 .item:focus { background: var(--s-hover); }
 .item[aria-disabled=true] { opacity: 0.45; }

@@ -5,6 +5,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
+import { FRAME_COMMANDS } from "../../lib/framedPage.ts";
 import {
   BROWSER_HOME,
   getDevtoolsEvents,
@@ -94,6 +95,20 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
     return connected.dispose;
   }, [latest]);
 
+  const goBack = () => go(stepInHistory(history, -1));
+  const rightClickCommands = {
+    ...(history.index > 0 && { Back: goBack }),
+    Reload: reload,
+    Inspect: () => setToolsOpen(true),
+  };
+  const latestCommands = useLatest(rightClickCommands as Record<string, () => void>);
+  useEffect(() => {
+    const run = (event: Event) => latestCommands.current[(event as CustomEvent<string>).detail]?.();
+    const shown = frame.current;
+    shown?.addEventListener(FRAME_COMMANDS.event, run);
+    return () => shown?.removeEventListener(FRAME_COMMANDS.event, run);
+  }, [latestCommands]);
+
   useEffect(() => {
     if (focusKey > 0) address.current?.focus();
   }, [focusKey]);
@@ -114,12 +129,7 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
   return (
     <section className="browser" aria-label="Browser">
       <div className="browser-bar">
-        <IconButton
-          icon="chevron-left"
-          label="Back"
-          disabled={history.index === 0}
-          onClick={() => go(stepInHistory(history, -1))}
-        />
+        <IconButton icon="chevron-left" label="Back" disabled={history.index === 0} onClick={goBack} />
         <IconButton
           icon="chevron-right"
           label="Forward"
@@ -174,6 +184,7 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
         ref={frame}
         hidden={refusal !== ""}
         className="browser-frame"
+        {...{ [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join() }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}
         onLoad={() => setLoading(false)}

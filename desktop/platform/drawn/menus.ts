@@ -1,21 +1,34 @@
-/** The application menu as a bar at the top of the window. Sent to the browser as text, so it stands alone. */
+/**
+ * The application menu as a bar at the top of the window, and the menu of a right click. Sent to the browser as text,
+ * so it stands alone.
+ */
 import type { Layer } from "./layer.ts";
 import type { DrawnMenuItem } from "./protocol.ts";
 
-export interface MenuBar {
-  setItems(items: DrawnMenuItem[]): void;
+export interface ContextCommand {
+  label: string;
+  run(): void;
+}
+
+export interface Menus {
+  setBar(items: DrawnMenuItem[]): void;
+  /** Beside a point of the window; null stands for a line between groups. */
+  openAt(x: number, y: number, commands: (ContextCommand | null)[]): void;
+  isOpen(): boolean;
   /** Answers whether the key was the menu's. */
   onKey(event: KeyboardEvent): boolean;
   onKeyUp(event: KeyboardEvent): void;
   close(): void;
 }
 
-export function createMenuBar({ root, element, post }: Layer): MenuBar {
+export function createMenus({ root, element, post }: Layer): Menus {
   const bar = element("div", { className: "bar", role: "menubar", ariaLabel: "Application menu" });
-  root.append(bar);
   /** Open menus from the bar inwards, each with the item that opened it. */
   const open: { opener: HTMLElement; menu: HTMLElement }[] = [];
   let focusBefore: HTMLElement | null = null;
+  /** What a chosen item does, by its id. */
+  const chooseInBar = (id: number) => post({ type: "menu", id });
+  let act = chooseInBar;
   let altAlone = false;
 
   const isActive = () =>
@@ -45,7 +58,7 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
   function choose(item: DrawnMenuItem) {
     // The page has its focus back before the shell acts, so that "Copy" finds the selection.
     close();
-    post({ type: "menu", id: item.id });
+    act(item.id);
   }
 
   function createItem(item: DrawnMenuItem, depth: number): HTMLElement {
@@ -65,7 +78,7 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
       element("span", { className: "label" }, item.label),
       element("span", { className: "keys", ariaHidden: "true" }, isSubmenu ? "›" : item.accelerator),
     );
-    const act = () => (isSubmenu ? openMenu(created, item.items, depth) : choose(item));
+    const press = () => (isSubmenu ? openMenu(created, item.items, depth) : choose(item));
     created.addEventListener("pointerenter", () => {
       if (!item.enabled) return;
       focus(created);
@@ -73,7 +86,7 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
       else closeTo(depth);
     });
     created.addEventListener("click", () => {
-      if (item.enabled) act();
+      if (item.enabled) press();
     });
     return created;
   }
@@ -84,7 +97,8 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
     closeTo(depth);
     const menu = element("div", { className: "menu", role: "menu", ariaLabel: opener.textContent ?? "" });
     menu.append(...items.map((item) => createItem(item, depth + 1)));
-    root.append(menu);
+    // Beside an open dialog nothing can be pressed.
+    (root.querySelector("dialog[open]") ?? root).append(menu);
     const from = opener.getBoundingClientRect();
     const size = menu.getBoundingClientRect();
     const left = depth === 0 ? from.left : from.right - 4;
@@ -103,6 +117,7 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
   }
   function stepBar(by: number) {
     const titles = itemsOf(bar);
+    if (open[0] && !titles.includes(open[0].opener)) return;
     const at = titles.indexOf((open[0]?.opener ?? root.activeElement) as HTMLElement);
     const next = titles[(at + by + titles.length) % titles.length];
     const wasOpen = open.length > 0;
@@ -116,7 +131,7 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
 
   function stepOut() {
     const opener = open.at(-1)?.opener;
-    if (!opener) return close();
+    if (!opener || open.length === 1) return close();
     closeTo(open.length - 1);
     opener.focus();
   }
@@ -158,6 +173,11 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
     else if (key.length === 1) findByLetter(items, key);
   }
 
+  function openBarMenu(title: HTMLElement, items: DrawnMenuItem[]) {
+    act = chooseInBar;
+    openMenu(title, items, 0);
+  }
+
   document.addEventListener(
     "pointerdown",
     (event) => {
@@ -170,7 +190,8 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
   });
 
   return {
-    setItems(items) {
+    setBar(items) {
+      if (!bar.isConnected) root.append(bar);
       closeTo(0);
       bar.replaceChildren(
         ...items.map((item) => {
@@ -188,27 +209,53 @@ export function createMenuBar({ root, element, post }: Layer): MenuBar {
           title.addEventListener("pointerdown", (event) => {
             event.preventDefault();
             if (open[0]?.opener === title) return close();
-            openMenu(title, item.items, 0);
+            openBarMenu(title, item.items);
             focus(title);
           });
           title.addEventListener("pointerenter", () => {
             if (open.length === 0 || open[0]?.opener === title) return;
-            openMenu(title, item.items, 0);
+            openBarMenu(title, item.items);
             focus(title);
           });
           // Only keys come as a click without a pointer press before it.
           title.addEventListener("click", (event) => {
-            if (event.detail === 0) openMenu(title, item.items, 0);
+            if (event.detail === 0) openBarMenu(title, item.items);
           });
           return title;
         }),
       );
     },
+    openAt(x, y, commands) {
+      close();
+      const item = (command: ContextCommand | null, id: number): DrawnMenuItem => ({
+        id,
+        kind: command ? "item" : "separator",
+        label: command?.label ?? "",
+        accelerator: "",
+        enabled: command !== null,
+        checked: false,
+        items: [],
+      });
+      act = (id) => commands[id]?.run();
+      const place = element("div", { className: "place", ariaHidden: "true" });
+      place.style.left = `${x}px`;
+      place.style.top = `${y}px`;
+      root.append(place);
+      const menu = openMenu(place, commands.map(item), 0);
+      place.remove();
+      focus(itemsOf(menu)[0]);
+    },
+    isOpen: () => open.length > 0,
     onKey(event) {
       const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
       altAlone = key === "Alt" && !ctrlKey && !metaKey && !shiftKey && !event.repeat;
       if (isActive()) {
         if (key === "Alt") return true;
+        // Commands are for the application, whatever is open.
+        if (ctrlKey || metaKey || altKey) {
+          close();
+          return false;
+        }
         onMenuKey(key);
         event.preventDefault();
         return true;

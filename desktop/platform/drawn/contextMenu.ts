@@ -1,0 +1,54 @@
+/** What a right click offers, in place of the browser's menu. Sent to the browser as text, so each function stands alone. */
+import type { Layer } from "./layer.ts";
+import type { ContextCommand, Menus } from "./menus.ts";
+import type { ContextEdit, ContextPoint } from "./protocol.ts";
+
+/** null when the page has a menu of its own there. */
+export function takeRightClick(event: MouseEvent): ContextPoint | null {
+  if (event.defaultPrevented) return null;
+  event.preventDefault();
+  const [target] = event.composedPath();
+  const hasText = window.getSelection()?.isCollapsed === false;
+  const point = { x: event.clientX, y: event.clientY, canEdit: false, hasSelection: hasText };
+  if (!(target instanceof HTMLElement)) return point;
+  const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
+  if (!isField) return { ...point, canEdit: target.isContentEditable };
+  const isText = !/^(button|checkbox|color|file|image|radio|range|reset|submit)$/.test(target.type);
+  const hasSelection =
+    isText && (target.selectionStart === null || target.selectionStart !== target.selectionEnd);
+  return { ...point, canEdit: isText && !target.readOnly && !target.disabled, hasSelection };
+}
+
+export interface ContextMenu {
+  show(point: ContextPoint, inFrame: boolean): void;
+}
+
+/** A frame names the commands of whoever shows it in an attribute, and gets the chosen one as an event. */
+export function createContextMenu(
+  { post }: Layer,
+  menus: Menus,
+  frameCommands: { attribute: string; event: string },
+): ContextMenu {
+  const commandsOf = (frame: Element | null) =>
+    (frame?.getAttribute(frameCommands.attribute) ?? "").split(",").filter(Boolean);
+  return {
+    show({ x, y, canEdit, hasSelection }, inFrame) {
+      const edit = (label: string, command: ContextEdit): ContextCommand => ({
+        label,
+        run: () => post({ type: "edit", command, inFrame }),
+      });
+      const frame = document.elementFromPoint(x, y);
+      const ofText = [
+        ...(canEdit && hasSelection ? [edit("Cut", "cut")] : []),
+        ...(hasSelection ? [edit("Copy", "copy")] : []),
+        ...(canEdit ? [edit("Paste", "paste"), edit("Select All", "selectAll")] : []),
+      ];
+      const ofFrame = commandsOf(frame).map((label) => ({
+        label,
+        run: () => void frame?.dispatchEvent(new CustomEvent(frameCommands.event, { detail: label })),
+      }));
+      const commands = [...ofText, ...(ofText.length > 0 && ofFrame.length > 0 ? [null] : []), ...ofFrame];
+      if (commands.length > 0) menus.openAt(x, y, commands);
+    },
+  };
+}

@@ -292,6 +292,44 @@ test("the menu bar works by keyboard and gives the focus back", async () => {
   await vi.waitFor(async () => expect(await page.$eval("textarea", (area) => area.value)).toBe("some text"));
 });
 
+test("a right click has a menu of the application's own, in frames as well", async () => {
+  await page.reload();
+  await page.type("textarea", "some text");
+  await page.keyboard.press("F10");
+  await page.keyboard.press("Escape");
+  // One Escape is enough: the keys are the page's again.
+  await page.keyboard.press("!");
+  await page.click(named("Edit", "menuitem"));
+  await page.click(named("Select All", "menuitem"));
+  await page.click("textarea", { button: "right" });
+  await page.click(named("Paste", "menuitem"));
+  await page.click("textarea", { button: "right" });
+  await page.click(named("Select All", "menuitem"));
+  await page.keyboard.type("mine");
+  await expect.poll(() => page.$eval("textarea", (area) => area.value)).toBe("mine");
+
+  const chosen = page.evaluate((src) => {
+    const frame = Object.assign(document.createElement("iframe"), { src });
+    frame.style.cssText = "position: fixed; left: 200px; top: 200px";
+    frame.setAttribute("data-commands", "Reload");
+    document.body.append(frame);
+    return new Promise((resolve) => {
+      frame.addEventListener("frame-command", (event) => resolve((event as CustomEvent).detail));
+    });
+  }, base);
+  const frame = await (await page.waitForSelector("iframe"))?.contentFrame();
+  const field = await frame?.waitForSelector("input");
+  await field?.type("framed");
+  await field?.click({ button: "right" });
+  await page.click(named("Select All", "menuitem"));
+  await field?.click({ button: "right" });
+  await page.click(named("Reload", "menuitem"));
+  expect(await chosen).toBe("Reload");
+  await expect
+    .poll(() => field?.evaluate((input) => (input.selectionEnd ?? 0) - (input.selectionStart ?? 0)))
+    .toBe("framed".length);
+});
+
 test("a folder is chosen by keyboard, a file is replaced only when said twice", async () => {
   const folder = page.evaluate(() => tarnwick.dialog.pickFolder());
   await page.waitForSelector(named("Project Übung", "option"));

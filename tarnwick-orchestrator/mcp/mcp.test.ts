@@ -252,6 +252,8 @@ test("a server that has forgotten its clients is met anew, and a slow one holds 
   web.forget();
   const second = await run();
   expect(results(second)).toEqual(["pong"]);
+  // Whoever begins another conversation hasn't seen the first.
+  expect(JSON.stringify(second.events)).toContain("the MCP server slow: it is still starting");
   expect(second.ms).toBeLessThan(first.ms - 2000);
   await model.stop();
   web.stop();

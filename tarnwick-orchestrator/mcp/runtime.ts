@@ -36,8 +36,8 @@ interface RunningServer {
   text: string;
   def: McpServerDef;
   connection: McpConnection;
-  /** An agent has waited for it in vain: it comes up beside the work. */
-  isLate?: boolean;
+  /** Why an agent has waited for it in vain: it comes up beside the work. */
+  lateBecause?: string | undefined;
   /** Tells the folder from a later one in its place. */
   folder: string | null;
 }
@@ -48,7 +48,7 @@ export interface ServerQuestions {
   mayStart(name: string, def: McpServerDef): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
-  /** The agent goes on without the tools of a server, and this is why. */
+  /** The agent goes on without the tools of a server, and this is why. Called for every message. */
   tellMissing(name: string, reason: string): void;
 }
 
@@ -177,13 +177,15 @@ export class McpRuntime {
     const connection = await this.#connection(server, root).catch(() => null);
     const running = this.#running.get(this.#key(root, server.name));
     if (!connection || !running) return connection;
-    if (!running.isLate) {
+    if (!running.lateBecause) {
       const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
       await Promise.race([connection.settled(), patience]);
-      if (connection.state === "connecting") questions.tellMissing(server.name, "it is still starting");
-      if (connection.state === "failed") questions.tellMissing(server.name, connection.error);
     }
-    running.isLate = connection.state === "connecting" || connection.state === "failed";
+    const { state, error } = connection;
+    if (state === "failed") running.lateBecause = error || "it has failed";
+    else if (state === "connecting") running.lateBecause ??= "it is still starting";
+    else running.lateBecause = undefined;
+    if (running.lateBecause) questions.tellMissing(server.name, running.lateBecause);
     return connection;
   }
 

@@ -78,6 +78,7 @@ export class Session {
       cards: new PendingCards(),
       permissions: new PermissionGate(root, options.permission ?? "default-approvals", { allow, deny }),
       terminals: new TerminalRuns((groups) => writeFileSync(runningFile(folder), JSON.stringify(groups))),
+      missingServers: [],
       knownFiles: new Map<string, KnownFiles>(),
       save: () => void this.#file.save(record),
     };

@@ -118,16 +118,21 @@ export class Turn {
   async #scope(): Promise<TurnScope> {
     const { root, options, agents } = this.#session.record;
     const isOnlyLooking = agents.every((agent) => modeOf(agent).access === "look");
+    const known = this.#session.missingServers;
+    const missing: string[] = [];
+    this.#session.missingServers = missing;
     const preparation = Promise.all([
       isOnlyLooking
         ? []
         : this.#services.mcpTools(root, {
             mayStart: (...server) => this.#askToStart(...server),
             awaitSignIn: (name) => this.#askToSignIn(name),
-            tellMissing: (name, reason) =>
-              this.emit(null, "intent", {
-                text: `This goes on without the tools of the MCP server ${name}: ${reason}`,
-              }),
+            tellMissing: (name, reason) => {
+              missing.push(name);
+              if (known.includes(name)) return;
+              const text = `This goes on without the tools of the MCP server ${name}: ${reason}`;
+              this.emit(null, "intent", { text });
+            },
           }),
       loadGuidance(root, this.#prompt, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),

@@ -34,6 +34,8 @@ export interface SessionParts {
   cards: PendingCards;
   permissions: PermissionGate;
   terminals: TerminalRuns;
+  /** MCP servers without which the latest turn went on; the user knows. */
+  missingServers: string[];
   /** By agent key. */
   knownFiles: Map<string, KnownFiles>;
   /** Keeps the record as it is now, for a process that may not live to the end. */

@@ -33,7 +33,7 @@ const ADVICE: [RegExp, string][] = [
   ],
   [
     /CONFLICT|after resolving the conflicts|you have unmerged files|needs merge/i,
-    "Resolve the files listed under conflicts, then press “Continue”, or “Abort” to go back.",
+    "Resolve the files listed under conflicts. If “Continue” stands below them, press it then; “Abort” goes back.",
   ],
   [
     /would be overwritten by (?:checkout|merge)|commit your changes or stash them/i,

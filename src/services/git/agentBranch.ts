@@ -1,6 +1,7 @@
 import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGit, runScript } from "./run.ts";
+import { getWaitingOperation, REFUSE_IN_CONFLICT, waitingText } from "./waiting.ts";
 
 const MESSAGE_LENGTH = 120;
 const NOTE_LENGTH = 200;
@@ -28,9 +29,12 @@ export async function checkoutAgentBranch(
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
   }
+  const waiting = await getWaitingOperation(userRoot);
+  if (waiting) return refuse(waitingText(waiting));
   const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));
   const committed = await runScript(
-    `if [ -n "$(git status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
+    `${REFUSE_IN_CONFLICT}
+if [ -n "$(git status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
     worktree,
   );
   if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);

@@ -56,6 +56,6 @@ export const renameBranch = (newName: string, oldName = "", root?: string): Prom
 export const deleteBranch = (name: string, force = false, root?: string): Promise<GitActionResult> =>
   runGitOnRef(`branch ${force ? "-D" : "-d"}`, name, root);
 export const mergeBranch = (branch: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("merge", branch, root);
+  unlessWaiting(root, () => runGitOnRef("merge", branch, root));
 export const rebaseOnto = (ref: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("rebase", ref, root);
+  unlessWaiting(root, () => runGitOnRef("rebase", ref, root));

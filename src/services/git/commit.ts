@@ -117,9 +117,9 @@ export function commitWithOptions(
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGit("reset --soft HEAD~1", root));
 export const cherryPick = (sha: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("cherry-pick", sha, root);
+  unlessWaiting(root, () => runGitOnRef("cherry-pick", sha, root));
 export const revertCommit = (sha: string, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("revert --no-edit", sha, root);
+  unlessWaiting(root, () => runGitOnRef("revert --no-edit", sha, root));
 export const resetTo = (
   mode: "soft" | "mixed" | "hard",
   ref = "HEAD",

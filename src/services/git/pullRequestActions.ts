@@ -5,6 +5,7 @@ import { repeatedFlag } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
 import { remoteAccess } from "./remoteAccess.ts";
 import { type GitActionResult, runAction, runGh } from "./run.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 export type MergeMethod = "merge" | "rebase" | "squash";
 
@@ -48,10 +49,11 @@ export const setPullRequestMilestone = (
 ): Promise<GitActionResult> => runGh(`pr edit ${number} --milestone ${quoteShellArg(title)}`, root);
 
 /** Falls back to GitHub's own ref of the pull request, which exists for every fork too. */
-export async function checkoutPullRequest(number: number, root?: string): Promise<GitActionResult> {
-  const byGh = await runGh(`pr checkout ${number}`, root);
-  if (byGh.ok) return byGh;
-  const fetchRef = `${await remoteAccess(root)}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
-  const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
-  return { ok: byGit.ok, output: byGh.output + byGit.output };
-}
+export const checkoutPullRequest = (number: number, root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, async () => {
+    const byGh = await runGh(`pr checkout ${number}`, root);
+    if (byGh.ok) return byGh;
+    const fetchRef = `${await remoteAccess(root)}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
+    const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
+    return { ok: byGit.ok, output: byGh.output + byGit.output };
+  });

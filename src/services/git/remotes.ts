@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
+import { unlessWaiting } from "./waiting.ts";
 
 export interface RemoteEntry {
   name: string;
@@ -24,11 +25,12 @@ export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>
   runRemoteGit("push -u origin HEAD", root);
 
 /** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
-export async function pullCurrentBranch(root?: string): Promise<GitActionResult> {
-  const pulled = await runRemoteGit("pull --no-edit", root);
-  if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
-  return runRemoteGit("pull --no-edit --no-rebase", root);
-}
+export const pullCurrentBranch = (root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, async () => {
+    const pulled = await runRemoteGit("pull --no-edit", root);
+    if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
+    return runRemoteGit("pull --no-edit --no-rebase", root);
+  });
 
 /** Views do this by themselves, so it tidies nothing up: that would run a hook. */
 export const fetchPrune = (root?: string): Promise<GitActionResult> =>

@@ -8,6 +8,9 @@ import { OPERATION_SCRIPT } from "./statusScript.ts";
 export const getWaitingOperation = async (root?: string): Promise<GitOperation | null> =>
   parseOperation((await runQuery(OPERATION_SCRIPT, root)) ?? "");
 
+export const waitingText = (operation: GitOperation): string =>
+  `A ${operation} is in progress. Continue or abort it first.`;
+
 /** For what would end the operation by the way, or put its changes where they don't belong. */
 export async function unlessWaiting(
   root: string | undefined,
@@ -15,7 +18,7 @@ export async function unlessWaiting(
 ): Promise<GitActionResult> {
   const operation = await getWaitingOperation(root);
   if (!operation) return action();
-  return { ok: false, output: `A ${operation} is in progress. Continue or abort it first.` };
+  return { ok: false, output: waitingText(operation) };
 }
 
 export const IN_CONFLICT = "Some files are in conflict. Resolve and stage them first.";

@@ -4,14 +4,16 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { checkoutBranch, createBranch } from "./branches.ts";
+import { checkoutBranch, createBranch, mergeBranch } from "./branches.ts";
 import { createCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
 import {
+  cherryPick,
   commitAll,
   commitFiles,
   commitStaged,
   commitWithOptions,
   resetTo,
+  revertCommit,
   undoLastCommit,
 } from "./commit.ts";
 import {
@@ -93,6 +95,9 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     undoLastCommit: () => undoLastCommit(root),
     amend: () => commitWithOptions("x", { amend: true }, root),
     reset: () => resetTo("mixed", "HEAD", root),
+    pick: () => cherryPick("feat", root),
+    revert: () => revertCommit("HEAD", root),
+    merge: () => mergeBranch("feat", root),
     checkout: () => checkoutBranch("feat", root),
     createBranch: () => createBranch("other", root),
     stash: () => stashPush("", true, root),

@@ -538,6 +538,18 @@ test("a message that never arrived goes out again by itself, with an image the u
   expect(lastAgentError(get(id))).toContain("cut off");
 });
 
+test("a message that the window left before it could send it goes out from the next one, and the queue behind it", async () => {
+  const id = await launch("hello");
+  await finished(id);
+  void fleet.followUp(id, "second");
+  fleet.enqueueFollowUp(id, "third");
+  expect(get(id).followUps).toEqual(["second"]);
+  reopenWindow();
+  await until(id, ({ status, followUps }) => status === "completed" && followUps?.length === 2);
+  const heard = JSON.stringify(model.requests.map(({ messages }) => messages.at(-1)?.content));
+  expect(heard).toBe('["hello","second","third"]');
+});
+
 test("two copies of a thread and the thread itself know nothing of each other's tasks", async () => {
   const id = await launch("common past");
   await finished(id);

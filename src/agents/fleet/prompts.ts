@@ -128,6 +128,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       finishedAt: undefined,
       turnStartedAt: Date.now(),
       followUps: [...(session.followUps ?? []), prompt],
+      // By the name of the one before, the next window would take this one for delivered.
+      messageId: crypto.randomUUID(),
       held: false,
       ...(queued && { queued }),
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),

@@ -178,6 +178,10 @@ test("the owner decides on modules, MCP servers and the cloud limit", async () =
   });
   const saved = { team_follow_ups: true, cloud_spend_limit_usd: 0 };
   expect(await ada.json("/v1/org/cloud-settings", saved, "PUT")).toEqual(saved);
+  // From a page that was opened before.
+  const read = { team_follow_ups: false, cloud_spend_limit_usd: null };
+  const change = { ...read, team_follow_ups: true, read };
+  expect(await ada.json("/v1/org/cloud-settings", change, "PUT")).toEqual(saved);
 });
 
 test("a change that is sent again is made once, for whoever sent it", async () => {

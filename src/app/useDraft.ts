@@ -20,35 +20,53 @@ export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T
   return [written ?? initial, write];
 }
 
-export interface RecordDraft<T> {
+export interface RecordDraft<T, Fields = T> {
   /** As written so far, else as stored. */
-  fields: T;
+  fields: Fields;
   /** What somebody else has saved while the same was being changed here. */
   theirs: Partial<T> | undefined;
-  change(fields: Partial<T>): void;
+  change(fields: Partial<Fields>): void;
   /**
-   * Sends the fields with what they were based on, so that they can be joined with what others did meanwhile. Whoever
-   * has changed the same gets to see the other's work with their own in it, and why nothing was saved.
+   * Sends the record with what it was based on, so that it can be joined with what others did meanwhile. Whoever has
+   * changed the same gets to see the other's work with their own in it, and why nothing was saved.
    */
-  save<Saved>(send: (fields: T, read: T) => Promise<Saved>): Promise<Saved>;
+  save<Saved>(send: (record: T, read: T) => Promise<Saved>): Promise<Saved>;
   /** Forgets what was written. */
   end(): void;
 }
 
-interface Written<T> {
-  fields: T;
+interface Written<T, Fields> {
+  fields: Fields;
   read: T;
   theirs?: Partial<T>;
 }
 
+/** How a record stands in its form: a number as the text that is typed. */
+export interface Typing<T, Fields> {
+  write(record: T): Fields;
+  /** Throws with what is wrong. */
+  read(fields: Fields): T;
+}
+const AS_IT_IS: Typing<never, never> = { write: (record) => record, read: (fields) => fields };
+
 /**
  * A stored record that is written anew as a whole. As long as nothing is changed here, it shows what others save.
  */
-export function useRecordDraft<T extends object>(of: string, stored: T): RecordDraft<T> {
+export function useRecordDraft<T extends object>(of: string, stored: T): RecordDraft<T>;
+export function useRecordDraft<T extends object, Fields extends object>(
+  of: string,
+  stored: T,
+  typing: Typing<T, Fields>,
+): RecordDraft<T, Fields>;
+export function useRecordDraft<T extends object, Fields extends object>(
+  of: string,
+  stored: T,
+  typing: Typing<T, Fields> = AS_IT_IS as unknown as Typing<T, Fields>,
+): RecordDraft<T, Fields> {
   // What was saved here stands until the record is loaded again.
-  const [saved, setSaved] = useState<{ over: T; fields: T }>();
-  const now = saved && sameValue(saved.over, stored) ? saved.fields : stored;
-  const start: Written<T> = { fields: now, read: now };
+  const [saved, setSaved] = useState<{ over: T; record: T }>();
+  const now = saved && sameValue(saved.over, stored) ? saved.record : stored;
+  const start: Written<T, Fields> = { fields: typing.write(now), read: now };
   const [draft, write] = useDraft(of, start);
   return {
     fields: draft.fields,
@@ -56,22 +74,22 @@ export function useRecordDraft<T extends object>(of: string, stored: T): RecordD
     change: (fields) =>
       write((written) => {
         const next = { ...written, fields: { ...written.fields, ...fields } };
-        return sameValue(next.fields, next.read) ? start : next;
+        return sameValue(next.fields, typing.write(next.read)) ? start : next;
       }),
     async save(send) {
+      const record = typing.read(draft.fields);
       try {
-        const result = await send(draft.fields, draft.read);
-        setSaved({ over: stored, fields: draft.fields });
+        const result = await send(record, draft.read);
+        setSaved({ over: stored, record });
         // Whoever writes on while it is being saved has begun the next change.
-        const { fields } = getDraft<Written<T>>(of) ?? draft;
-        const isSame = sameValue(fields, draft.fields);
-        setDraft(of, isSame ? undefined : { fields, read: draft.fields });
+        const { fields } = getDraft<Written<T, Fields>>(of) ?? draft;
+        setDraft(of, sameValue(fields, draft.fields) ? undefined : { fields, read: record });
         return result;
       } catch (error) {
         const conflict = conflictIn<Partial<T>>(error);
         if (conflict)
-          write(({ fields, read }) => ({
-            fields: { ...fields, ...conflict.yours },
+          write(({ read }) => ({
+            fields: typing.write({ ...record, ...conflict.yours }),
             read: { ...read, ...conflict.now },
             theirs: conflict.now,
           }));

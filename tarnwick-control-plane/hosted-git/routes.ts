@@ -6,6 +6,7 @@ import { changeWhole } from "../shared/answerOnce.ts";
 import { audit, nameInLog } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { applyChange, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import { searchCode } from "./codeSearch.ts";
 import { listChangedFiles, readPatch } from "./comparison.ts";
@@ -149,11 +150,14 @@ function mountRepositories(app: App, services: Services): void {
     await noteChanges(db, repository.folder, repository);
     return c.json(requireRepository(db, c.var.account, repository.id));
   });
-  app.patch("/v1/core/repos/:id", valid("json", repositoryChanges), async (c) => {
+  app.patch("/v1/core/repos/:id", valid("json", withRead(repositoryChanges)), async (c) => {
     const { account } = c.var;
     const repository = open(c);
     requireKeeper(repository, account);
-    const { visibility, ...texts } = c.req.valid("json");
+    const { visibility, read, ...sent } = c.req.valid("json");
+    const { name, description, default_branch: branch } = repository;
+    const now = { name, description: description ?? "", default_branch: branch };
+    const texts = read ? applyChange(now, { ...sent, read }) : sent;
     // A form that was open for long, as in earlier applications, saves its texts with the visibility that it knew: that
     // opens nothing which was closed meanwhile.
     const isOwnRequest = Object.keys(texts).length === 0;

@@ -13,10 +13,8 @@ export const MODULES = {
   core: "Core",
 } as const;
 
-export const disabledModulesOf = tenantSetting(
-  "modules",
-  z.object({ disabled: z.array(z.string()).default([]) }),
-);
+export const disabledModules = z.object({ disabled: z.array(z.string()).default([]) });
+export const disabledModulesOf = tenantSetting("modules", disabledModules);
 
 export const modulesGroup: Group = {
   mount(app, { db }) {

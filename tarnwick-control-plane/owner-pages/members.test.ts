@@ -3,6 +3,7 @@ import { request } from "node:http";
 import { text } from "node:stream/consumers";
 import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { rolesOf } from "../rights/roles.ts";
 import { uploadToDrive } from "../testing/drive.ts";
 import { createGitClient, httpAddress } from "../testing/gitClient.ts";
 import { openLive } from "../testing/liveClient.ts";
@@ -190,4 +191,28 @@ test("those who stay can put in order what somebody has left behind", async () =
   expect(items[0]).toMatchObject({ title: "Mia has left", body: expect.stringContaining("Offer") });
   const { former } = await zoe.json<{ former: object[] }>("/v1/spaces/people");
   expect(former).toContainEqual({ id: mia.account.id, name: "Mia" });
+});
+
+test("an older page of the owner's takes nothing back that was decided on another one", async () => {
+  const [bob, eve] = [await cloud.signUp("Rob", ada), await cloud.signUp("Eva", ada)];
+  const text = await (await ada.page("/dashboard")).text();
+  const shownIn = (action: string) => {
+    const form = text.slice(text.indexOf(`action="/dashboard/${action}"`));
+    return (/name="read" value="([^"]*)"/.exec(form)?.[1] ?? "").replaceAll("&quot;", '"');
+  };
+  const save = (action: string, fields: Record<string, string>) => ada.page(`/dashboard/${action}`, fields);
+
+  await save("roles", { read: shownIn("roles"), manager: bob.account.id });
+  await save("roles", { read: shownIn("roles"), hr: eve.account.id });
+  const { db } = cloud.services;
+  expect([rolesOf(db, bob.account.id), rolesOf(db, eve.account.id)]).toEqual([["manager"], ["hr"]]);
+
+  await save("mcp-policy", {
+    read: shownIn("mcp-policy"),
+    managed: "on",
+    allow_custom: "on",
+    blocked: "jira",
+  });
+  await save("mcp-policy", { read: shownIn("mcp-policy"), allow_custom: "on", blocked: "linear" });
+  expect(await ada.json("/v1/mcp/policy")).toMatchObject({ managed: true, blocked: ["jira", "linear"] });
 });

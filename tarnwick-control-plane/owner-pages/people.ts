@@ -2,6 +2,7 @@
 import { html } from "hono/html";
 import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { App, Services, SignedIn } from "../group.ts";
 import { type Profile, profileOf, saveProfile } from "../manage/hr/people.ts";
@@ -11,6 +12,7 @@ import type { Database } from "../shared/database.ts";
 import { joinChanges } from "../shared/joinChanges.ts";
 import { errorNote, type Html } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
+import { readShown, shownField } from "./shown.ts";
 
 /** A profile that couldn't be saved as somebody else had changed it. */
 export interface UnsavedProfile {
@@ -40,7 +42,7 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
       ${errorNote(mine && `Somebody else has saved this meanwhile: ${inWords(read)}. What you entered replaces it when you save again.`)}
       <form method="post" action="/dashboard/people">
         <input type="hidden" name="person" value="${id}" />
-        <input type="hidden" name="read" value="${JSON.stringify(read)}" />
+        ${shownField(read)}
         ${field("title", "Job title", title)} ${field("department", "Department", department)}
         ${field("location", "Location", location)}
         <label>Manager <select name="manager">
@@ -60,17 +62,13 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
 }
 
 const text = z.string().trim().max(200, "The text is too long.").default("");
-function readProfile(text: string): Profile | undefined {
-  try {
-    return JSON.parse(text) as Profile;
-  } catch {
-    return undefined;
-  }
-}
 const profile = z.object({
   person: z.string(),
   /** The profile as the page showed it. */
-  read: z.string().transform(readProfile).optional(),
+  read: z
+    .string()
+    .transform((text) => readShown(z.custom<Profile>(isRecord), text))
+    .optional(),
   title: text,
   department: text,
   location: text,

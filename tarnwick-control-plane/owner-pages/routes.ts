@@ -1,5 +1,7 @@
 import type { Context } from "hono";
 import { html } from "hono/html";
+import { z } from "zod";
+import { sameValue } from "../../src/lib/sameValue.ts";
 import { confirmEmail, isHost, listMembers, requireFreeEmail } from "../accounts/accounts.ts";
 import { email, parseForm } from "../accounts/forms.ts";
 import { createInvitation, withdrawInvitation } from "../accounts/invitations.ts";
@@ -8,11 +10,12 @@ import { requireSession } from "../accounts/session.ts";
 import { revokeGrant } from "../accounts/tokens.ts";
 import type { Group, SignedIn } from "../group.ts";
 import { mcpPolicy, mcpPolicyOf } from "../org/mcpPolicy.ts";
-import { disabledModulesOf, MODULES } from "../org/modules.ts";
+import { disabledModules, disabledModulesOf, MODULES } from "../org/modules.ts";
 import { ROLES, type Role, requireOwner, rolesOf, setRoles } from "../rights/roles.ts";
 import { consentSection, mountConsent } from "../sandbox/consent.ts";
 import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
+import { joinChanges } from "../shared/joinChanges.ts";
 import { page } from "../shared/page.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
 import { endAccess, requireMember, restoreAccess } from "./members.ts";
@@ -33,6 +36,7 @@ import {
   signInsSection,
   varoSection,
 } from "./sections.ts";
+import { readShown } from "./shown.ts";
 
 const idList = (text: unknown) =>
   String(text ?? "")
@@ -129,11 +133,17 @@ export const ownerPagesGroup: Group = {
     app.post("/dashboard/roles", async (c) => {
       requireOwner(c.var.account);
       const form = await c.req.parseBody({ all: true });
+      const read = readShown(
+        z.record(z.string(), z.array(z.custom<Role>((role) => String(role) in ROLES))),
+        form.read,
+      );
       const roles = Object.keys(ROLES) as Role[];
       db.transaction(() => {
         for (const { id, name } of listMembers(db, c.var.account.tenantId)) {
-          const given = roles.filter((role) => [form[role] ?? []].flat().includes(id));
-          if (String(rolesOf(db, id).sort()) === String([...given].sort())) continue;
+          const chosen = roles.filter((role) => [form[role] ?? []].flat().includes(id)).sort();
+          const now = rolesOf(db, id).sort();
+          const { given } = joinChanges(read && { given: read[id] ?? [] }, { given: now }, { given: chosen });
+          if (sameValue(now, given)) continue;
           setRoles(db, id, given);
           const names = given.map((role) => ROLES[role]).join(", ") || "none";
           audit(db, c.var.account, "changed", `the roles of ${name}`, names);
@@ -144,9 +154,15 @@ export const ownerPagesGroup: Group = {
 
     app.post("/dashboard/modules", async (c) => {
       requireOwner(c.var.account);
-      const enabled = [(await c.req.parseBody({ all: true })).enabled ?? []].flat();
-      const disabled = Object.keys(MODULES).filter((id) => !enabled.includes(id));
-      disabledModulesOf.write(db, c.var.account.tenantId, { disabled });
+      const { tenantId } = c.var.account;
+      const form = await c.req.parseBody({ all: true });
+      const enabled = [form.enabled ?? []].flat();
+      const { disabled } = joinChanges(
+        readShown(disabledModules, form.read),
+        disabledModulesOf.read(db, tenantId),
+        { disabled: Object.keys(MODULES).filter((id) => !enabled.includes(id)) },
+      );
+      disabledModulesOf.write(db, tenantId, { disabled });
       audit(
         db,
         c.var.account,
@@ -177,7 +193,9 @@ export const ownerPagesGroup: Group = {
         allow_custom: Boolean(form.allow_custom),
         managed: Boolean(form.managed),
       });
-      mcpPolicyOf.write(db, c.var.account.tenantId, policy);
+      const { tenantId } = c.var.account;
+      const joined = joinChanges(readShown(mcpPolicy, form.read), mcpPolicyOf.read(db, tenantId), policy);
+      mcpPolicyOf.write(db, tenantId, joined);
       audit(db, c.var.account, "changed", "the policy for MCP servers");
       return c.redirect("/dashboard");
     });

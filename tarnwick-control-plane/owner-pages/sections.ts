@@ -14,6 +14,7 @@ import { listAudit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import type { Html } from "../shared/page.ts";
 import { DEVICE_POLICIES, devicePolicyOf } from "../varo/devicePolicy.ts";
+import { shownField } from "./shown.ts";
 
 const times = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeStyle: "short", timeZone: "UTC" });
 const day = (iso: string) => formatDay(iso, "en-US");
@@ -154,6 +155,7 @@ export function rolesSection(db: Database, { tenantId }: Account): Html | "" {
     <h2>Roles</h2>
     <p class="muted">What members may do beyond their own work. You may do all of it.</p>
     <form method="post" action="/dashboard/roles">
+      ${shownField(Object.fromEntries(members.map(({ id }) => [id, rolesOf(db, id).sort()])))}
       <ul class="rows">${members.map(row)}</ul>
       <button>Save</button>
     </form>
@@ -183,6 +185,7 @@ export function modulesSection(db: Database, { tenantId }: Account): Html {
     <h2>Modules</h2>
     <p class="muted">What the members of this workspace see in Tarnwick.</p>
     <form method="post" action="/dashboard/modules">
+      ${shownField({ disabled })}
       <div class="checks">
         ${Object.entries(MODULES).map(
           ([id, label]) =>
@@ -225,6 +228,7 @@ export function mcpPolicySection(db: Database, { tenantId }: Account): Html {
   return html`<section class="card">
     <h2>MCP servers</h2>
     <form method="post" action="/dashboard/mcp-policy">
+      ${shownField(policy)}
       <div class="checks">
         ${check("managed", policy.managed, "Enforce this policy on every computer")}
         ${check("allowlist", policy.mode === "allowlist", "Only listed catalog servers may run")}

@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 import type { CoreRepository, CoreVisibility } from "../../lib/hostedGit/records.ts";
 import { createCoreRepo } from "../../services/hostedGit/client.ts";
 import { CoreForm } from "./CoreForm.tsx";
@@ -10,15 +10,18 @@ interface CoreNewRepoFormProps {
   onCancel(): void;
 }
 
+const FIRST = { name: "", description: "", branch: "main", visibility: "private" as CoreVisibility };
+
 export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
-  const [name, setName] = useState("");
-  const [description, setDescription] = useState("");
-  const [branch, setBranch] = useState("main");
-  const [visibility, setVisibility] = useState<CoreVisibility>("private");
+  const [fields, setFields] = useDraft("new repository", FIRST);
+  const { name, description, branch, visibility } = fields;
+  const change = (part: Partial<typeof FIRST>) => setFields((now) => ({ ...now, ...part }));
   const create = async () => {
     const default_branch = branch.trim() || "main";
     const fields = { name: name.trim(), description: description.trim(), default_branch, visibility };
-    onCreated(await createCoreRepo(fields));
+    const repository = await createCoreRepo(fields);
+    setFields(FIRST);
+    onCreated(repository);
   };
   return (
     <CoreForm
@@ -26,7 +29,10 @@ export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
       action={(busy) => (busy ? "Creating…" : "Create repository")}
       isComplete={name.trim() !== ""}
       onSubmit={create}
-      onCancel={onCancel}
+      onCancel={() => {
+        setFields(FIRST);
+        onCancel();
+      }}
     >
       <TextField
         label="Name"
@@ -34,17 +40,21 @@ export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
         placeholder="payments-api"
         maxLength={100}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => change({ name: target.value })}
       />
       <TextField
         label="Description"
         placeholder="What lives in this repository"
         spellCheck
         value={description}
-        onChange={({ target }) => setDescription(target.value)}
+        onChange={({ target }) => change({ description: target.value })}
       />
       <div className="core-fields">
-        <TextField label="Default branch" value={branch} onChange={({ target }) => setBranch(target.value)} />
+        <TextField
+          label="Default branch"
+          value={branch}
+          onChange={({ target }) => change({ branch: target.value })}
+        />
         <ChoiceField
           label="Visibility"
           value={visibility}
@@ -52,7 +62,7 @@ export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
             ["private", "Private — only you"],
             ["internal", "Internal — the whole workspace"],
           ]}
-          onChange={(value) => setVisibility(value as CoreVisibility)}
+          onChange={(value) => change({ visibility: value as CoreVisibility })}
         />
       </div>
     </CoreForm>

@@ -8,6 +8,7 @@ import { confirmAction } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { CoreSshKey } from "../../lib/hostedGit/records.ts";
 import { addCoreSshKey, listCoreSshKeys, revokeCoreSshKey } from "../../services/hostedGit/client.ts";
 import { CoreForm } from "./CoreForm.tsx";
@@ -87,10 +88,15 @@ export function CoreSshKeys() {
 }
 
 function NewKeyForm({ onAdded, onCancel }: { onAdded(): void; onCancel(): void }) {
-  const [name, setName] = useState("");
-  const [publicKey, setPublicKey] = useState("");
+  const [name, setName] = useDraft("name of an SSH key", "");
+  const [publicKey, setPublicKey] = useDraft("SSH key", "");
+  const clear = () => {
+    setName("");
+    setPublicKey("");
+  };
   const add = async () => {
     await addCoreSshKey(name.trim(), publicKey.trim());
+    clear();
     onAdded();
   };
   return (
@@ -99,7 +105,10 @@ function NewKeyForm({ onAdded, onCancel }: { onAdded(): void; onCancel(): void }
       action={(busy) => (busy ? "Adding…" : "Add key")}
       isComplete={name.trim() !== "" && publicKey.trim() !== ""}
       onSubmit={add}
-      onCancel={onCancel}
+      onCancel={() => {
+        clear();
+        onCancel();
+      }}
     >
       <TextField
         label="Name"

@@ -3,6 +3,7 @@ import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import {
   EMPTY_MCP_SUGGESTION,
@@ -14,20 +15,26 @@ import {
 } from "./suggestion.ts";
 
 export function McpSuggestForm({ onClose }: { onClose(): void }) {
-  const [form, setForm] = useState(EMPTY_MCP_SUGGESTION);
-  const [isSent, setSent] = useState(false);
+  const [form, setForm] = useDraft("suggested MCP server", EMPTY_MCP_SUGGESTION);
+  /** The name of what was suggested. */
+  const [sent, setSent] = useState("");
   const { busy, error, run } = useAction();
   const hasFailed = error !== null;
   const field = (name: keyof McpSuggestion) => ({
     value: form[name],
     onChange: (event: { target: { value: string } }) => setForm({ ...form, [name]: event.target.value }),
   });
-  const send = async () => setSent(await run(() => sendSuggestion(form)));
-  if (isSent)
+  const send = () =>
+    run(async () => {
+      await sendSuggestion(form);
+      setSent(form.name.trim());
+      setForm(EMPTY_MCP_SUGGESTION);
+    });
+  if (sent)
     return (
       <div className="market-suggest" role="status">
         <strong>
-          <Icon name="check" size={14} /> Thanks — {form.name.trim()} is in the queue.
+          <Icon name="check" size={14} /> Thanks — {sent} is in the queue.
         </strong>
         <p>
           We verify every suggested server by connecting to it before it goes in the catalog, so it may take a

@@ -1,12 +1,11 @@
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { useDraft } from "../../app/useDraft.ts";
+import { type Typing, useRecordDraft } from "../../app/useDraft.ts";
 import type { BrandKit } from "../../lib/design/records.ts";
-import { conflictIn } from "../../services/controlPlane/client.ts";
 import { saveBrandKit } from "./client.ts";
 import { parseFonts, parseHexColors } from "./kitFields.ts";
 
@@ -17,47 +16,30 @@ interface BrandKitFormProps {
   onDone(): void;
 }
 
-const typedOf = (kit?: BrandKit) => ({
-  name: kit?.name ?? "",
-  colors: kit?.colors.join(", ") ?? "",
-  fonts: kit?.fonts.join(", ") ?? "",
-  voice: kit?.voice ?? "",
-  isDefault: kit?.is_default ?? true,
-});
+type KitFields = Omit<BrandKit, "id">;
+const EMPTY: KitFields = { name: "", colors: [], fonts: [], voice: "", is_default: true };
+const TYPING: Typing<KitFields, Omit<KitFields, "colors" | "fonts"> & Record<"colors" | "fonts", string>> = {
+  write: (kit) => ({ ...kit, colors: kit.colors.join(", "), fonts: kit.fonts.join(", ") }),
+  read: (typed) => ({
+    ...typed,
+    name: typed.name.trim(),
+    colors: parseHexColors(typed.colors),
+    fonts: parseFonts(typed.fonts),
+  }),
+};
 
 export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
   const { busy, error, run } = useAction();
-  /** `read`: as it was when the changes began; somebody else may save meanwhile. */
-  const [first] = useState({ read: kit, typed: typedOf(kit) });
-  const [{ read, typed }, write] = useDraft(`brand kit ${kit?.id}`, first);
-  const change = (part: Partial<typeof typed>) =>
-    write(({ read, typed }) => ({ read, typed: { ...typed, ...part } }));
-  const end = () => {
-    write(first);
-    onDone();
-  };
-  const { name, colors, fonts, voice, isDefault } = typed;
+  const { fields, change, save, end } = useRecordDraft(`kit ${kit?.id}`, kit ?? EMPTY, TYPING);
+  const { name, colors, fonts, voice, is_default } = fields;
 
-  const save = async (event: FormEvent) => {
+  const submit = async (event: FormEvent) => {
     event.preventDefault();
-    const fields = {
-      name: name.trim(),
-      colors: parseHexColors(colors),
-      fonts: parseFonts(fonts),
-      voice,
-      is_default: isDefault,
-    };
-    const send = () =>
-      saveBrandKit(fields, read).catch((reason) => {
-        const conflict = conflictIn<BrandKit>(reason);
-        if (conflict && read)
-          write({ read: { ...conflict.now, id: read.id }, typed: typedOf(conflict.yours) });
-        throw reason;
-      });
-    if (fields.name && (await run(send))) end();
+    const send = (typed: KitFields, read: KitFields) => saveBrandKit(typed, kit && { ...read, id: kit.id });
+    if (name.trim() && (await run(() => save(send)))) onDone();
   };
   return (
-    <form className="suite-panel kit-form" onSubmit={(event) => void save(event)}>
+    <form className="suite-panel kit-form" onSubmit={(event) => void submit(event)}>
       <h3>{kit ? "Edit brand kit" : "New brand kit"}</h3>
       <TextField
         aria-label="Name"
@@ -93,7 +75,7 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         value={voice}
         onChange={({ target }) => change({ voice: target.value })}
       />
-      <CheckField checked={isDefault} onChange={(checked) => change({ isDefault: checked })}>
+      <CheckField checked={is_default} onChange={(checked) => change({ is_default: checked })}>
         Use for every image unless someone picks another
       </CheckField>
       <SuiteError text={error} />
@@ -101,7 +83,14 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
           Save
         </Button>
-        <Button onClick={end}>Cancel</Button>
+        <Button
+          onClick={() => {
+            end();
+            onDone();
+          }}
+        >
+          Cancel
+        </Button>
       </div>
     </form>
   );

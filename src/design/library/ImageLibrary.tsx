@@ -8,6 +8,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
 import { ImageCost } from "../studio/ImageCost.tsx";
 import { IMAGE_COUNTS } from "../studio/tools.ts";
@@ -31,7 +32,7 @@ export function ImageLibrary() {
   /** Shown at once in whichever list is open, until that loads again. */
   const [made, setMade] = useState<DesignAsset[]>([]);
   const create = useAction();
-  const [prompt, setPrompt] = useState("");
+  const [prompt, setPrompt] = useDraft("image prompt", "");
   const [size, setSize] = useState("1024x1024");
   const [count, setCount] = useState(1);
   /** Null: nobody has chosen yet, so the default kit counts. */

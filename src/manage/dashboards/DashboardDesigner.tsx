@@ -1,7 +1,7 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { DashboardDraft } from "../../lib/manage/dashboards.ts";
 import { designDashboard } from "./client.ts";
 
@@ -12,8 +12,8 @@ interface DashboardDesignerProps {
 
 /** A dashboard from a sentence. */
 export function DashboardDesigner({ onCreate }: DashboardDesignerProps) {
-  const [text, setText] = useState("");
-  const [draft, setDraft] = useState<DashboardDraft | null>(null);
+  const [text, setText] = useDraft("wish for a dashboard", "");
+  const [draft, setDraft] = useDraft<DashboardDraft | null>("designed dashboard", null);
   const { busy, error, run } = useAction();
   const canBuild = text.trim().length >= 3 && !busy;
 

@@ -1,9 +1,9 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { ChecklistKind, HrPerson, NewChecklist } from "../../lib/manage/hr.ts";
 
 interface ChecklistFormProps {
@@ -13,10 +13,10 @@ interface ChecklistFormProps {
 }
 
 export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
-  const [kind, setKind] = useState<ChecklistKind>("onboarding");
-  const [personId, setPersonId] = useState("");
-  const [name, setName] = useState("");
-  const [date, setDate] = useState("");
+  const [kind, setKind] = useDraft<ChecklistKind>("kind of checklist", "onboarding");
+  const [personId, setPersonId] = useDraft("person of a checklist", "");
+  const [name, setName] = useDraft("name for a checklist", "");
+  const [date, setDate] = useDraft("day of a checklist", "");
   const { busy, run } = useAction();
   const isReady = personId !== "" || name.trim() !== "";
   const start = async () => {

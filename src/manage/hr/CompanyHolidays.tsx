@@ -1,8 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { formatDay } from "../../lib/format/time.ts";
 import type { Holiday } from "../../lib/manage/hr.ts";
 import { getHrSettings, saveHrSettings } from "./client.ts";
@@ -18,7 +18,7 @@ const EMPTY: Holiday = { date: "", name: "" };
 /** The list is saved as a whole: it can't be changed before it was read. */
 export function CompanyHolidays({ isHr, onChange }: CompanyHolidaysProps) {
   const { data, error, busy, act } = useCloudQuery(["hr-settings"], getHrSettings);
-  const [added, setAdded] = useState(EMPTY);
+  const [added, setAdded] = useDraft("company holiday", EMPTY);
   if (!data) return <SuiteError text={error} />;
   const { holidays } = data;
   if (holidays.length === 0 && !isHr) return null;

@@ -8,6 +8,7 @@ import type {
   OnCallSchedule,
   OnCallShift,
 } from "../../lib/manage/alerts.ts";
+import { CloudError, conflictIn } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
@@ -26,9 +27,22 @@ export const listObsMembers = async () =>
 
 export const listAlertRules = async () => (await read<{ alerts: ListedAlertRule[] }>("/alerts")).alerts;
 export const createAlertRule = (rule: AlertRule) => send("POST", "/alerts", rule);
+
+/** The control plane keeps the source with the question. */
+type StoredRule = Omit<AlertRule, "source"> & { query: Pick<AlertRule, "source"> };
+const toRule = ({ query: { source, ...query }, ...rule }: StoredRule): AlertRule => ({
+  ...rule,
+  source,
+  query,
+});
 /** `read`: as it was before the changes. */
 export const updateAlertRule = (id: string, rule: AlertRule, read: AlertRule) =>
-  send("PUT", `/alerts/${part(id)}`, { ...rule, read });
+  send("PUT", `/alerts/${part(id)}`, { ...rule, read }).catch((error) => {
+    const conflict = conflictIn<StoredRule>(error);
+    if (!conflict) throw error;
+    const detail = { ...conflict, now: toRule(conflict.now), yours: toRule(conflict.yours) };
+    throw new CloudError(conflict.detail, 409, detail);
+  });
 export const deleteAlertRule = (id: string) => send("DELETE", `/alerts/${part(id)}`);
 export const testAlertRule = (id: string) =>
   send<{ value: number | null; would_fire: boolean }>("POST", `/alerts/${part(id)}/test`);

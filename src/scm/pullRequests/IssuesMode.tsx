@@ -1,6 +1,7 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
 import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../services/git/issues.ts";
@@ -9,12 +10,13 @@ import { loadSettings } from "../../services/settings/appSettings.ts";
 import { ask } from "../repository/ask.ts";
 import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
 
+const NO_ISSUE = { title: "", body: "" };
 const TYPING_MS = 350;
 
 export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
   const [query, setQuery] = useState(() => loadSettings().issueQuery);
   const [issues, setIssues] = useState<IssueSummary[] | null>(null);
-  const [form, setForm] = useState({ title: "", body: "" });
+  const [form, setForm] = useDraft(`new issue in ${root}`, NO_ISSUE);
   const work = useWork();
   const turn = useRef(0);
   const load = useCallback(async () => {
@@ -37,7 +39,7 @@ export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
       return result;
     };
     if (!(await work.run(send, () => `Created: ${url}`))) return;
-    setForm({ title: "", body: "" });
+    setForm(NO_ISSUE);
     await load();
   };
   const close = async (number: number) => {

@@ -90,7 +90,8 @@ test("the question for a limit comes until it is settled, and keeps a run from s
   await launch();
   expect(launched()).toHaveLength(2);
   await setCloudSpendLimit(20);
-  expect(cloud.requests.at(-1)?.body).toEqual({ team_follow_ups: true, cloud_spend_limit_usd: 20 });
+  const read = { team_follow_ups: true, cloud_spend_limit_usd: null };
+  expect(cloud.requests.at(-1)?.body).toEqual({ ...read, cloud_spend_limit_usd: 20, read });
   const questions = asked();
   await launch();
   expect(asked()).toBe(questions);

@@ -16,16 +16,17 @@ export async function getOrgCloudSettings(): Promise<OrgCloudSettings | null> {
   }
 }
 
-export const saveOrgCloudSettings = (settings: OrgCloudSettings): Promise<OrgCloudSettings> =>
-  settingsRequest("save workspace settings", { method: "PUT", body: settings });
+/** `read`: as they were before the changes. */
+export const saveOrgCloudSettings = (
+  settings: OrgCloudSettings,
+  read: OrgCloudSettings,
+): Promise<OrgCloudSettings> =>
+  settingsRequest("save workspace settings", { method: "PUT", body: { ...settings, read } });
 
 /** Also settles the question; null stands for no limit. */
 export async function setCloudSpendLimit(limit: number | null): Promise<void> {
-  const settings = await getOrgCloudSettings();
-  await saveOrgCloudSettings({
-    team_follow_ups: settings?.team_follow_ups ?? false,
-    cloud_spend_limit_usd: limit,
-  });
+  const read = (await getOrgCloudSettings()) ?? { team_follow_ups: false, cloud_spend_limit_usd: null };
+  await saveOrgCloudSettings({ ...read, cloud_spend_limit_usd: limit }, read);
   acknowledgeSpendLimit();
 }
 

@@ -45,7 +45,9 @@ export const getCoreRepo = (id: string) => call<CoreRepository>(`/core/repos/${i
 export const createCoreRepo = (body: NewCoreRepository) =>
   call<CoreRepository>("/core/repos", "create repository", { method: "POST", body });
 
-export const updateCoreRepo = (id: string, body: Partial<NewCoreRepository & { archived: boolean }>) =>
+type RepoChange = Partial<NewCoreRepository & { archived: boolean }>;
+/** `read`: what the changes were based on. */
+export const updateCoreRepo = (id: string, body: RepoChange & { read?: RepoChange }) =>
   call<CoreRepository>(`/core/repos/${id}`, "update repository", { method: "PATCH", body });
 
 export const deleteCoreRepo = (id: string) =>

@@ -4,6 +4,7 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useRecordDraft } from "../../../app/useDraft.ts";
 import type { CoreBranch, CoreRepository, CoreVisibility } from "../../../lib/hostedGit/records.ts";
 import { deleteCoreRepo, updateCoreRepo } from "../../../services/hostedGit/client.ts";
 
@@ -16,17 +17,27 @@ interface CoreRepoSettingsProps {
 
 export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }: CoreRepoSettingsProps) {
   const { id, slug, archived } = repository;
-  const [name, setName] = useState(repository.name);
-  const [description, setDescription] = useState(repository.description ?? "");
-  const [branch, setBranch] = useState(repository.default_branch);
+  const draft = useRecordDraft(`settings of ${id}`, {
+    name: repository.name,
+    description: repository.description ?? "",
+    default_branch: repository.default_branch,
+  });
+  const { name, description, default_branch: branch } = draft.fields;
   /** Null as long as nobody has chosen here: others may have changed it meanwhile. */
   const [visibility, setVisibility] = useState<CoreVisibility | null>(null);
   const [confirmation, setConfirmation] = useState("");
   const { busy, error, run } = useAction();
-  const update = (...requests: Parameters<typeof updateCoreRepo>[1][]) =>
+  const update = (work: () => Promise<unknown>) =>
     run(async () => {
-      for (const changes of requests) await updateCoreRepo(id, changes);
+      await work();
       await onChanged();
+    });
+  const save = () =>
+    update(async () => {
+      await draft.save(({ name, description, ...fields }, read) =>
+        updateCoreRepo(id, { ...fields, name: name.trim(), description: description.trim(), read }),
+      );
+      if (visibility) await updateCoreRepo(id, { visibility });
       setVisibility(null);
     });
   const branchNames = branches.length > 0 ? branches.map((one) => one.name) : [repository.default_branch];
@@ -37,29 +48,27 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
         aria-label="Settings"
         onSubmit={(event) => {
           event.preventDefault();
-          const texts = { name: name.trim(), description: description.trim() };
-          if (!texts.name) return;
-          void update({ ...texts, default_branch: branch }, ...(visibility ? [{ visibility }] : []));
+          if (name.trim()) void save();
         }}
       >
         <TextField
           label="Name"
           maxLength={100}
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => draft.change({ name: target.value })}
         />
         <TextField
           label="Description"
           spellCheck
           value={description}
-          onChange={({ target }) => setDescription(target.value)}
+          onChange={({ target }) => draft.change({ description: target.value })}
         />
         <div className="core-fields">
           <ChoiceField
             label="Default branch"
             value={branch}
             choices={branchNames.map((one) => [one, one])}
-            onChange={setBranch}
+            onChange={(default_branch) => draft.change({ default_branch })}
           />
           <ChoiceField
             label="Visibility"
@@ -73,7 +82,11 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
         </div>
         <SuiteError text={error} />
         <div className="core-buttons">
-          <Button icon="archive" disabled={busy} onClick={() => void update({ archived: !archived })}>
+          <Button
+            icon="archive"
+            disabled={busy}
+            onClick={() => void update(() => updateCoreRepo(id, { archived: !archived }))}
+          >
             {archived ? "Unarchive" : "Archive"}
           </Button>
           <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>

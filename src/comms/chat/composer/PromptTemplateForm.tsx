@@ -1,11 +1,14 @@
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { fillTemplate, templateFields } from "../../../lib/promptTemplate.ts";
 import type { LibraryItem } from "../library/client.ts";
 
 /** Fields with a long name ask for a longer text. */
 const SHORT_NAME = 12;
+
+const NONE = {};
 
 interface Props {
   prompt: LibraryItem;
@@ -14,9 +17,10 @@ interface Props {
 }
 
 export function PromptTemplateForm({ prompt, onInsert, onCancel }: Props) {
-  const [values, setValues] = useState<Readonly<Record<string, string>>>({});
+  const [values, setValues] = useDraft<Readonly<Record<string, string>>>(`fields of ${prompt.id}`, NONE);
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    setValues(NONE);
     onInsert(fillTemplate(prompt.body, values));
   };
   return (

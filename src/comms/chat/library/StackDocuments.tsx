@@ -4,6 +4,7 @@ import { Spinner } from "../../../app/controls/Spinner.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { loadLibrary } from "../state/useChat.ts";
 import { addFiles, addPage, addText, usableFiles } from "./addDocuments.ts";
@@ -161,18 +162,23 @@ function FileButton({ label, tip, folder, busy, onChoose }: FileButtonProps) {
 type FormProps = Omit<AddProps, "documents" | "fail">;
 
 function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void }) {
-  const [title, setTitle] = useState("");
-  const [text, setText] = useState("");
+  const [title, setTitle] = useDraft(`title of a text for ${stack}`, "");
+  const [text, setText] = useDraft(`text for ${stack}`, "");
+  const end = () => {
+    setTitle("");
+    setText("");
+    onClose();
+  };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (await run("Adding…", () => addText(stack, title, text))) onClose();
+    if (await run("Adding…", () => addText(stack, title, text))) end();
   };
   return (
     <form className="chat-docs-paste" onSubmit={(event) => void submit(event)}>
       <TextField label="Title" autoFocus value={title} onChange={({ target }) => setTitle(target.value)} />
       <TextArea label="Paste text" rows={5} value={text} onChange={({ target }) => setText(target.value)} />
       <div className="chat-edit-foot">
-        <Button onClick={onClose}>Cancel</Button>
+        <Button onClick={end}>Cancel</Button>
         <Button type="submit" variant="primary" disabled={busy || !title.trim() || !text.trim()}>
           Add
         </Button>
@@ -182,7 +188,7 @@ function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void 
 }
 
 function PageForm({ stack, busy, run }: FormProps) {
-  const [address, setAddress] = useState("");
+  const [address, setAddress] = useDraft(`page for ${stack}`, "");
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (await run("Reading the page…", () => addPage(stack, address))) setAddress("");

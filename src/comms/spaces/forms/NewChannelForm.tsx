@@ -1,9 +1,11 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
 import type { Spaces } from "../state/spaces.ts";
+
+const NOBODY: readonly string[] = [];
 
 interface NewChannelFormProps {
   spaces: Spaces;
@@ -12,17 +14,23 @@ interface NewChannelFormProps {
 }
 
 export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps) {
-  const [name, setName] = useState("");
-  const [isPrivate, setPrivate] = useState(false);
-  const [members, setMembers] = useState<readonly string[]>([]);
+  const [name, setName] = useDraft("name of a channel", "");
+  const [isPrivate, setPrivate] = useDraft("privacy of a channel", false);
+  const [members, setMembers] = useDraft<readonly string[]>("people of a channel", NOBODY);
   const { busy, run } = useAction();
+  const end = () => {
+    setName("");
+    setPrivate(false);
+    setMembers(NOBODY);
+    onClose();
+  };
   const create = async () => {
     const isDone = await spaces.create({
       name,
       private: isPrivate,
       member_ids: isPrivate ? [...members] : [],
     });
-    if (isDone) onClose();
+    if (isDone) end();
   };
   const others = people.filter(({ you }) => !you);
   return (
@@ -67,7 +75,7 @@ export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps)
         <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
           Create
         </Button>
-        <Button variant="quiet" onClick={onClose}>
+        <Button variant="quiet" onClick={end}>
           Cancel
         </Button>
       </div>

@@ -1,22 +1,24 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { ObjectAction } from "../../../lib/manage/data.ts";
 import { formatPropValue } from "../client.ts";
 
 interface ActionFormProps {
+  objectId: string;
   action: ObjectAction;
-  onRun(input: { value?: string; note: string }): Promise<void>;
+  /** Answers whether it worked. */
+  onRun(input: { value?: string; note: string }): Promise<boolean>;
 }
 
-export function ActionForm({ action, onRun }: ActionFormProps) {
+export function ActionForm({ objectId, action, onRun }: ActionFormProps) {
   const { name, kind, requires_approval } = action;
   const { property = "", allowed = [] } = action.config;
-  const [value, setValue] = useState("");
-  const [note, setNote] = useState("");
+  const [value, setValue] = useDraft(`value for ${action.id} of ${objectId}`, "");
+  const [note, setNote] = useDraft(`note for ${action.id} of ${objectId}`, "");
   const { busy, run } = useAction();
   const setsProperty = kind === "set_property";
   return (
@@ -24,7 +26,11 @@ export function ActionForm({ action, onRun }: ActionFormProps) {
       className="data-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void run(() => onRun(setsProperty ? { value, note } : { note }));
+        void run(async () => {
+          if (!(await onRun(setsProperty ? { value, note } : { note }))) return;
+          setValue("");
+          setNote("");
+        });
       }}
     >
       {setsProperty && allowed.length > 0 && (

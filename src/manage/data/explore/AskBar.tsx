@@ -3,13 +3,14 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { askData } from "../client.ts";
 
 type Answer = Awaited<ReturnType<typeof askData>>;
 
 /** A question in plain words becomes the search below it. */
 export function AskBar({ onAnswer }: { onAnswer(answer: Answer): void }) {
-  const [question, setQuestion] = useState("");
+  const [question, setQuestion] = useDraft("question about data", "");
   const { busy, error, run } = useAction();
   const [note, setNote] = useState("");
   const text = question.trim();

@@ -22,9 +22,10 @@ export function ObjectDrawer({ id, types, onOpen, onClose, onChange }: ObjectDra
   const action = object?.actions.find((one) => one.id === chosen);
   const name = object ? object.title || object.key : "";
   const run = async (actionId: string, input: { value?: string; note: string }) => {
-    if (!(await act(() => runObjectAction(id, actionId, input)))) return;
+    if (!(await act(() => runObjectAction(id, actionId, input)))) return false;
     setChosen(null);
     onChange();
+    return true;
   };
   return (
     <SuiteDrawer title={name} label={name || "Object"} onClose={onClose}>
@@ -63,7 +64,9 @@ export function ObjectDrawer({ id, types, onOpen, onClose, onChange }: ObjectDra
           </div>
         </section>
       )}
-      {action && <ActionForm key={action.id} action={action} onRun={(input) => run(action.id, input)} />}
+      {action && (
+        <ActionForm key={action.id} objectId={id} action={action} onRun={(input) => run(action.id, input)} />
+      )}
       <SuiteError text={error} />
       {object && object.history.length > 0 && <History object={object} />}
     </SuiteDrawer>

@@ -1,17 +1,17 @@
-import { useState } from "react";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { ObjectType } from "../../../lib/manage/data.ts";
 import { createObjectAction } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
 import { TypeChoice } from "./TypeChoice.tsx";
 
 export function NewActionForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
-  const [chosen, setChosen] = useState("");
-  const [name, setName] = useState("");
-  const [property, setProperty] = useState("");
-  const [allowed, setAllowed] = useState("");
-  const [needsApproval, setNeedsApproval] = useState(false);
+  const [chosen, setChosen] = useDraft("type of an action", "");
+  const [name, setName] = useDraft("name of an action", "");
+  const [property, setProperty] = useDraft("property of an action", "");
+  const [allowed, setAllowed] = useDraft("values of an action", "");
+  const [needsApproval, setNeedsApproval] = useDraft("approval of an action", false);
   const type = types.find(({ id }) => id === chosen) ?? types[0];
 
   const create = async () => {

@@ -2,22 +2,25 @@ import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
 import { createDataSource } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
 import { TypeChoice } from "./TypeChoice.tsx";
 
-const EMPTY = { name: "", url: "", header_name: "", header_value: "" };
+const EMPTY = { name: "", url: "", header_name: "" };
 
 export function NewSourceForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
-  const [chosen, setChosen] = useState("");
-  const [kind, setKind] = useState<DataSource["kind"]>("upload");
-  const [fields, setFields] = useState(EMPTY);
+  const [chosen, setChosen] = useDraft("type of a source", "");
+  const [kind, setKind] = useDraft<DataSource["kind"]>("kind of a source", "upload");
+  const [fields, setFields] = useDraft("new source", EMPTY);
+  /** A secret, which isn't kept on this computer. */
+  const [header_value, setHeaderValue] = useState("");
   const type = types.find(({ id }) => id === chosen) ?? types[0];
   const name = fields.name.trim();
 
   const create = async () => {
-    const { url, header_name, header_value } = fields;
+    const { url, header_name } = fields;
     const header = header_name && header_value ? { header_name, header_value } : {};
     const isDone = await change(() =>
       createDataSource({
@@ -27,7 +30,9 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
         ...(kind === "http" && { url, schedule: "daily", ...header }),
       }),
     );
-    if (isDone) setFields({ ...EMPTY, header_name });
+    if (!isDone) return;
+    setFields({ ...EMPTY, header_name });
+    setHeaderValue("");
   };
   const field = (id: keyof typeof EMPTY, label: string, type = "text") => (
     <TextField
@@ -56,7 +61,13 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
         <>
           {field("url", "https://…", "url")}
           {field("header_name", "Auth header (optional)")}
-          {field("header_value", "Header value", "password")}
+          <TextField
+            aria-label="Header value"
+            placeholder="Header value"
+            type="password"
+            value={header_value}
+            onChange={({ target }) => setHeaderValue(target.value)}
+          />
         </>
       )}
     </SetupForm>

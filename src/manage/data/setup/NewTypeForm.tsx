@@ -1,7 +1,7 @@
-import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { createObjectType } from "../client.ts";
 import { parsePropertyLines, toApiName } from "./reading.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
@@ -9,10 +9,10 @@ import { type Change, SetupForm } from "./SetupForm.tsx";
 const START = "id\nname\nstatus\namount:number\ndue:date";
 
 export function NewTypeForm({ change }: { change: Change }) {
-  const [name, setName] = useState("");
-  const [text, setText] = useState(START);
-  const [key, setKey] = useState("id");
-  const [title, setTitle] = useState("name");
+  const [name, setName] = useDraft("name of an object type", "");
+  const [text, setText] = useDraft("properties of an object type", START);
+  const [key, setKey] = useDraft("key of an object type", "id");
+  const [title, setTitle] = useDraft("title of an object type", "name");
   const properties = parsePropertyLines(text);
   /** The text may have lost a property that was chosen. */
   const existing = (chosen: string) =>

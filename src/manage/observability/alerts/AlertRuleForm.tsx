@@ -1,13 +1,14 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { type Choice, toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { type Typing, useRecordDraft } from "../../../app/useDraft.ts";
 import { capitalize } from "../../../lib/format/capitalize.ts";
 import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../../../lib/manage/alerts.ts";
 import { SEVERITIES, type Severity } from "../../../lib/manage/observability.ts";
+import { createAlertRule, updateAlertRule } from "../setupClient.ts";
 import { AlertQueryFields } from "./AlertQueryFields.tsx";
 
 const DEFAULT_ALERT_RULE: AlertRule = {
@@ -36,36 +37,46 @@ const COMPARATORS = [
 ] as const;
 const MAX_WINDOW = 1440;
 
+/** Numbers as they are typed. */
+type Fields = Omit<AlertRule, "threshold" | "window_minutes"> &
+  Record<"threshold" | "window_minutes", string>;
+const TYPING: Typing<AlertRule, Fields> = {
+  write: (rule) => ({
+    ...rule,
+    threshold: String(rule.threshold),
+    window_minutes: String(rule.window_minutes),
+  }),
+  read: (fields) => ({
+    ...fields,
+    name: fields.name.trim(),
+    threshold: Number(fields.threshold),
+    window_minutes: Number(fields.window_minutes),
+  }),
+};
+
 interface AlertRuleFormProps {
-  /** Null for a new rule. */
-  edited: AlertRule | null;
+  /** Without one, a new one. */
+  edited: (AlertRule & { id: string }) | undefined;
   schedules: readonly OnCallSchedule[];
   /** Answers whether it worked; else the form stays as it is. */
-  onSave(rule: AlertRule): Promise<boolean>;
-  onCancel(): void;
+  act(change: () => Promise<unknown>): Promise<boolean>;
+  /** Saved or given up. */
+  onDone(): void;
 }
 
-export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRuleFormProps) {
-  const start = edited ?? DEFAULT_ALERT_RULE;
-  const [rule, setRule] = useState(start);
-  /** Numbers as they are typed. */
-  const [threshold, setThreshold] = useState(String(start.threshold));
-  const [minutes, setMinutes] = useState(String(start.window_minutes));
+/** Needs the rule as its key. */
+export function AlertRuleForm({ edited, schedules, act, onDone }: AlertRuleFormProps) {
+  const draft = useRecordDraft<AlertRule, Fields>(
+    `alert rule ${edited?.id}`,
+    edited ?? DEFAULT_ALERT_RULE,
+    TYPING,
+  );
+  const { fields: rule, change } = draft;
   const { busy, run } = useAction();
-  const change = (values: Partial<AlertRule>) => setRule((now) => ({ ...now, ...values }));
-
+  const send = (typed: AlertRule, read: AlertRule) =>
+    edited ? updateAlertRule(edited.id, typed, read) : createAlertRule(typed);
   const save = async () => {
-    const isSaved = await onSave({
-      ...rule,
-      name: rule.name.trim(),
-      threshold: Number(threshold),
-      window_minutes: Number(minutes),
-    });
-    if (isSaved) {
-      setRule(DEFAULT_ALERT_RULE);
-      setThreshold(String(DEFAULT_ALERT_RULE.threshold));
-      setMinutes(String(DEFAULT_ALERT_RULE.window_minutes));
-    }
+    if (await act(() => draft.save(send))) onDone();
   };
   const choice = (label: string, value: string, choices: readonly Choice[], choose: (id: string) => void) => (
     <Dropdown
@@ -112,8 +123,8 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
           step="any"
           required
           aria-label="Threshold"
-          value={threshold}
-          onChange={({ target }) => setThreshold(target.value)}
+          value={rule.threshold}
+          onChange={({ target }) => change({ threshold: target.value })}
         />
         over
         <TextField
@@ -123,8 +134,8 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
           max={MAX_WINDOW}
           required
           aria-label="Minutes"
-          value={minutes}
-          onChange={({ target }) => setMinutes(target.value)}
+          value={rule.window_minutes}
+          onChange={({ target }) => change({ window_minutes: target.value })}
         />
         min
         {choice(
@@ -151,7 +162,13 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
           {edited ? "Save" : "Create alert"}
         </Button>
         {edited && (
-          <Button variant="quiet" onClick={onCancel}>
+          <Button
+            variant="quiet"
+            onClick={() => {
+              draft.end();
+              onDone();
+            }}
+          >
             Cancel
           </Button>
         )}

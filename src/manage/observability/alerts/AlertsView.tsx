@@ -2,16 +2,10 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import type { AlertRule, ListedAlertRule, OnCallSchedule } from "../../../lib/manage/alerts.ts";
-import { conflictIn } from "../../../services/controlPlane/client.ts";
+import { useDraft } from "../../../app/useDraft.ts";
+import type { ListedAlertRule, OnCallSchedule } from "../../../lib/manage/alerts.ts";
 import { SeverityTag } from "../SeverityTag.tsx";
-import {
-  createAlertRule,
-  deleteAlertRule,
-  listAlertRules,
-  testAlertRule,
-  updateAlertRule,
-} from "../setupClient.ts";
+import { deleteAlertRule, listAlertRules, testAlertRule } from "../setupClient.ts";
 import { roundForDisplay } from "../texts.ts";
 import { AlertRuleForm } from "./AlertRuleForm.tsx";
 
@@ -21,24 +15,12 @@ interface AlertsViewProps {
   onChange(): void;
 }
 
-interface EditedRule {
-  id: string;
-  /** What the changes begin with. */
-  read: AlertRule;
-  /** Other than `read` when somebody else has changed the same meanwhile. */
-  typed: AlertRule;
-}
-
-type StoredRule = Omit<AlertRule, "source"> & { query: Pick<AlertRule, "source"> };
-const toRule = ({ query: { source, ...query }, ...rule }: StoredRule): AlertRule => ({
-  ...rule,
-  source,
-  query,
-});
-
 export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProps) {
   const { data, error, act } = useCloudQuery(["obs-alerts"], listAlertRules);
-  const [edited, setEdited] = useState<EditedRule | null>(null);
+  const [editedId, setEditedId] = useDraft<string | null>("edited alert rule", null);
+  const edited = data?.find(({ id }) => id === editedId);
+  /** A form that has done its work makes room for an empty one. */
+  const [turn, setTurn] = useState(0);
   /** By rule, what the latest test of it said. */
   const [tests, setTests] = useState<Record<string, string>>({});
 
@@ -48,24 +30,8 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
       const text = `${roundForDisplay(value, 3)} → ${would_fire ? "would fire" : "ok"}`;
       setTests((now) => ({ ...now, [id]: text }));
     });
-  const save = async (rule: AlertRule) => {
-    const isSaved = await act(async () => {
-      if (!edited) return createAlertRule(rule);
-      try {
-        await updateAlertRule(edited.id, rule, edited.read);
-      } catch (error) {
-        const conflict = conflictIn<StoredRule>(error);
-        if (conflict) setEdited({ id: edited.id, read: toRule(conflict.now), typed: toRule(conflict.yours) });
-        throw error;
-      }
-    });
-    if (isSaved) setEdited(null);
-    return isSaved;
-  };
   const remove = async (id: string) => {
-    if (!(await act(() => deleteAlertRule(id)))) return;
-    setEdited((now) => (now?.id === id ? null : now));
-    onChange();
+    if (await act(() => deleteAlertRule(id))) onChange();
   };
   return (
     <>
@@ -89,7 +55,7 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
             </Button>
             {canConfigure && (
               <>
-                <Button variant="quiet" onClick={() => setEdited({ id: rule.id, read: rule, typed: rule })}>
+                <Button variant="quiet" onClick={() => setEditedId(rule.id)}>
                   Edit
                 </Button>
                 <Button variant="quiet" onClick={() => void remove(rule.id)}>
@@ -100,13 +66,16 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
           </li>
         ))}
       </ul>
-      {canConfigure && (
+      {canConfigure && data && (
         <AlertRuleForm
-          key={JSON.stringify(edited)}
-          edited={edited?.typed ?? null}
+          key={`${edited?.id} ${turn}`}
+          edited={edited}
           schedules={schedules}
-          onSave={save}
-          onCancel={() => setEdited(null)}
+          act={act}
+          onDone={() => {
+            setEditedId(null);
+            setTurn(turn + 1);
+          }}
         />
       )}
     </>

@@ -1,10 +1,10 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { NewRotation } from "../../../lib/manage/alerts.ts";
 
 const SHIFTS = [
@@ -13,6 +13,8 @@ const SHIFTS = [
   [336, "Every 2 weeks"],
 ] as const;
 
+const NOBODY: readonly string[] = [];
+
 interface RotationFormProps {
   members: readonly { id: string; name: string }[];
   /** Answers whether it worked; else the form stays as it is. */
@@ -20,11 +22,11 @@ interface RotationFormProps {
 }
 
 export function RotationForm({ members, onCreate }: RotationFormProps) {
-  const [name, setName] = useState("");
-  const [hours, setHours] = useState("168");
-  const [patience, setPatience] = useState("15");
+  const [name, setName] = useDraft("name of a rotation", "");
+  const [hours, setHours] = useDraft("shifts of a rotation", "168");
+  const [patience, setPatience] = useDraft("patience of a rotation", "15");
   /** In the order of choosing, which is that of the shifts. */
-  const [chosen, setChosen] = useState<readonly string[]>([]);
+  const [chosen, setChosen] = useDraft<readonly string[]>("people of a rotation", NOBODY);
   const { busy, run } = useAction();
 
   const create = async () => {

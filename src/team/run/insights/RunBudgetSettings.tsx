@@ -1,74 +1,73 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { type Typing, useRecordDraft } from "../../../app/useDraft.ts";
 import type { RunSettings } from "../../../lib/agentTeam/records.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
-import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { getRunSettings, saveRunSettings } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
 import { readTools, writeTools } from "./replacedTools.ts";
 
 export function RunBudgetSettings({ onSaved }: { onSaved(): void }) {
-  // Always loaded anew: the form keeps what it began with.
-  const [settings, setSettings] = useState<RunSettings | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  useEffect(() => {
-    getRunSettings().then(setSettings, (reason) => setError(messageOf(reason)));
-  }, []);
-  if (!settings) return <SuiteError text={error} />;
-  return <BudgetForm settings={settings} onSaved={onSaved} />;
+  const { data, error, reload } = useCloudQuery(["run-settings"], getRunSettings);
+  if (!data) return <SuiteError text={error} />;
+  const reloadAll = () => {
+    onSaved();
+    return reload();
+  };
+  return <BudgetForm settings={data} onSaved={reloadAll} />;
 }
 
-const fieldsOf = (settings: Omit<RunSettings, "can_edit">) => ({
-  budget: settings.monthly_budget_usd?.toString() ?? "",
-  rate: String(settings.hourly_rate_usd),
-  minutes: String(settings.minutes_per_task),
-  tools: writeTools(settings.replaced_tools),
-});
+type Figures = Omit<RunSettings, "can_edit">;
+interface Fields {
+  budget: string;
+  rate: string;
+  minutes: string;
+  tools: string;
+}
+const TYPING: Typing<Figures, Fields> = {
+  write: (figures) => ({
+    budget: figures.monthly_budget_usd?.toString() ?? "",
+    rate: String(figures.hourly_rate_usd),
+    minutes: String(figures.minutes_per_task),
+    tools: writeTools(figures.replaced_tools),
+  }),
+  read(fields) {
+    const monthly_budget_usd = readAmount(fields.budget);
+    if (monthly_budget_usd === undefined) throw new Error(NO_AMOUNT);
+    const [hourly_rate_usd, minutes] = [readAmount(fields.rate), readAmount(fields.minutes)];
+    if (hourly_rate_usd === undefined || minutes === undefined)
+      throw new Error("Write the value of an hour and the minutes as numbers, such as 50.");
+    return {
+      monthly_budget_usd,
+      hourly_rate_usd: hourly_rate_usd ?? 0,
+      minutes_per_task: Math.round(minutes ?? 0),
+      replaced_tools: readTools(fields.tools),
+    };
+  },
+};
 
-function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): void }) {
-  const { can_edit } = settings;
-  const [fields, setFields] = useState(() => fieldsOf(settings));
-  /** As they were when the changes began: somebody else may save meanwhile. */
-  const [read, setRead] = useState<Omit<RunSettings, "can_edit">>(settings);
+function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): Promise<unknown> }) {
+  const { can_edit, ...figures } = settings;
+  const { fields, change, save: saveDraft } = useRecordDraft("budget of the AI team", figures, TYPING);
   const [isSaved, setSaved] = useState(false);
   const { busy, error, run, forget } = useAction();
-  const field = (name: keyof typeof fields) => ({
+  const field = (name: keyof Fields) => ({
     disabled: !can_edit,
     value: fields[name],
     onChange: ({ target }: { target: { value: string } }) => {
-      setFields((now) => ({ ...now, [name]: target.value }));
+      change({ [name]: target.value });
       setSaved(false);
       forget();
     },
   });
   const save = async () => {
     setSaved(false);
-    const monthly_budget_usd = readAmount(fields.budget);
-    if (monthly_budget_usd === undefined) throw new Error(NO_AMOUNT);
-    const [hourly_rate_usd, minutes] = [readAmount(fields.rate), readAmount(fields.minutes)];
-    if (hourly_rate_usd === undefined || minutes === undefined)
-      throw new Error("Write the value of an hour and the minutes as numbers, such as 50.");
-    const typed = {
-      monthly_budget_usd,
-      hourly_rate_usd: hourly_rate_usd ?? 0,
-      minutes_per_task: Math.round(minutes ?? 0),
-      replaced_tools: readTools(fields.tools),
-    };
-    const saved = await saveRunSettings(typed, read).catch((reason) => {
-      const conflict = conflictIn<typeof typed>(reason);
-      if (conflict) {
-        setFields(fieldsOf(conflict.yours));
-        setRead(conflict.now);
-      }
-      throw reason;
-    });
-    setFields(fieldsOf(saved));
-    setRead(saved);
+    await saveDraft(saveRunSettings);
     setSaved(true);
-    onSaved();
+    await onSaved();
   };
   return (
     <form

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
@@ -6,6 +5,7 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { usePlace } from "../../../app/usePlace.ts";
 import { createCourse, listCourses, MAX_TOPIC } from "../client.ts";
 import { coursePlace } from "../places.ts";
@@ -55,11 +55,16 @@ export function CourseList() {
 const MIN_TOPIC = 3;
 
 function NewCourse({ onDone }: { onDone(id: string): void }) {
-  const [topic, setTopic] = useState("");
+  const [topic, setTopic] = useDraft("topic of a course", "");
   const { busy, error, run } = useAction();
   const isTooShort = topic.trim().length < MIN_TOPIC;
   const create = async () => {
-    if (!isTooShort) await run(async () => onDone((await createCourse(topic)).id));
+    if (!isTooShort)
+      await run(async () => {
+        const { id } = await createCourse(topic);
+        setTopic("");
+        onDone(id);
+      });
   };
   return (
     <form

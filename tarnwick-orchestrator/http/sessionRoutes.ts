@@ -84,7 +84,7 @@ const continueBody = z.object({
 
 const steerBody = z.object({ message: z.string().min(1) });
 
-const copyBody = z.object({ id: newId });
+const copyBody = z.object({ id: newId, without: optional(newId) });
 
 const decisionBody: z.ZodType<CardDecision> = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("confirm"), choice: z.string() }),
@@ -116,8 +116,8 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
   });
 
   routes.post("/:id/copy", async (context) => {
-    const { id } = await readBody(context, copyBody);
-    await sessions.copy(context.req.param("id"), id);
+    const { id, without } = await readBody(context, copyBody);
+    await sessions.copy(context.req.param("id"), id, without);
     return context.body(null, 204);
   });
 

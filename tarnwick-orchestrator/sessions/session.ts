@@ -163,8 +163,10 @@ export class Session {
     return this.#turn ? { ...record, status: "completed" } : record;
   }
 
-  settledHistory(): HistoryStep {
-    return this.#turn ? this.#before : copyOf(this.#parts.history.state);
+  /** `without`: a message that may have been answered by now, and is left out all the same. */
+  settledHistory(without?: string): HistoryStep {
+    const isLeftOut = without !== undefined && without === this.messageId;
+    return this.#turn || isLeftOut ? this.#before : copyOf(this.#parts.history.state);
   }
 
   save(): Promise<void> {

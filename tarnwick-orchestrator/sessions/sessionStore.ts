@@ -75,11 +75,13 @@ export class SessionStore {
   }
 
   /** Another session with all that was said in this one, but for the prompt that is still at work. */
-  async copy(id: string, copyId: string): Promise<void> {
+  async copy(id: string, copyId: string, without?: string): Promise<void> {
     if (this.#find(copyId)) return;
     const session = this.get(id);
     const record = { ...session.settledRecord(), id: copyId, messageId: undefined };
-    await this.#add(Session.create(this.#services, this.#folder, record, session.settledHistory())).save();
+    await this.#add(
+      Session.create(this.#services, this.#folder, record, session.settledHistory(without)),
+    ).save();
   }
 
   /** For answers that name the card alone. */

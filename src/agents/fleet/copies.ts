@@ -22,10 +22,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   };
 
   /** The agent's own memory of the thread. Should the copy fail, the next message tells the new agent what it was about. */
-  function copyConversation({ sessionId }: AgentSession): string | null {
+  function copyConversation(source: AgentSession): string | null {
+    const { sessionId, messageId } = source;
     if (!sessionId) return null;
     const copy = crypto.randomUUID();
-    copySession(sessionId, copy);
+    copySession(sessionId, copy, isBusy(source) ? messageId : undefined);
     return copy;
   }
 

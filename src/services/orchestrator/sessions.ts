@@ -88,9 +88,9 @@ export async function findMessage(message: string, id: string | null): Promise<s
 const copying = new Map<string, Promise<unknown>>();
 
 /** From now on two sessions with the same past; what one is told, the other doesn't know. */
-export function copySession(id: string, copy: string): void {
+export function copySession(id: string, copy: string, without?: string): void {
   noteSameHost(copy, id);
-  const request = sendJson("POST", `${SESSIONS}/${id}/copy`, { id: copy }, undefined, serviceOf(id));
+  const request = sendJson("POST", `${SESSIONS}/${id}/copy`, { id: copy, without }, undefined, serviceOf(id));
   // Without it the copy is unknown to the service, which its next message is told.
   copying.set(
     copy,

@@ -189,6 +189,12 @@ describe("together", () => {
     ]);
     expect((await bob.request(`${path}/${first}`, undefined, "DELETE")).status).toBe(403);
     await ada.json(`${path}/${first}`, undefined, "DELETE");
+    // What others have answered isn't hers to delete along with her own words.
+    expect((await ada.json<{ comments: object[] }>(path)).comments).toMatchObject([
+      { id: first, body: "This comment was deleted." },
+      { id: reply, body: "Done" },
+    ]);
+    await ada.json(`${path}/${first}`, undefined, "DELETE");
     expect(await ada.json(path)).toEqual({ comments: [], can_comment: true });
   });
 });

@@ -9,7 +9,7 @@ import {
   runScript,
   toActionResult,
 } from "./run.ts";
-import { REFUSE_IN_CONFLICT, REFUSE_WHILE_WAITING, unlessLeavingOut, unlessWaiting } from "./waiting.ts";
+import { commitUnlessFalse, REFUSE_WHILE_WAITING, unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
 
@@ -27,7 +27,7 @@ if [ "$top" = "$HOME" ] || [ "$top" = "/" ]; then
   echo "Refusing to 'git add -A': this repo's root is $top, which would stage unrelated files. Re-initialise git inside the project folder first." >&2
   exit ${REFUSED}
 fi
-${REFUSE_IN_CONFLICT}
+${REFUSE_WHILE_WAITING}
 git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
     root,
   );
@@ -35,7 +35,7 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
 }
 
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
-  unlessLeavingOut(root, () => runGit(`commit -m ${quoteShellArg(message)}`, root));
+  commitUnlessFalse(root, () => runGit(`commit -m ${quoteShellArg(message)}`, root));
 
 /** A file as it is on disk, or with another text. */
 export type FileToCommit = string | { path: string; text: string };
@@ -111,7 +111,7 @@ export function commitWithOptions(
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
   const commit = () => runGit(["commit", ...flags, words].join(" "), root);
   // In a rebase it would change the commit before the one that is being applied.
-  return amend ? unlessWaiting(root, commit) : unlessLeavingOut(root, commit);
+  return amend ? unlessWaiting(root, commit) : commitUnlessFalse(root, commit);
 }
 
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>

@@ -82,18 +82,28 @@ export async function sortWaitingFiles(operation: GitOperation, root?: string): 
 export const listLeftOut = async (operation: GitOperation, root?: string): Promise<string[]> =>
   (await sortWaitingFiles(operation, root)).leftOut;
 
-/** For a commit, which ends a merge or the like: what isn't staged would count as merged all the same. */
-export async function unlessLeavingOut(
+/** Stopped at a conflict, and not because somebody wants to change the commit that was just applied. */
+const AT_CONFLICT = `dir=$(git rev-parse --git-path rebase-merge)
+if [ -d "$dir" ]; then [ -e "$dir/stopped-sha" ] && [ ! -e "$dir/amend" ]; else :; fi`;
+
+/** For a plain commit. It must neither end a merge without some of its changes nor take another's commit as the user's. */
+export async function commitUnlessFalse(
   root: string | undefined,
   commit: () => Promise<GitActionResult>,
 ): Promise<GitActionResult> {
   const operation = await getWaitingOperation(root);
-  // A rebase goes on after a commit, and may have stopped so that one is made into several.
-  const leftOut = operation && operation !== "rebase" ? await listLeftOut(operation, root) : [];
+  if (!operation) return commit();
+  if (operation === "rebase") {
+    if ((await runQuery(AT_CONFLICT, root)) === null) return commit();
+    return { ok: false, output: REBASE_COMMITS };
+  }
+  const leftOut = await listLeftOut(operation, root);
   if (leftOut.length === 0) return commit();
   const output = `This commit would end the ${operation} without some of its changes. Stage them first: ${leftOut.join(", ")}.`;
   return { ok: false, output };
 }
+const REBASE_COMMITS =
+  "A rebase is in progress. Press “Continue” instead: then the commit keeps its author and its message.";
 
 /** The subject of the commit that is being applied, when nothing of it is left. */
 export async function readEmptyPick(operation: GitOperation, root?: string): Promise<string | null> {

@@ -21,6 +21,7 @@ import {
   abortOperation,
   abortRebase,
   continueOperation,
+  continueRebase,
   resolveConflictWithSide,
 } from "./conflicts.ts";
 import { discardAll, stageAll, stageFile, unstageAll, unstageFile } from "./staging.ts";
@@ -145,6 +146,23 @@ it("ends no merge by a commit that lacks some of it", async () => {
   await stageAll(root);
   expect(await commitStaged("Merged", root)).toMatchObject({ ok: true });
   expect(git(root, "show", "HEAD:new é.txt")).toBe("new\n");
+});
+
+it("leaves a rebased commit to its author", async () => {
+  const root = makeBranches("authors");
+  git(root, "commit", "-q", "--amend", "--no-edit", "--author=Grace <grace@example.org>");
+  expect(() => git(root, "rebase", "feat")).toThrow();
+  await resolveConflictWithSide("a.txt", "theirs", root);
+  expect(await commitStaged("Mine", root)).toMatchObject({ ok: false });
+  expect(await commitAll("Mine", root)).toMatchObject({ ok: false });
+  expect(await continueRebase(root)).toMatchObject({ ok: true });
+  expect(git(root, "log", "-1", "--format=%an: %s")).toBe("Grace: Main\n");
+
+  // Who stops to make two commits of one may do so.
+  git(root, "-c", "sequence.editor=sed -i s/^pick/edit/", "rebase", "-q", "-i", "HEAD~1");
+  writeFiles(root, { "more.txt": "more\n" });
+  await stageAll(root);
+  expect(await commitStaged("More", root)).toMatchObject({ ok: true });
 });
 
 it("goes on with the other commits when one of them was committed by hand", async () => {

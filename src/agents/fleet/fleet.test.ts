@@ -17,6 +17,7 @@ import { listCheckpoints } from "../../services/git/checkpoints.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
+import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createFleet } from "./fleet.ts";
@@ -548,6 +549,15 @@ test("a message that the window left before it could send it goes out from the n
   await until(id, ({ status, followUps }) => status === "completed" && followUps?.length === 2);
   const heard = JSON.stringify(model.requests.map(({ messages }) => messages.at(-1)?.content));
   expect(heard).toBe('["hello","second","third"]');
+});
+
+test("the first message is kept when the agent never heard of it", async () => {
+  const id = await launch("first");
+  fleet.cancel(id);
+  await fleet.followUp(id, "second");
+  await finished(id);
+  const [stored] = normalizeStoredSessions([structuredClone(get(id))]);
+  expect(stored).toMatchObject({ goal: "first", followUps: ["second"] });
 });
 
 test("two copies of a thread and the thread itself know nothing of each other's tasks", async () => {

@@ -1,6 +1,7 @@
 import { setDraft } from "../../services/drafts.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy, isFinished } from "../session/record.ts";
+import { appendLocalEnd } from "../session/turns.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
@@ -25,7 +26,12 @@ export function createFleet(stored: AgentSession[]) {
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
     if (!isBusy(session)) return;
-    sessions.patch(id, { status: "completed", finishedAt: Date.now() });
+    sessions.update(id, (stopped) => ({
+      ...stopped,
+      status: "completed",
+      finishedAt: Date.now(),
+      events: appendLocalEnd(stopped, new Date().toISOString()),
+    }));
     runs.ends.notify(id);
   };
 

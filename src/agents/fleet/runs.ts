@@ -8,7 +8,7 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isKnownEvent, opensTurn } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
-import { appendLocalFailure } from "../session/turns.ts";
+import { appendLocalEnd } from "../session/turns.ts";
 import { saveBefore } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import type { SessionList } from "./sessionList.ts";
@@ -137,7 +137,7 @@ export class SessionRuns {
       ...more,
       status: "failed",
       finishedAt: Date.now(),
-      events: appendLocalFailure(session, localFailure(session, eventId, error)),
+      events: appendLocalEnd(session, new Date().toISOString(), localFailure(session, eventId, error)),
     }));
     this.ends.notify(id);
   }

@@ -12,7 +12,7 @@ import {
 import { applySessionEvents, isModelUnavailableError } from "./fold.ts";
 import { pendingInputRequest, sessionDisplayTitle, titleFromGoal } from "./record.ts";
 import {
-  appendLocalFailure,
+  appendLocalEnd,
   dropLeadingEmptyTurns,
   matchTurnsToPrompts,
   promptTurnsOfSession,
@@ -137,7 +137,8 @@ describe("turns and prompts", () => {
 
   test("a failure before the service spoke lies under its own prompt", () => {
     const failed = session({ events: [start("first"), token()], followUps: ["second"] });
-    const events = appendLocalFailure(failed, event("agent_failed", { error: "no" }));
+    const failure = event("agent_failed", { error: "no" });
+    const events = appendLocalEnd(failed, failure.at, failure);
     expect(promptTurnsOfSession({ ...failed, events }).map((turn) => turn.map((e) => e.type))).toEqual([
       ["session_started", "token"],
       ["session_started", "agent_failed"],

@@ -108,7 +108,6 @@ export function syntheticTurnStart(
   at: string,
   extraForFirst: string[] = [],
 ): SessionEventOf<"session_started"> | null {
-  if (prompts.length < 2) return null;
   const newest = matchTurnsToPrompts(prompts, splitEventsIntoTurns(events), extraForFirst).at(-1);
   if (newest && newest.length > 0) return null;
   const index = prompts.length - 1;
@@ -122,9 +121,14 @@ export function syntheticTurnStart(
   };
 }
 
-export function appendLocalFailure(session: AgentSession, failure: SessionEvent): SessionEvent[] {
-  const start = syntheticTurnStart(promptsOf(session), session.events, failure.at, extraTexts(session));
-  return appendSessionEvents(session.events, start ? [start, failure] : [failure]);
+/** Ends the newest turn, of which the service may never have heard: a prompt without events wouldn't be kept. */
+export function appendLocalEnd(
+  session: AgentSession,
+  at: string,
+  ...end: readonly SessionEvent[]
+): SessionEvent[] {
+  const start = syntheticTurnStart(promptsOf(session), session.events, at, extraTexts(session));
+  return appendSessionEvents(session.events, start ? [start, ...end] : [...end]);
 }
 
 /** The session from prompt `first` on, which becomes its goal. */

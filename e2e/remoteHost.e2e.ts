@@ -29,7 +29,9 @@ beforeAll(async () => {
   await writeFile(path.join(project, "prices.txt"), "apples 2\n");
   app = await startTarnwick({ env: { PATH: host.path, TARNWICK_MODELS_URL: "practice" } });
   await signIn(app);
-});
+  // Nothing below can work without it.
+  await openOnHost();
+}, 2 * INSTALL_MS);
 afterAll(async () => {
   await app?.stop();
   const record = path.join(host.home, ".tarnwick-server/server.json");
@@ -58,14 +60,16 @@ async function openOnHost(folder?: string): Promise<void> {
   if (folder) await fillIn(page, 'aria/Remote folder[role="textbox"]', folder);
   else await page.locator(".ssh-places ::-p-text(code/shop)").setTimeout(30_000).click();
   await press("Open Remote Workspace");
-  await page.waitForSelector(".ssh", { hidden: true, timeout: INSTALL_MS });
+  const outcome = await page.waitForFunction(
+    () => (document.querySelector(".ssh") ? document.querySelector(".ssh-error")?.textContent : "connected"),
+    { timeout: INSTALL_MS },
+  );
+  expect(await outcome.jsonValue()).toBe("connected");
   await page.waitForSelector(".aw-folder");
 }
 
-it("opens a folder of the host, where an agent goes on while the connection is lost", async () => {
+it("lets an agent in a folder of the host go on while the connection is lost", async () => {
   const { page } = app;
-  await openOnHost();
-
   await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; echo $HOME > ended.txt`');
   await press("Yes, trust folder");
   await page.locator("aria/Allow").setTimeout(30_000).click();

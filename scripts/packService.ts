@@ -44,6 +44,8 @@ async function bundleService(): Promise<void> {
       ]),
     ),
     platform: "node",
+    // Packages' builds for CommonJS may hide from the bundler what they load.
+    resolve: { mainFields: ["module", "main"] },
     external: (id) => PACKAGES.some((name) => id === name || id.startsWith(`${name}/`)),
     logLevel: "warn",
   });

@@ -25,21 +25,20 @@ it.runIf(isLinux)("encrypts with a key from the system's keychain that outlives 
   const home = tempFolder();
   const script = `
     printf pw | gnome-keyring-daemon --unlock --components=secrets >/dev/null
-    encrypted=$(${withStorage('console.log(Buffer.from(storage.encrypt("größe")).toString("base64"))')})
+    encrypted=$(${withStorage('console.log(Buffer.from(await storage.encrypt("größe")).toString("base64"))')})
     export encrypted
     ${withStorage(`
       const data = Buffer.from(process.env.encrypted, "base64");
-      console.log(storage.canEncrypt(), data.includes("größe"), storage.decrypt(data));
+      console.log(data.includes("größe"), await storage.decrypt(data));
       data[data.length - 1] ^= 1;
-      try { storage.decrypt(data) } catch { console.log("refused") }`)}
+      try { await storage.decrypt(data) } catch { console.log("refused") }`)}
   `;
   const output = run(`exec dbus-run-session -- /bin/sh -ec "$script"`, { HOME: home, script });
-  expect(output.split("\n")).toEqual(["true false größe", "refused"]);
+  expect(output.split("\n")).toEqual(["false größe", "refused"]);
 });
 
 it.runIf(isLinux)("can't encrypt where there is no keychain", () => {
   const code = `
-    console.log(storage.canEncrypt());
-    try { storage.encrypt("x") } catch (error) { console.log(error.message) }`;
-  expect(run(withStorage(code))).toBe("false\nThis computer has no keychain that can be used.");
+    try { await storage.encrypt("x") } catch (error) { console.log(error.isLocked, error.message) }`;
+  expect(run(withStorage(code))).toBe("false This computer has no keychain that can be used.");
 });

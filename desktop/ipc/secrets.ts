@@ -1,6 +1,7 @@
 /** Secrets by name, encrypted by the system's keychain. Names are in the clear, values never. */
 import path from "node:path";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { KeychainError } from "../../system/safeStorage.ts";
 import { handle } from "../bridge.ts";
 import type { Platform } from "../platform/types.ts";
 
@@ -16,21 +17,22 @@ export function registerSecretIpc(platform: Platform): void {
 
   handle(ipc, "secret:set", async (_event, name, value) => {
     if (typeof name !== "string" || name === "" || typeof value !== "string") return false;
-    if (!safeStorage.canEncrypt()) return false;
     try {
-      const encrypted = Buffer.from(safeStorage.encrypt(value)).toString("base64");
+      const encrypted = Buffer.from(await safeStorage.encrypt(value)).toString("base64");
       await store.update((secrets) => withEntry(secrets, name, encrypted));
       return true;
-    } catch {
+    } catch (error) {
+      // The user can help.
+      if (error instanceof KeychainError && error.isLocked) throw error;
       return false;
     }
   });
 
   handle(ipc, "secret:get", async (_event, name) => {
     const secrets = await store.read();
-    if (typeof name !== "string" || !Object.hasOwn(secrets, name) || !safeStorage.canEncrypt()) return null;
+    if (typeof name !== "string" || !Object.hasOwn(secrets, name)) return null;
     try {
-      return safeStorage.decrypt(Buffer.from(secrets[name] ?? "", "base64"));
+      return await safeStorage.decrypt(Buffer.from(secrets[name] ?? "", "base64"));
     } catch {
       return null;
     }

@@ -6,7 +6,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
-import { createFakeKeychain } from "../testing/fakeKeychain.ts";
+import { createClosedKeychain, createFakeKeychain } from "../testing/fakeKeychain.ts";
 import { createFakeHost } from "../testing/fakePlatform.ts";
 import { registerMailIpc } from "./mail.ts";
 import { registerSecretIpc } from "./secrets.ts";
@@ -21,7 +21,7 @@ function openStores(userData = tempFolder(), keychain = createFakeKeychain()) {
   return { userData, call: (channel: string, ...args: unknown[]) => host.invoke(null, channel, ...args) };
 }
 
-const NO_KEYCHAIN = { ...createFakeKeychain(), canEncrypt: () => false };
+const NO_KEYCHAIN = createClosedKeychain();
 
 describe("a shell killed while writing", () => {
   /** Answers the last number that the child reported as stored, by folder. */
@@ -144,6 +144,8 @@ describe("secrets", () => {
     expect(await without.call("secret:set", "NEW", "value")).toBe(false);
     expect(await without.call("secret:get", "KEY")).toBeNull();
     expect(await without.call("secret:list")).toEqual(["KEY"]);
+    const locked = openStores(userData, createClosedKeychain(true));
+    await expect(locked.call("secret:set", "NEW", "value")).rejects.toThrow("locked");
   });
 });
 

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import type { SafeStorage } from "../../system/safeStorage.ts";
+import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";
@@ -40,14 +40,15 @@ export function createMailAccounts(
     list: async () => (await stored.read()).map(publicView),
 
     async add(input) {
-      if (!safeStorage.canEncrypt()) {
+      await safeStorage.unlock().catch((error: KeychainError) => {
+        if (error.isLocked) throw error;
         throw new Error("This computer has no secure keychain to keep the password in.");
-      }
+      });
       const { account, password } = parseInput(input);
       const isConnected = (accounts: MailAccount[]) => accounts.some(({ email }) => email === account.email);
       if (isConnected(await stored.read())) throw new Error(ALREADY_CONNECTED);
       await checkSignIn({ account, password });
-      const secret = Buffer.from(safeStorage.encrypt(password)).toString("base64");
+      const secret = Buffer.from(await safeStorage.encrypt(password)).toString("base64");
       await stored.update((accounts) => {
         // The same address may have been connected while the servers were asked.
         if (isConnected(accounts)) throw new Error(ALREADY_CONNECTED);
@@ -62,9 +63,10 @@ export function createMailAccounts(
       const account = (await stored.read()).find((entry) => entry.id === id);
       if (!account) throw new Error("That mail account isn't connected any more.");
       try {
-        const password = safeStorage.decrypt(Buffer.from(account.secret, "base64"));
+        const password = await safeStorage.decrypt(Buffer.from(account.secret, "base64"));
         return { account: publicView(account), password };
-      } catch {
+      } catch (error) {
+        if (error instanceof KeychainError) throw error;
         throw new Error(
           `The saved password of ${account.email} can't be read. Remove the account and connect it again.`,
         );

@@ -13,7 +13,7 @@ import {
   startSmtpServer,
 } from "../../system/testing/mailServers.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
-import { createFakeKeychain } from "../testing/fakeKeychain.ts";
+import { createClosedKeychain, createFakeKeychain } from "../testing/fakeKeychain.ts";
 import { createMail } from "./mail.ts";
 
 let folder: string;
@@ -129,7 +129,7 @@ describe("connecting an account", () => {
   });
 
   it("needs a keychain", async () => {
-    const { mail } = openMail(undefined, { ...createFakeKeychain(), canEncrypt: () => false });
+    const { mail } = openMail(undefined, createClosedKeychain());
     await expect(mail.add(account())).rejects.toThrow("This computer has no secure keychain");
   });
 });

@@ -14,6 +14,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../platform/types.ts";
+import { createClosedKeychain } from "./fakeKeychain.ts";
 
 type Listener = (...args: unknown[]) => unknown;
 
@@ -259,15 +260,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
         return 0;
       },
     },
-    safeStorage: {
-      canEncrypt: () => false,
-      encrypt: () => {
-        throw new Error("no keychain");
-      },
-      decrypt: () => {
-        throw new Error("no keychain");
-      },
-    },
+    safeStorage: createClosedKeychain(),
     notifications: { isSupported: () => false, show: () => {} },
     screen: { primary: () => display, nearestToPointer: () => display },
     registerShortcut: async (accelerator, pressed) => {

@@ -4,24 +4,25 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import { expandText } from "./references.ts";
-import { readSecret } from "./secrets.ts";
+import { readSecrets } from "./secrets.ts";
 
 /** Stands for the keychain, which a test computer may not have. */
 const storage: SafeStorage = {
-  canEncrypt: () => true,
-  encrypt: (text) => Buffer.from(text).reverse(),
-  decrypt: (data) => Buffer.from(data).reverse().toString(),
+  unlock: async () => {},
+  encrypt: async (text) => Buffer.from(text).reverse(),
+  decrypt: async (data) => Buffer.from(data).reverse().toString(),
 };
 
-test("references give folders, variables and the user's secrets, each taken literally", () => {
+test("references give folders, variables and the user's secrets, each taken literally", async () => {
   const folder = mkdtempSync(path.join(tmpdir(), "secrets-"));
   const file = path.join(folder, "secrets.json");
-  const encrypted = Buffer.from(storage.encrypt("a$&{env:PLAIN}")).toString("base64");
+  const encrypted = Buffer.from(await storage.encrypt("a$&{env:PLAIN}")).toString("base64");
   writeFileSync(file, JSON.stringify({ TOKEN: encrypted }));
+  const secrets = await readSecrets(file, storage, ["TOKEN", "NONE"]);
   const sources = {
     root: "/work/shop",
     env: { PLAIN: "p" },
-    secret: (name: string) => readSecret(file, storage, name),
+    secret: (name: string) => secrets.get(name) ?? null,
   };
   const of = (...names: string[]) => names.map((name) => `$\{${name}}`).join(" ");
   expect(expandText(of("userHome", "workspaceFolder", "workspaceFolderBasename", "/"), sources)).toBe(

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
-import { mcpLaunchText, mcpTransport } from "../../src/lib/mcp/launch.ts";
+import { mcpLaunchText, mcpSecretNames, mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
@@ -12,7 +12,7 @@ import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
-import { readSecret, SecretVault } from "./secrets.ts";
+import { readSecrets, SecretVault } from "./secrets.ts";
 import { areServersKnown, type ConfiguredServer, loadServers } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
 import { Credential, SignIn } from "./signIn.ts";
@@ -204,8 +204,8 @@ export class McpRuntime {
       throw new RequestError(400, `${name} runs here and needs no sign-in.`);
     if (!(await this.#switches.isAccepted(server, root)))
       throw new RequestError(403, `${name} came with this folder. Switch it on first.`);
-    const def = expandDefinition(server.def, this.#sources(root));
-    const signIn = this.#signIn(name, def, root, clientSecret);
+    const def = expandDefinition(server.def, await this.#sources(root, server.def));
+    const signIn = await this.#signIn(name, def, root, clientSecret);
     const address = await signIn.begin();
     const state = signIn.state();
     this.#signIns.set(state, { signIn, name, url: def.url ?? "" });
@@ -229,14 +229,14 @@ export class McpRuntime {
       (running) => running.name === name && running.def.url === url,
     );
     for (const { def, root, connection } of concerned) {
-      const signIn = this.#signIn(name, def, root);
+      const signIn = await this.#signIn(name, def, root);
       connection.signIn((await signIn.tokens()) ? signIn : null);
     }
   }
 
   async signOut(name: string, root: string): Promise<McpServerStatus[]> {
     const { def } = await this.#find(name, root);
-    const { url = "" } = expandDefinition(def, this.#sources(root));
+    const { url = "" } = expandDefinition(def, await this.#sources(root, def));
     await new Credential(this.#vault, name, url).remove();
     await this.#signInAgain(name, url);
     return this.list(root);
@@ -265,10 +265,10 @@ export class McpRuntime {
   async #connection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
     if (server.fault || (await this.#switches.state(server, root)) !== "on") return null;
     const key = this.#key(root, server.name);
-    const def = expandDefinition(server.def, this.#sources(root));
+    const def = expandDefinition(server.def, await this.#sources(root, server.def));
     const { disabledTools: _, ...started } = def;
     const text = JSON.stringify(started);
-    const signIn = this.#signIn(server.name, def, root);
+    const signIn = await this.#signIn(server.name, def, root);
     const isSignedIn = mcpTransport(def) !== "stdio" && (await signIn.tokens()) !== undefined;
     const folder = await folderId(root);
     // Looked up after the last wait: two requests at once must not start two.
@@ -294,30 +294,34 @@ export class McpRuntime {
     this.#looking = undefined;
   }
 
-  #signIn(name: string, def: McpServerDef, root: string, clientSecret?: string): SignIn {
+  async #signIn(name: string, def: McpServerDef, root: string, clientSecret?: string): Promise<SignIn> {
     return new SignIn({
       def,
       credential: new Credential(this.#vault, name, def.url ?? ""),
       redirectUrl: this.#options.redirectUrl(),
-      clientSecret: clientSecret ?? this.#clientSecret(def, root),
+      clientSecret: clientSecret ?? (await this.#clientSecret(def, root)),
     });
   }
 
-  #clientSecret(def: McpServerDef, root: string): string | undefined {
+  async #clientSecret(def: McpServerDef, root: string): Promise<string | undefined> {
     try {
-      return def.auth?.CLIENT_SECRET && expandText(def.auth.CLIENT_SECRET, this.#sources(root));
+      return (
+        def.auth?.CLIENT_SECRET &&
+        expandText(def.auth.CLIENT_SECRET, await this.#sources(root, { auth: def.auth }))
+      );
     } catch {
       return undefined;
     }
   }
 
-  #sources(root: string): ReferenceSources {
+  async #sources(root: string, def: McpServerDef): Promise<ReferenceSources> {
     const { secretsFile, userStorage } = this.#options;
+    const secrets = await readSecrets(secretsFile, userStorage, mcpSecretNames(def));
     return {
       root,
       // Not the service's own variables: a definition may send what it names anywhere.
       env: userEnvironment(),
-      secret: (name) => (secretsFile ? readSecret(secretsFile, userStorage, name) : null),
+      secret: (name) => secrets.get(name) ?? null,
     };
   }
 

@@ -1,6 +1,6 @@
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import type { SafeStorage } from "../../system/safeStorage.ts";
+import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
 type Entries = Record<string, string>;
 
@@ -12,23 +12,34 @@ function isEntries(value: unknown): value is Entries {
   );
 }
 
-function decryptEntry(storage: SafeStorage, entries: Entries, name: string): string | null {
-  if (!Object.hasOwn(entries, name) || !storage.canEncrypt()) return null;
+/** null when there is no such entry, or none that can be read here. Rejects with a `KeychainError`. */
+async function decryptEntry(storage: SafeStorage, entries: Entries, name: string): Promise<string | null> {
+  if (!Object.hasOwn(entries, name)) return null;
   try {
-    return storage.decrypt(Buffer.from(entries[name] ?? "", "base64"));
-  } catch {
+    return await storage.decrypt(Buffer.from(entries[name] ?? "", "base64"));
+  } catch (error) {
+    if (error instanceof KeychainError) throw error;
     return null;
   }
 }
 
-/** Reads a secret that the user keeps in the application. */
-export function readSecret(file: string, storage: SafeStorage, name: string): string | null {
-  try {
-    const entries: unknown = JSON.parse(readFileSync(file, "utf8"));
-    return isEntries(entries) ? decryptEntry(storage, entries, name) : null;
-  } catch {
-    return null;
+/** Those of the named secrets that the user keeps in the application. */
+export async function readSecrets(
+  file: string,
+  storage: SafeStorage,
+  names: readonly string[],
+): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  if (!file || names.length === 0) return found;
+  const entries: unknown = await readFile(file, "utf8")
+    .then(JSON.parse)
+    .catch(() => null);
+  if (!isEntries(entries)) return found;
+  for (const name of names) {
+    const value = await decryptEntry(storage, entries, name);
+    if (value !== null) found.set(name, value);
   }
+  return found;
 }
 
 /** The service's own secrets. Without a keychain they last as long as the process: never in plain text on disk. */
@@ -45,18 +56,23 @@ export class SecretVault {
   async get(name: string): Promise<string | null> {
     const known = this.#memory.get(name);
     if (known !== undefined) return known;
-    const value = decryptEntry(this.#storage, await this.#file.read(), name);
-    this.#memory.set(name, value);
-    return value;
+    try {
+      const value = await decryptEntry(this.#storage, await this.#file.read(), name);
+      this.#memory.set(name, value);
+      return value;
+    } catch {
+      // The keychain may open later.
+      return null;
+    }
   }
 
   async set(name: string, value: string | null): Promise<void> {
     this.#memory.set(name, value);
+    const encrypted = value === null ? null : await this.#storage.encrypt(value).catch(() => undefined);
+    if (encrypted === undefined) return;
     await this.#file.update((entries) => {
       const { [name]: _, ...rest } = entries;
-      if (value === null) return rest;
-      if (!this.#storage.canEncrypt()) return null;
-      return { ...rest, [name]: Buffer.from(this.#storage.encrypt(value)).toString("base64") };
+      return encrypted ? { ...rest, [name]: Buffer.from(encrypted).toString("base64") } : rest;
     });
   }
 }

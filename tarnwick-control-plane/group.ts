@@ -10,6 +10,7 @@ import type { LiveHub } from "./live/hub.ts";
 import type { Mail } from "./mail/mail.ts";
 import type { Telemetry } from "./manage/observability/telemetry/telemetry.ts";
 import type { ModelGateway } from "./models/gateway.ts";
+import type { KeptKeys } from "./models/keptKeys.ts";
 import type { MediaGateway } from "./models/media/mediaGateway.ts";
 import type { Settings } from "./settings.ts";
 import type { Database, Migrations } from "./shared/database.ts";
@@ -20,6 +21,7 @@ export interface Services {
   settings: Settings;
   models: ModelGateway;
   media: MediaGateway;
+  modelKeys: KeptKeys;
   jobs: Jobs;
   clock: Clock;
   files: FileStore;

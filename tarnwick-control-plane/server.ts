@@ -22,6 +22,7 @@ import { mailMigrations } from "./mail/incoming.ts";
 import { createMail } from "./mail/mail.ts";
 import { createTelemetry } from "./manage/observability/telemetry/telemetry.ts";
 import { createModelGateway } from "./models/gateway.ts";
+import { createKeptKeys, sealWrittenKeys } from "./models/keptKeys.ts";
 import { createMediaGateway } from "./models/media/mediaGateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
@@ -82,13 +83,19 @@ export async function startControlPlane(
     for (const server of servers) server.close();
     throw error;
   });
-  const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
+  const vault = openVault(settings.dataFolder);
+  const modelKeys = createKeptKeys(settings, vault);
+  if (settings.dataFolder)
+    sealWrittenKeys(settings.dataFolder, modelKeys).catch((error: Error) =>
+      console.error(`[control-plane] A key stays readable in settings.json: ${error.message}`),
+    );
+  const models = createModelGateway(settings, modelKeys, createPracticeModel(), refreshSettings);
   let url = "";
   const base = {
     db,
     settings,
     jobs: createJobs(db),
-    vault: openVault(settings.dataFolder),
+    vault,
     firstAccountCode: newHumanCode(),
     mayOpen: (account: Account, target: Target) => mayOpen(db, account, target),
     address() {
@@ -100,7 +107,8 @@ export async function startControlPlane(
   const shared: Omit<Services, "runs"> = {
     ...base,
     models,
-    media: createMediaGateway(settings),
+    modelKeys,
+    media: createMediaGateway(settings, modelKeys),
     clock: createClock(db),
     live: createLiveHub(base),
     files: createFileStore(base),

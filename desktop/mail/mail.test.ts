@@ -4,6 +4,7 @@ import path from "node:path";
 import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import {
   createCertificate,
   type ImapServer,
@@ -13,7 +14,6 @@ import {
   startSmtpServer,
 } from "../../system/testing/mailServers.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
-import { createClosedKeychain, createFakeKeychain } from "../testing/fakeKeychain.ts";
 import { createMail } from "./mail.ts";
 
 let folder: string;

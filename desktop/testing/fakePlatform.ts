@@ -1,5 +1,6 @@
 /** A host without a screen: records what the shell asks of it and lets a test play the user and the system. */
 import path from "node:path";
+import { createClosedKeychain } from "../../system/testing/fakeKeychain.ts";
 import type {
   AppEvents,
   HostWindow,
@@ -14,7 +15,6 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../platform/types.ts";
-import { createClosedKeychain } from "./fakeKeychain.ts";
 
 type Listener = (...args: unknown[]) => unknown;
 

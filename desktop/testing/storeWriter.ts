@@ -3,10 +3,10 @@
  * Prints "<folder> <number>" once all stores of a folder hold the number.
  */
 import path from "node:path";
+import { createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import { registerSecretIpc } from "../ipc/secrets.ts";
 import { registerSessionIpc } from "../ipc/sessions.ts";
 import { createMailAccounts } from "../mail/accounts.ts";
-import { createFakeKeychain } from "./fakeKeychain.ts";
 import { createFakeHost } from "./fakePlatform.ts";
 
 const [first, ...folders] = process.argv.slice(2);

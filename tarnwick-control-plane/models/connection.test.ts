@@ -3,12 +3,16 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { sendJson, startTestServer } from "../../src/services/testing/httpServer.ts";
-import { makeSettings } from "../settings.ts";
+import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
+import { makeSettings, type Settings } from "../settings.ts";
+import { openVault } from "../shared/vault.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
+import { createKeptKeys, sealWrittenKeys } from "./keptKeys.ts";
 
 const KEY = "sk-very-secret";
+const keysFor = (settings: Settings) => createKeptKeys(settings, openVault(null), createClosedKeychain());
 
 test("the first account tries a server, connects it, and is answered by it; nobody else can", async () => {
   const upstream = await startModelServer((request, reply) => {
@@ -73,7 +77,7 @@ test.each<[string, unknown]>([
   });
   onTestFinished(server.close);
   const settings = makeSettings();
-  const found = await tryModelServer(settings, { url: server.url, model: "" });
+  const found = await tryModelServer(settings, keysFor(settings), { url: server.url, model: "" });
   expect(found.model).toBe("a");
   expect(found.models.slice(-2)).toEqual(["a", "b"]);
   const many = await startModelServer(
@@ -81,7 +85,9 @@ test.each<[string, unknown]>([
     Array.from({ length: 30 }, (_, n) => chat(`m${n}`)),
   );
   onTestFinished(many.close);
-  await expect(storeModelServer(settings, { url: many.url, model: "" })).rejects.toThrow(/30 models.*choose/);
+  await expect(storeModelServer(settings, keysFor(settings), { url: many.url, model: "" })).rejects.toThrow(
+    /30 models.*choose/,
+  );
 });
 
 test("the settings file keeps what else stands in it", async () => {
@@ -90,17 +96,47 @@ test("the settings file keeps what else stands in it", async () => {
   const file = path.join(dataFolder, "settings.json");
   writeFileSync(file, '{ "sign_up": "open", "models": { "prices": {}, "map": { "tab": "small" } } }');
   const settings = makeSettings({ models: { map: { tab: "small" } } }, { dataFolder });
-  await storeModelServer(settings, { url: "api.example.com/v1/", key: KEY, model: "big" });
-  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({
+  const keys = keysFor(settings);
+  await storeModelServer(settings, keys, { url: "api.example.com/v1/", key: KEY, model: "big" });
+  const stored = JSON.parse(readFileSync(file, "utf8"));
+  expect(stored).toEqual({
     sign_up: "open",
     models: {
       prices: {},
       url: "https://api.example.com/v1",
-      key: KEY,
+      key: expect.not.stringContaining(KEY),
       map: { tab: "small", default: "big" },
     },
   });
+  expect(await keys.open(stored.models.key)).toBe(KEY);
   expect(statSync(file).mode & 0o077).toBe(0);
+});
+
+test.each([
+  ["one user, with a keychain", "127.0.0.1", createFakeKeychain(), /^keychain:/],
+  ["one user without one", "127.0.0.1", createClosedKeychain(), /^vault:/],
+  ["a team", "0.0.0.0", createFakeKeychain(), /^vault:/],
+])("keys that stood readable in the settings file are sealed: %s", async (_, host, keychain, sealed) => {
+  const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));
+  onTestFinished(() => rmSync(dataFolder, { recursive: true }));
+  const file = path.join(dataFolder, "settings.json");
+  writeFileSync(file, JSON.stringify({ sign_up: "open", models: { key: KEY, media: { key: "other-key" } } }));
+  const keys = createKeptKeys(makeSettings({}, { dataFolder, host }), openVault(dataFolder), keychain);
+  await sealWrittenKeys(dataFolder, keys);
+  const text = readFileSync(file, "utf8");
+  expect(text).not.toContain(KEY);
+  expect(text).not.toContain("other-key");
+  const { sign_up, models } = JSON.parse(text);
+  expect(sign_up).toBe("open");
+  expect(models.key).toMatch(sealed);
+  expect(await Promise.all([models.key, models.media.key].map(keys.open))).toEqual([KEY, "other-key"]);
+  await sealWrittenKeys(dataFolder, keys);
+  expect(readFileSync(file, "utf8")).toBe(text);
+});
+
+test("a locked keychain is no reason to store a key less safely", async () => {
+  const keys = createKeptKeys(makeSettings(), openVault(null), createClosedKeychain(true));
+  await expect(keys.seal(KEY)).rejects.toThrow("locked");
 });
 
 test.each([

@@ -1,12 +1,10 @@
 /** The model server as whoever runs this control plane chooses it in the application. */
-import { readFile } from "node:fs/promises";
-import path from "node:path";
 import { HTTPException } from "hono/http-exception";
 import type { Price } from "../../src/lib/modelChat/usage.ts";
 import type { ModelServerChoice } from "../../src/lib/models/records.ts";
-import { writeFileAtomic } from "../../system/atomicFile.ts";
 import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
+import { changeModelsFile, type KeptKeys } from "./keptKeys.ts";
 import { requestModelEvents } from "./modelEvents.ts";
 import { httpModelServer, type ModelServer } from "./modelServer.ts";
 
@@ -33,11 +31,12 @@ export const keyFor = (stored: { url: string; key: string }, url: string, key: s
 /** Has the server say a word: a list of models alone says nothing about the key. */
 export async function tryModelServer(
   settings: Settings,
+  keys: KeptKeys,
   choice: ModelServerChoice,
 ): Promise<{ name: string; model: string; models: string[] }> {
   const url = addressOf(choice.url);
   if (!url) throw failure(400, "Enter the server's address first.");
-  const server = httpModelServer({ url, key: keyFor(settings.models, url, choice.key) });
+  const server = httpModelServer({ url, key: await keys.open(keyFor(settings.models, url, choice.key)) });
   const listed = await server.models().catch((error: unknown) => {
     // Some servers list nothing, but answer.
     if (choice.model) return [];
@@ -68,10 +67,15 @@ async function sayOk(server: ModelServer, model: string, signal: AbortSignal): P
   for await (const _ of await requestModelEvents(server, request, signal, () => {}, options));
 }
 
-export async function storeModelServer(settings: Settings, choice: ModelServerChoice): Promise<void> {
+export async function storeModelServer(
+  settings: Settings,
+  keys: KeptKeys,
+  choice: ModelServerChoice,
+): Promise<void> {
   const url = addressOf(choice.url);
+  const key = url && keyFor(settings.models, url, choice.key);
   if (url && !choice.model) {
-    const server = httpModelServer({ url, key: keyFor(settings.models, url, choice.key) });
+    const server = httpModelServer({ url, key: await keys.open(key) });
     const { length } = await server.models().catch(() => []);
     if (length > MOST_UNCHOSEN) {
       throw failure(
@@ -82,7 +86,7 @@ export async function storeModelServer(settings: Settings, choice: ModelServerCh
   }
   const { default: _, ...others } = settings.models.map;
   const map = { ...others, ...(choice.model && { default: choice.model }) };
-  await storeModelSettings(settings, { url, key: url && keyFor(settings.models, url, choice.key), map });
+  await storeModelSettings(settings, { url, key: await keys.seal(key), map });
 }
 
 export async function storeModelPrice(settings: Settings, model: string, price: Price | null): Promise<void> {
@@ -96,10 +100,6 @@ export async function storeModelSettings(
   models: Partial<Settings["models"]>,
 ): Promise<void> {
   settings.models = { ...settings.models, ...models };
-  if (!settings.dataFolder) return;
-  const file = path.join(settings.dataFolder, "settings.json");
-  const text = await readFile(file, "utf8").catch(() => "{}");
-  const stored = JSON.parse(text) as { models?: object };
-  const next = { ...stored, models: { ...stored.models, ...models } };
-  await writeFileAtomic(file, `${JSON.stringify(next, null, 2)}\n`, { mode: 0o600 });
+  if (settings.dataFolder)
+    await changeModelsFile(settings.dataFolder, async (stored) => ({ ...stored, ...models }));
 }

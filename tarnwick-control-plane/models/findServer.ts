@@ -1,4 +1,5 @@
 import type { Settings } from "../settings.ts";
+import type { KeptKeys } from "./keptKeys.ts";
 import { httpModelServer, type ModelServer } from "./modelServer.ts";
 import type { OfferedModel } from "./offeredModels.ts";
 
@@ -18,10 +19,14 @@ const LOCAL_SERVERS = [
 ];
 
 /** The configured server, else the first local one with a model, else the practice model. */
-export async function findModelServer(settings: Settings, practice: ModelServer): Promise<FoundServer> {
+export async function findModelServer(
+  settings: Settings,
+  keys: KeptKeys,
+  practice: ModelServer,
+): Promise<FoundServer> {
   const { url, key } = settings.models;
   if (url && url !== "practice") {
-    const server = httpModelServer({ url, key });
+    const server = httpModelServer({ url, key: await keys.open(key) });
     return { server, models: await server.models().catch(() => []), isPractice: false };
   }
   if (!url) {

@@ -1,6 +1,7 @@
 import type { Settings } from "../settings.ts";
 import { buildCatalog, type ModelPick, pickModel } from "./catalog.ts";
 import { type FoundServer, findModelServer } from "./findServer.ts";
+import type { KeptKeys } from "./keptKeys.ts";
 import type { ModelServer } from "./modelServer.ts";
 
 export interface ModelRoute extends ModelPick {
@@ -21,6 +22,7 @@ const LOOK_AGAIN_MS = 15_000;
 
 export function createModelGateway(
   settings: Settings,
+  keys: KeptKeys,
   practice: ModelServer,
   refreshSettings: () => void,
 ): ModelGateway {
@@ -34,7 +36,7 @@ export function createModelGateway(
     if (now !== lookedWith) known = null;
     lookedWith = now;
     lookedAt = Date.now();
-    const found = findModelServer(settings, practice);
+    const found = findModelServer(settings, keys, practice);
     looking = found;
     found.then(
       (server) => {

@@ -17,7 +17,7 @@ const serverChoice = z.object({
 
 export const modelsGroup: Group = {
   mount(app, services) {
-    const { db, settings, models } = services;
+    const { db, settings, models, modelKeys } = services;
     mountMediaRoutes(app, services);
     app.get("/v1/models", async (c) => {
       const catalog = await models.catalog();
@@ -45,12 +45,12 @@ export const modelsGroup: Group = {
     });
     app.post("/v1/models/server/test", valid("json", serverChoice), async (c) => {
       requireHost(db, c.var.account);
-      return c.json(await tryModelServer(settings, c.req.valid("json")));
+      return c.json(await tryModelServer(settings, modelKeys, c.req.valid("json")));
     });
     app.put("/v1/models/server", valid("json", serverChoice), async (c) => {
       requireHost(db, c.var.account);
       const choice = c.req.valid("json");
-      await storeModelServer(settings, choice);
+      await storeModelServer(settings, modelKeys, choice);
       models.lookAgain();
       if (choice.price !== undefined) {
         const { model } = await models.route("default");

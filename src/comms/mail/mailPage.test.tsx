@@ -7,8 +7,8 @@ import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { createMail, type Mail } from "../../../desktop/mail/mail.ts";
-import { createFakeKeychain } from "../../../desktop/testing/fakeKeychain.ts";
 import { deliver } from "../../../system/testing/deliverMail.ts";
+import { createFakeKeychain } from "../../../system/testing/fakeKeychain.ts";
 import {
   createCertificate,
   type ImapServer,

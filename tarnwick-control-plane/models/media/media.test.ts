@@ -2,8 +2,10 @@ import { createServer, type ServerResponse } from "node:http";
 import { expect, onTestFinished, test } from "vitest";
 import { listen } from "../../../system/testing/listen.ts";
 import { readAddress } from "../../shared/readAddress.ts";
+import { openVault } from "../../shared/vault.ts";
 import { startImageServer } from "../../testing/imageServer.ts";
 import { startTestControlPlane } from "../../testing/testControlPlane.ts";
+import { createKeptKeys } from "../keptKeys.ts";
 import { createMediaGateway } from "./mediaGateway.ts";
 import { connectMediaServer } from "./mediaServer.ts";
 
@@ -32,7 +34,7 @@ test("the chat models' server makes pictures too, where it can", async () => {
   const [server, cloud] = await Promise.all([startImageServer(), startTestControlPlane()]);
   onTestFinished(async () => void (await Promise.all([server.close(), cloud.close()])));
   const { settings } = cloud.services;
-  const gateway = createMediaGateway(settings);
+  const gateway = createMediaGateway(settings, createKeptKeys(settings, openVault(null)));
   expect((await gateway.current()).isPractice).toBe(true);
   settings.models = { ...settings.models, url: server.url };
   expect((await gateway.current()).server.images).toEqual([

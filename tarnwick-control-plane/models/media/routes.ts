@@ -18,7 +18,7 @@ const mediaChoice = z.object({
   voice_price: price,
 });
 
-export function mountMediaRoutes(app: App, { db, settings, media }: Services): void {
+export function mountMediaRoutes(app: App, { db, settings, media, modelKeys }: Services): void {
   const describe = async (): Promise<MediaServer> => {
     const { url, key, image_model, voice_model, prices } = settings.models.media;
     const found = await media.current().catch(() => null);
@@ -44,10 +44,11 @@ export function mountMediaRoutes(app: App, { db, settings, media }: Services): v
     const { image_price, voice_price, ...choice } = c.req.valid("json");
     const url = addressOf(choice.url);
     const stored = settings.models.media;
-    const next = { ...choice, url, key: url && keyFor(stored, url, choice.key) };
+    const key = url && keyFor(stored, url, choice.key);
+    const next = { ...choice, url, key: await modelKeys.seal(key) };
     if (url) {
       const names = { imageModel: next.image_model, voiceModel: next.voice_model };
-      const server = await connectMediaServer({ ...next, ...names });
+      const server = await connectMediaServer({ url, key: await modelKeys.open(key), ...names });
       if (server.images.length === 0 && !server.voice) {
         throw failure(424, `${server.name} lists no model for pictures or speech. Name one, if it has any.`);
       }

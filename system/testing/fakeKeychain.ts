@@ -1,4 +1,4 @@
-import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
+import { KeychainError, type SafeStorage } from "../safeStorage.ts";
 
 /** Hides texts from a glance at the file and, like a real keychain, can't read what another owner wrote. */
 export function createFakeKeychain(owner = 1): SafeStorage {

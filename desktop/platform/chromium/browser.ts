@@ -34,7 +34,8 @@ export interface BrowserOptions {
   /** Remote debugging on this port of 127.0.0.1. */
   debugPort?: string;
   firstPage: string;
-  size: { width: number; height: number };
+  /** Left out, the window is as the user left it. */
+  size?: { width: number; height: number };
   position?: { x: number; y: number };
   /** With a reason when it wasn't the user, or the shell, who closed it. */
   closed: (crash: string | null) => void;
@@ -49,7 +50,7 @@ function browserArguments(options: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profile}`,
     `--app=${firstPage}`,
-    `--window-size=${size.width},${size.height}`,
+    ...(size ? [`--window-size=${size.width},${size.height}`] : []),
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),
     "--class=Tarnwick",
     // The browser ends with this pipe, however the shell ends.

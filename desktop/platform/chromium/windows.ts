@@ -64,7 +64,7 @@ export function createWindows(options: WindowsOptions): Windows {
       headless: options.headless,
       debugPort: options.debugPort,
       firstPage,
-      size: { width, height },
+      size: existsSync(options.profile()) && !options.headless ? undefined : { width, height },
       position: x === undefined || y === undefined ? undefined : { x, y },
       closed(crash) {
         running = null;

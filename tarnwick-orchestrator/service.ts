@@ -79,6 +79,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     roots,
     memory,
     kept,
+    changes,
     mcp,
     languages,
     pages,

@@ -163,6 +163,8 @@ export interface ExecRequest {
    * the repository's settings don't have git start programs of their own.
    */
   untrusted?: boolean;
+  /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */
+  changesFiles?: boolean;
 }
 /** Exit code of a command that was kept back for that. */
 export const NEEDS_TRUST = 126;

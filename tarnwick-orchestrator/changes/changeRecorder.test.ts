@@ -131,6 +131,35 @@ test("what the editor saves while a command runs is the user's", async () => {
   expect(changes).toEqual({ "a.txt": ["a\n", "a\n1\n", "a\n1\nmine\n", "a\n1\nmine\n2\n"] });
 });
 
+test("what the user does to files while a command runs is in doubt, and nothing else", async () => {
+  writeFileSync(file("b.txt"), "half\n");
+  const { changes, unclear } = await changesOf(async () => {
+    await sh("echo 1 > a.txt");
+    await recorder.duringUserAction(root, () => sh("git restore b.txt; mv .gitignore moved"));
+  });
+  expect([changes, unclear.sort()]).toEqual([{ "a.txt": ["a\n", "1\n"] }, [".gitignore", "b.txt", "moved"]]);
+
+  // Begun before the command, or gone on after it.
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => (end = resolve));
+  const action = recorder.duringUserAction(root, () => ended);
+  expect(await changesOf(() => sh("echo 2 > a.txt"))).toEqual({ changes: {}, unclear: ["a.txt"] });
+  end();
+  await action;
+  expect((await changesOf(() => sh("echo 3 > a.txt"))).changes).toEqual({ "a.txt": ["2\n", "3\n"] });
+});
+
+test("beside any number of new files, a command's changes are known", async () => {
+  const install = (from: number, to: number) =>
+    sh(`mkdir -p modules; cd modules; seq ${from} ${to} | split -l 1 -a 4 - ${from}-`);
+  for (const count of [2500, 11_000]) {
+    await install(count, 2 * count);
+    const { changes, unclear } = await changesOf(() => sh("echo 1 > a.txt; echo new > new.txt"));
+    expect([changes, unclear]).toEqual([{ "a.txt": ["a\n", "1\n"], "new.txt": [null, "new\n"] }, []]);
+    await sh("git restore a.txt; rm new.txt");
+  }
+}, 60_000);
+
 test("of two agents' commands at the same time nobody can tell what each has changed", async () => {
   const [first, second] = await Promise.all([
     changesOf(async () => {

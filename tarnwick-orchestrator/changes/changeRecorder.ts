@@ -1,7 +1,7 @@
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
-import { realPlace } from "../workspace/roots.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 import {
   FileReader,
   type FileState,
@@ -45,6 +45,8 @@ interface Work {
   isShared: boolean;
   /** What the service itself has written meanwhile, by place. */
   writes: Map<string, FileWrite[]>;
+  /** Files that changed while the user did something in the folder. */
+  disputed: Set<string>;
 }
 
 /** One folder in which agents work. */
@@ -54,14 +56,26 @@ interface Watched {
   work: Set<Work>;
   /** Files that agents have edited: git may ignore them. */
   edited: Set<string>;
+  userActions: Set<UserAction>;
   forgetting?: NodeJS.Timeout;
 }
 
 interface Look {
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
+  /** All that git has named, which may be more than was looked at. */
+  listed: ReadonlySet<string>;
   files: Map<string, Glimpse>;
 }
+
+/** Something that the user is doing in a folder. */
+interface UserAction {
+  /** How the files were when it began, or the first command beside it. */
+  look?: Look;
+}
+
+const filesBetween = (before: Look, after: Look): string[] =>
+  [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
 
 interface Change {
   before: FileState | null;
@@ -120,7 +134,12 @@ export class ChangeRecorder {
     action: () => Promise<T>,
   ): Promise<T> {
     const watched = this.#watched(folder);
-    const work: Work = { owner, isShared: false, writes: new Map() };
+    const work: Work = {
+      owner,
+      isShared: false,
+      writes: new Map(),
+      disputed: new Set<string>(),
+    };
     for (const other of watched.work) {
       if (other.owner === owner) continue;
       other.isShared = true;
@@ -128,7 +147,8 @@ export class ChangeRecorder {
     }
     watched.work.add(work);
     try {
-      const before = await this.#look(watched, [], (file) => work.writes.delete(file));
+      const before = await this.#look(watched, null, (file) => work.writes.delete(file));
+      for (const started of watched.userActions) started.look ??= before;
       try {
         return await action();
       } finally {
@@ -141,6 +161,30 @@ export class ChangeRecorder {
     }
   }
 
+  /** What the user does to files by other means than the editor's. Only what changes meanwhile is in doubt. */
+  async duringUserAction<T>(folder: string, action: () => Promise<T>): Promise<T> {
+    const concerned = [...this.#folders].flatMap(([root, watched]) =>
+      isInside(folder, root) || isInside(root, folder) ? [watched] : [],
+    );
+    const starts = new Map<Watched, UserAction>();
+    for (const watched of concerned) {
+      const start: UserAction = {};
+      starts.set(watched, start);
+      watched.userActions.add(start);
+      if (watched.work.size > 0) start.look = await this.#look(watched, null, () => {});
+    }
+    try {
+      return await action();
+    } finally {
+      for (const [watched, { look }] of starts)
+        if (look && watched.work.size > 0) {
+          const changed = filesBetween(look, await this.#look(watched, look, () => {}));
+          for (const { disputed } of watched.work) for (const file of changed) disputed.add(file);
+        }
+      for (const [watched, start] of starts) watched.userActions.delete(start);
+    }
+  }
+
   #watched(folder: string): Watched {
     const known = this.#folders.get(folder);
     if (known) return known;
@@ -150,49 +194,59 @@ export class ChangeRecorder {
       reader: new FileReader(),
       work: new Set<Work>(),
       edited: new Set<string>(),
+      userActions: new Set<UserAction>(),
     };
     this.#folders.set(folder, watched);
     return watched;
   }
 
-  /** `onRead` is called while nobody writes the file. */
+  /** `onRead` is called while nobody writes the file. `before`: an earlier look, whose files are looked at again. */
   async #look(
     { tree, reader, edited }: Watched,
-    more: Iterable<string>,
+    before: Look | null,
     onRead: (place: string) => void,
   ): Promise<Look> {
     const listing = await tree.list();
+    const listed = new Set(listing?.files);
+    // However much lies there already: what has come since is looked at.
+    const news = [...listed].filter((file) => !before?.listed.has(file)).slice(0, MAX_SEEN);
     const files = new Map<string, Glimpse>();
+    let count = 0;
     let bytes = 0;
-    await inTurns(
-      [...new Set([...edited, ...more, ...(listing?.files ?? [])])].slice(0, MAX_SEEN),
-      async (file) => {
-        const reads = files.size < MAX_READ && bytes < MAX_BYTES;
-        // Whoever writes it has to wait: what was noted until then is in the state.
-        const look = () => {
-          onRead(realPlace(file));
-          return reader.look(file, reads);
-        };
-        const glimpse = (await reader.lookAgain(file)) ?? (await aloneWith(file, look));
+    await inTurns(new Set([...edited, ...(before?.files.keys() ?? []), ...news]), async (file) => {
+      const known = before?.files.get(file);
+      // Without the state before, that afterwards tells nothing.
+      const reads = known ? known.state !== undefined : count < MAX_READ && bytes < MAX_BYTES;
+      // Whoever writes it has to wait: what was noted until then is in the state.
+      const look = () => {
+        onRead(realPlace(file));
+        return reader.look(file, true);
+      };
+      const glimpse =
+        (await reader.lookAgain(file)) ?? (await (reads ? aloneWith(file, look) : reader.look(file, false)));
+      if (!known) {
+        count++;
         bytes += glimpse.state?.content.length ?? 0;
-        files.set(file, glimpse);
-      },
-    );
-    return { head: listing?.head, files };
+      }
+      files.set(file, glimpse);
+    });
+    return { head: listing?.head, listed, files };
   }
 
   async #compare(folder: string, watched: Watched, work: Work, before: Look, listener: ChangeListener) {
     const writes = new Map<string, FileWrite[]>();
-    const after = await this.#look(watched, before.files.keys(), (place) => {
+    const after = await this.#look(watched, before, (place) => {
       const noted = work.writes.get(place);
       if (noted) writes.set(place, noted);
     });
+    for (const { look } of watched.userActions)
+      if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const isNew = ([file, { state }]: [string, Glimpse]) => state !== null && !before.files.has(file);
     const isFlood = [...after.files].filter(isNew).length > MAX_NEW;
     const unclear: string[] = [];
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
-      const others = writes.get(realPlace(file)) ?? [];
+      const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
       if (known && known.stamp === now.stamp && others.length === 0) return;
       const start = known ? known.state : await stateBefore(folder, before.head, file, others);
       const isTold = !isFlood || start !== null;
@@ -200,7 +254,8 @@ export class ChangeRecorder {
         isTold && start !== undefined && now.state !== undefined
           ? between(start, others, now.state)
           : undefined;
-      if (!changes || (work.isShared && changes.length > 0)) unclear.push(file);
+      const isDisputed = work.isShared || work.disputed.has(file);
+      if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) await this.#report(file, change, listener);
     });
     if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));

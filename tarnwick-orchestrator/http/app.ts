@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
 import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
 import type { PageProxy } from "../browser/pageProxy.ts";
+import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
 import type { CodeIndexes } from "../codeIndex/codeIndexes.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
@@ -31,6 +32,7 @@ export interface AppParts {
   roots: WorkspaceRoots;
   memory: MemoryStore;
   kept: KeptFiles;
+  changes: ChangeRecorder;
   mcp: McpRuntime;
   languages: LanguageServers;
   pages: PageProxy;
@@ -49,6 +51,7 @@ export function createApp({
   roots,
   memory,
   kept,
+  changes,
   mcp,
   languages,
   pages,
@@ -63,7 +66,7 @@ export function createApp({
     context.json({ ...(build && { build }), ...(instance && { instance }), pid: process.pid }),
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
-  app.route("/v1/workspace", workspaceRoutes(roots));
+  app.route("/v1/workspace", workspaceRoutes(roots, changes));
   app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(codeIndexes, roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));

@@ -44,7 +44,9 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
   routes.post("/steps", async (context) => {
     const { root, files } = await readBody(context, stepsBody);
     const results: StepResult[] = [];
-    for (const { path: name, from, to } of files) {
+    // A file may come where a folder was, or the other way round.
+    const removedFirst = files.toSorted((a, b) => Number(a.to !== null) - Number(b.to !== null));
+    for (const { path: name, from, to } of removedFirst) {
       const take = async () =>
         takeStep(roots.resolve(root), locate(root, name, [from, to]), { from, to }, kept);
       results.push({ path: name, problem: await take().catch(messageOf) });

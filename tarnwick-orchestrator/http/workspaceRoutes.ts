@@ -12,6 +12,7 @@ import {
   type UserCommandEvent,
   type UserCommandRequest,
 } from "../../src/lib/orchestratorApi.ts";
+import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
@@ -53,6 +54,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   tty: z.boolean().default(false),
   stream: z.boolean().default(false),
   untrusted: z.boolean().default(false),
+  changesFiles: z.boolean().default(false),
 });
 
 /**
@@ -138,7 +140,7 @@ function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
   return routes;
 }
 
-export function workspaceRoutes(roots: WorkspaceRoots): Hono {
+export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder): Hono {
   const routes = new Hono();
   routes.route("/commands", commandRoutes(new UserCommands(), roots));
 
@@ -206,7 +208,7 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
   );
 
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty, stream, untrusted } = await readBody(context, execBody);
+    const { cmd, cwd, root, tty, stream, untrusted, changesFiles } = await readBody(context, execBody);
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
@@ -221,8 +223,12 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
       const events = streamCommand(cmd, { cwd: folder, tty }, signal);
       return context.body(events, 200, { "content-type": "application/x-ndjson" });
     }
-    const command = tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true });
-    return context.json(await execCommand(command, signal));
+    const run = () =>
+      execCommand(
+        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true }),
+        signal,
+      );
+    return context.json(await (changesFiles ? changes.duringUserAction(folder, run) : run()));
   });
 
   return routes;

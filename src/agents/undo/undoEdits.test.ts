@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
+import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { undoEdits } from "./undoEdits.ts";
@@ -37,4 +39,31 @@ it("takes back an edit of lines that others had written since the snapshot", asy
   const result = await undoEdits({ root, snapshot: "HEAD", events: [diff], title: "Before" });
   expect(result).toMatchObject({ undone: ["a.txt"], failed: [] });
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(text("mine", "too"));
+});
+
+it("brings back files where folders came, and folders where files came, and takes that back", async () => {
+  const root = createRepository(workspace, "swapped", { folder: "file\n", "dir/f": "f\n" });
+  const keep = async (name: string) => {
+    const [way] = await planWayBack(root, [{ path: name, changes: [] }]);
+    return way?.from ?? null;
+  };
+  const [folder, inDir] = [await keep("folder"), await keep("dir/f")];
+  execFileSync("sh", ["-c", "rm -r folder dir; mkdir folder; echo in > folder/in; echo file > dir"], {
+    cwd: root,
+  });
+  const events = [
+    { path: "dir", before: null, after: await keep("dir") },
+    { path: "dir/f", before: inDir, after: null },
+    { path: "folder", before: folder, after: null },
+    { path: "folder/in", before: null, after: await keep("folder/in") },
+  ].map((change) => ({ type: "diff", unified: "", ...change }) as SessionEvent);
+  for (const list of [events, events.toReversed()]) {
+    const result = await undoEdits({ root, snapshot: null, events: list, title: "Before" });
+    expect(result?.failed).toEqual([]);
+    expect(readFileSync(path.join(root, "folder"), "utf8")).toBe("file\n");
+    expect(readFileSync(path.join(root, "dir/f"), "utf8")).toBe("f\n");
+    await result?.takeBack();
+    expect(readFileSync(path.join(root, "folder/in"), "utf8")).toBe("in\n");
+    expect(readFileSync(path.join(root, "dir"), "utf8")).toBe("file\n");
+  }
 });

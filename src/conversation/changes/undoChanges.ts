@@ -8,7 +8,11 @@ import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/noti
 import { messageOf } from "../../lib/messageOf.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
 
-const PROMISE = "Only what the agent changed is taken back: what you and others changed stays.";
+const PROMISE = "Only what the agent changed is taken back: what you and others changed stays";
+const EXCEPTION =
+  ", except what programs outside Tarnwick wrote while its commands ran. Nobody can tell that apart";
+const promiseOf = ({ events }: AgentSession) =>
+  `${PROMISE}${events.some(({ type }) => type === "terminal") ? EXCEPTION : ""}.`;
 const countText = (files: readonly unknown[], noun: string) =>
   `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
 
@@ -21,7 +25,7 @@ interface Undo {
 export async function undoFile(file: ChangedFile, undo: Undo): Promise<void> {
   const isSure = await confirmAction({
     title: `Undo changes to ${file.path}?`,
-    message: `The file goes back to how it was before this session started. ${PROMISE}`,
+    message: `The file goes back to how it was before this session started. ${promiseOf(undo.session)}`,
     confirmLabel: "Undo",
     danger: true,
   });
@@ -33,7 +37,7 @@ export async function undoFiles(files: readonly ChangedFile[], undo: Undo): Prom
   if (only && files.length === 1) return undoFile(only, undo);
   const isSure = await confirmAction({
     title: `Undo all ${countText(files, "changed file")}?`,
-    message: `They go back to how they were before this session started. ${PROMISE}`,
+    message: `They go back to how they were before this session started. ${promiseOf(undo.session)}`,
     confirmLabel: "Undo",
     danger: true,
   });

@@ -33,7 +33,7 @@ import { isKeyFor } from "./windowKeys.ts";
 const RESTORE_QUESTION = {
   title: "Restore to this checkpoint?",
   message:
-    "The agent's edits since this request are undone, and this request and everything after it is removed from the conversation. What you, others or its commands changed stays.",
+    "What the agent and its commands changed in files since this request is undone, and this request and everything after it is removed from the conversation. What you and others changed stays, except what programs outside Tarnwick wrote while its commands ran: nobody can tell that apart.",
   confirmLabel: "Restore",
   danger: true,
 };

@@ -61,6 +61,7 @@ async function mergeWork(worktree: string, userRoot: string) {
   return runScript(
     `git merge -q --no-edit ${quoteShellArg(head)} || { git merge --abort; exit 1; }`,
     userRoot,
+    { changesFiles: true },
   );
 }
 
@@ -69,7 +70,7 @@ async function moveBranch(branch: string, worktree: string, userRoot: string) {
   const detached = await runScript("git checkout -q --detach", worktree);
   if (detached.code !== 0) return detached;
   const checkout = `git checkout -q ${quoteShellArg(branch)}`;
-  const moved = await runScript(checkout, userRoot);
+  const moved = await runScript(checkout, userRoot, { changesFiles: true });
   if (moved.code !== 0) await runScript(checkout, worktree);
   return moved;
 }

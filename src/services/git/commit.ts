@@ -91,6 +91,7 @@ for pause in 0 1 1 3; do
 done
 exit 1`,
     root,
+    { changesFiles: false },
   );
 }
 

@@ -1,6 +1,14 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { remoteAccess, wouldSignIn } from "./remoteAccess.ts";
-import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
+import {
+  ENGLISH_GIT,
+  type GitActionResult,
+  mayChangeFiles,
+  readGit,
+  runAction,
+  runGit,
+  runQuery,
+} from "./run.ts";
 import { unlessWaiting } from "./waiting.ts";
 
 export interface RemoteEntry {
@@ -16,7 +24,9 @@ const NOT_SIGNED_IN =
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
   // What comes in is added to the record that `indexHistory` began.
   const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
-  const result = await runAction(`${await remoteAccess(root)}${git} ${args} 2>&1`, root);
+  const result = await runAction(`${await remoteAccess(root)}${git} ${args} 2>&1`, root, {
+    changesFiles: mayChangeFiles(args),
+  });
   const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
   return needsTrust ? { ...result, needsTrust } : result;
 }

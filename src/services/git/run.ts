@@ -25,12 +25,16 @@ const LOCK_PATIENCE_MS = 3000;
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
  * service would pick a folder of its own, so then nothing runs.
  */
-export async function runScript(script: string, root?: string): Promise<CommandResult> {
+export async function runScript(
+  script: string,
+  root?: string,
+  { changesFiles = false } = {},
+): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
-    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at) });
+    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at), changesFiles });
     const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
     if (!isLocked || Date.now() > patienceEnds) return result;
     await new Promise((resolve) => setTimeout(resolve, 100));
@@ -46,9 +50,14 @@ const actions = createListeners();
 /** Called when an action has ended: what git said before may not be true any more. */
 export const onGitAction = actions.add;
 
-export async function runAction(script: string, root?: string): Promise<GitActionResult> {
+/** `changesFiles`: false where only the repository changes, so that agents at work there aren't disturbed. */
+export async function runAction(
+  script: string,
+  root?: string,
+  { changesFiles = true } = {},
+): Promise<GitActionResult> {
   try {
-    return toActionResult(await runScript(script, root));
+    return toActionResult(await runScript(script, root, { changesFiles }));
   } finally {
     actions.notify();
   }
@@ -69,8 +78,15 @@ export async function runQuery(script: string, root?: string): Promise<string | 
 /** Speaks English, whatever the user's language: what went wrong is read from its messages. */
 export const ENGLISH_GIT = "LANGUAGE=en git";
 
+const LEAVES_FILES =
+  /^(?:--literal-pathspecs )?(?:add|branch|commit|fetch|push|remote|reset -q|reset --soft|tag) /;
+
+/** Commands that aren't known to leave the files as they are may change them. */
+export const mayChangeFiles = (args: string) => !LEAVES_FILES.test(`${args} `);
+
 /** An action, given by its arguments as shell text: `runGit("add -A")`. */
-export const runGit = (args: string, root?: string) => runAction(`${ENGLISH_GIT} ${args} 2>&1`, root);
+export const runGit = (args: string, root?: string) =>
+  runAction(`${ENGLISH_GIT} ${args} 2>&1`, root, { changesFiles: mayChangeFiles(args) });
 export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
 
 /** A query, given likewise; null when it failed. It never locks the index, where a commit may need it. */

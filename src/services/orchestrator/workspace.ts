@@ -155,6 +155,8 @@ export interface ExecOptions {
   tty?: boolean;
   /** The command starts git by itself, and the user doesn't trust the folder. */
   untrusted?: boolean;
+  /** The user changes files with it: that is no work of an agent. */
+  changesFiles?: boolean;
   /** Ends the command. */
   signal?: AbortSignal;
   /** Hears what the command writes as it comes. */
@@ -168,13 +170,14 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, untrusted = false, signal, onOutput } = options;
+  const { tty = false, untrusted = false, changesFiles = false, signal, onOutput } = options;
   const request: ExecRequest = {
     cmd,
     cwd,
     root: effectiveRoot(root),
     tty,
     ...(untrusted && { untrusted }),
+    ...(changesFiles && { changesFiles }),
     ...(onOutput && { stream: true }),
   };
   await foldersKnown();

@@ -8,6 +8,7 @@ import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { WebSocket, WebSocketServer } from "ws";
+import { ChangeRecorder } from "../../../tarnwick-orchestrator/changes/changeRecorder.ts";
 import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { CodeIndexes } from "../../../tarnwick-orchestrator/codeIndex/codeIndexes.ts";
 import { changeRoutes } from "../../../tarnwick-orchestrator/http/changeRoutes.ts";
@@ -39,8 +40,9 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
   const app = new Hono();
   const roots = await WorkspaceRoots.load(folder, path.join(home, "roots.json"));
   const indexes = new CodeIndexes(cloud);
-  app.route("/v1/workspace", workspaceRoutes(roots));
-  app.route("/v1/changes", changeRoutes(new KeptFiles(path.join(home, "kept-files")), roots));
+  const kept = new KeptFiles(path.join(home, "kept-files"));
+  app.route("/v1/workspace", workspaceRoutes(roots, new ChangeRecorder(kept, path.join(home, "indexes"))));
+  app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(indexes, roots));
   app.onError((error, context) =>
     context.text(error.message, error instanceof RequestError ? (error.status as 400) : 500),

@@ -16,7 +16,7 @@ const quotePath = (address: string) => quoteShellArg(pathOnHost(address));
 
 /** Throws what the command complained about. */
 async function run(command: string, root: string): Promise<void> {
-  const { code, stderr, stdout } = await exec(command, "", root);
+  const { code, stderr, stdout } = await exec(command, "", root, { changesFiles: true });
   if (code !== 0) throw new Error(stderr.trim() || stdout.trim() || `The command ended with ${code}.`);
 }
 

@@ -147,11 +147,13 @@ it("commits exactly the named files, and removes no other", async () => {
   const root = createRepository(workspace, "my folder", {
     "kept.txt": "1\n",
     "gone.txt": "1\n",
+    "old.txt": "moved\n",
   });
   const neighbour = path.join(path.dirname(root), "my");
   writeFileSync(neighbour, "somebody's\n");
   writeFiles(root, { "new/file.txt": "1\n", "kept.txt": "2\n" });
   git(root, "rm", "-q", "gone.txt");
+  git(root, "mv", "old.txt", "moved.txt");
   writeFileSync(Buffer.concat([Buffer.from(`${root}/b`), Buffer.from("\xe4r.txt", "latin1")]), "1\n");
   const { changes } = await getGitStatus(root);
   const files = await filesOfChanges(

@@ -6,7 +6,7 @@ import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch, listLocalBranches, listRemoteBranches } from "./branches.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
-import { changedPath } from "./paths.ts";
+import { changedPaths } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
@@ -38,9 +38,9 @@ export function changesToCommit({ changes }: Pick<GitStatus, "changes">): GitSta
   return staged.length > 0 ? staged : changes;
 }
 
-/** Each file by its name, those in new folders too. A repository inside the folder is no part of it. */
+/** Each file by its name, those in new folders and the old names of renamed ones too. A repository inside the folder is no part of it. */
 export async function filesOfChanges(changes: readonly FileChange[], root?: string): Promise<string[]> {
-  const paths = changes.map(({ path }) => changedPath(path));
+  const paths = changes.flatMap(({ path }) => changedPaths(path));
   const folders = paths.filter((path) => path.endsWith("/")).map(quoteShellArg);
   const list = "--literal-pathspecs ls-files --others --exclude-standard -z --";
   const inFolders = folders.length > 0 ? await readGit(`${list} ${folders.join(" ")}`, root) : "";

@@ -7,6 +7,7 @@ import { createProject } from "../tarnwick-control-plane/manage/it/projects.ts";
 import { setRoles } from "../tarnwick-control-plane/rights/roles.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
+import { fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 beforeAll(async () => {
@@ -96,6 +97,40 @@ it("an article that is being written outlasts another page, a colleague's save a
   await expect
     .poll(() => listArticles(db(), project), { timeout: 10_000 })
     .toMatchObject([{ title: "All printers", body: typed }]);
+});
+
+it("an alert rule outlasts a reload half typed, and takes what two people change at once", async () => {
+  const { ada, bob } = people;
+  setRoles(db(), accounts()[1]?.id ?? "", ["manager"]);
+  const name = 'aria/Name[role="textbox"]';
+  const showAlerts = async (window: Tarnwick) => {
+    await open(window, "Manage");
+    await show(window, "Observability");
+    await press(window, "Alerts");
+    await window.page.waitForSelector(name);
+  };
+  await showAlerts(ada);
+  await fillIn(ada.page, name, "Checkout");
+  await ada.page.reload();
+  await showAlerts(ada);
+  await press(ada, "Create alert");
+  await ada.page.waitForSelector(".suite-row ::-p-text(Checkout)");
+
+  await showAlerts(bob);
+  for (const window of [ada, bob]) {
+    await window.page.locator(".suite-row ::-p-text(Edit)").click();
+    await window.page.waitForSelector('aria/Save[role="button"]');
+  }
+  await fillIn(ada.page, name, "Checkout errors");
+  await fillIn(bob.page, 'aria/Minutes[role="spinbutton"]', "9");
+  for (const window of [bob, ada]) {
+    await press(window, "Save");
+    await window.page.waitForSelector('aria/Create alert[role="button"]');
+  }
+  const rules = db().all<{ rule: string }>("SELECT rule FROM obs_alerts");
+  expect(rules.map(({ rule }) => JSON.parse(rule))).toMatchObject([
+    { name: "Checkout errors", window_minutes: 9 },
+  ]);
 });
 
 it("steps that both add to one workflow are all there", async () => {

@@ -4,6 +4,7 @@ import { Dropdown } from "../app/controls/Dropdown.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { useAction } from "../app/useAction.ts";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
+import { useDraft } from "../app/useDraft.ts";
 import type { NewItIssue } from "../lib/manage/it.ts";
 import { messageOf } from "../lib/messageOf.ts";
 import type { Target } from "../lib/target.ts";
@@ -34,7 +35,7 @@ export function ItIssueForm({
   const projects = useCloudQuery(["it-projects"], async () =>
     (await listItProjects()).filter(({ archived }) => !archived),
   );
-  const [title, setTitle] = useState(issue.title);
+  const [title, setTitle] = useDraft(`task of ${issue.from_message_id ?? issue.title}`, issue.title);
   const [chosen, setChosen] = useState("");
   const { busy, run } = useAction();
   const project_id = chosen || projects.data?.[0]?.id;
@@ -43,6 +44,7 @@ export function ItIssueForm({
     if (!project_id || !title.trim()) return;
     try {
       const { id, key } = await createItIssue({ ...issue, project_id, title: title.trim() });
+      setTitle(issue.title);
       onCreated(`Created ${key}.`, { module: "manage", kind: "issue", id });
     } catch (error) {
       onFailure(messageOf(error));
@@ -81,7 +83,13 @@ export function ItIssueForm({
         {createLabel}
       </Button>
       {onCancel && (
-        <Button variant="quiet" onClick={onCancel}>
+        <Button
+          variant="quiet"
+          onClick={() => {
+            setTitle(issue.title);
+            onCancel();
+          }}
+        >
           Cancel
         </Button>
       )}

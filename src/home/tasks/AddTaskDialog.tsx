@@ -1,14 +1,17 @@
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useId } from "react";
 import type { NewTask, TaskScope } from "../../agents/savedTasks.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 
 const SCOPES: readonly [TaskScope, string][] = [
   ["workspace", "Workspace"],
   ["user", "User"],
 ];
+
+const EMPTY: NewTask = { name: "", command: "", runOnCreate: false, scope: "workspace" };
 
 interface AddTaskDialogProps {
   onClose(): void;
@@ -17,19 +20,18 @@ interface AddTaskDialogProps {
 
 export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
   const form = useId();
-  const [task, setTask] = useState<NewTask>({
-    name: "",
-    command: "",
-    runOnCreate: false,
-    scope: "workspace",
-  });
+  const [task, setTask] = useDraft("new task", EMPTY);
   const { busy, error, run } = useAction();
   const change = (fields: Partial<NewTask>) => setTask({ ...task, ...fields });
   const [name, command] = [task.name.trim(), task.command.trim()];
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (name && command) void run(() => onCreate({ ...task, name, command }));
+    if (name && command)
+      void run(async () => {
+        await onCreate({ ...task, name, command });
+        setTask(EMPTY);
+      });
   };
   return (
     <Modal
@@ -38,7 +40,14 @@ export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            onClick={() => {
+              setTask(EMPTY);
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
           <Button type="submit" form={form} variant="primary" disabled={!name || !command || busy}>
             {busy ? "Saving…" : "Add Task"}
           </Button>

@@ -1,6 +1,7 @@
 import { memo, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { CopyIconButton } from "../../../app/controls/CopyButton.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { chatModelLabel } from "../../../services/localModels/index.ts";
@@ -41,6 +42,7 @@ export const ChatMessageRow = memo(function ChatMessageRow(props: Props) {
       </header>
       {editing ? (
         <MessageEditor
+          id={node.id}
           text={node.content}
           busy={props.busy}
           onSend={(text) => {
@@ -151,14 +153,19 @@ function MessageActions({ chatId, paneId, node, busy, onEdit }: Props & { onEdit
 }
 
 interface MessageEditorProps {
+  id: string;
   text: string;
   busy: boolean;
   onSend(text: string): void;
   onCancel(): void;
 }
 
-function MessageEditor({ text, busy, onSend, onCancel }: MessageEditorProps) {
-  const [draft, setDraft] = useState(text);
+function MessageEditor({ id, text, busy, onSend, onCancel }: MessageEditorProps) {
+  const [draft, setDraft] = useDraft(`changed message ${id}`, text);
+  const end = (then: () => void) => {
+    setDraft(text);
+    then();
+  };
   return (
     <div className="chat-edit">
       <textarea
@@ -170,8 +177,8 @@ function MessageEditor({ text, busy, onSend, onCancel }: MessageEditorProps) {
         onChange={({ target }) => setDraft(target.value)}
       />
       <div className="chat-edit-foot">
-        <Button onClick={onCancel}>Cancel</Button>
-        <Button variant="primary" disabled={busy || !draft.trim()} onClick={() => onSend(draft)}>
+        <Button onClick={() => end(onCancel)}>Cancel</Button>
+        <Button variant="primary" disabled={busy || !draft.trim()} onClick={() => end(() => onSend(draft))}>
           Send as a new branch
         </Button>
       </div>

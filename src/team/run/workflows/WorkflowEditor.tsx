@@ -13,6 +13,7 @@ import type {
   WorkflowRun,
   WorkflowStep,
 } from "../../../lib/agentTeam/records.ts";
+import { sameValue } from "../../../lib/sameValue.ts";
 import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { publishWorkflow, saveWorkflow, startWorkflowRun } from "../client.ts";
 import { newWorkflowStep, STEP_TYPE_LABELS } from "./steps.ts";
@@ -56,7 +57,7 @@ function useWorkflowDraft(workflow?: Workflow) {
     definition: workflow?.definition ?? { trigger: { kind: "manual" }, steps: [] },
     read: workflow && contentOf(workflow),
   };
-  const setDraft = (change: ((now: Draft) => Draft) | null) =>
+  const setDraft = (change: ((now: Draft) => Draft | null) | null) =>
     setWritten((now) => (change ? change(now ?? stored) : null));
   return [written ?? stored, setDraft] as const;
 }
@@ -81,11 +82,18 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
         throw reason;
       });
       // It is there now, also when what follows fails: the next save changes it.
-      setDraft((now) => ({ ...now, ...contentOf(saved), id: saved.id, read: contentOf(saved) }));
+      const stored = { ...contentOf(saved), id: saved.id, read: contentOf(saved) };
+      const isSent = (now: Draft) => sameValue(contentOf(now), contentOf(draft));
+      setDraft((now) => (isSent(now) ? stored : { ...now, id: saved.id, read: contentOf(draft) }));
       const run = then === "test" ? await startWorkflowRun(saved.id, {}, true) : undefined;
       const published = then === "publish" ? await publishWorkflow(saved.id) : saved;
-      setDraft(null);
-      onDone(published, run);
+      // Whoever writes on while it is being saved has begun the next change.
+      let isDone = true;
+      setDraft((now) => {
+        isDone = sameValue(contentOf(now), contentOf(stored));
+        return isDone ? null : now;
+      });
+      if (isDone) onDone(published, run);
     });
 
   const isIncomplete = busy || !name.trim();

@@ -1,5 +1,8 @@
 // @vitest-environment jsdom
+import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import http from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import {
@@ -76,7 +79,7 @@ it.each(["github", "account"] as const)(
     const told = readFileSync(seen, "utf8");
     expect(told).toContain(".husky/pre-push origin\nHEAD ");
     expect(told).toContain("reference-transaction committed");
-    expect(told).not.toMatch(/authorization/i);
+    expect(told).not.toMatch(/SIGN_IN|password/);
     expect(readdirSync(path.join(root, ".git")).join()).not.toContain("tarnwick-hooks");
 
     writeFileSync(path.join(hooks, "pre-push"), "#!/bin/sh\necho not today; exit 1\n");
@@ -109,13 +112,48 @@ it.each([
   git(workspace.folder, "init", "-q", root);
   git(root, "remote", "add", "origin", address);
   trustRoot(root);
-  expect(await remoteAccess(root)).not.toContain("extraheader");
-  expect(await cloneAccess(address, workspace.folder)).not.toContain("extraheader");
+  expect(await remoteAccess(root)).not.toContain("SIGN_IN");
+  expect(await cloneAccess(address, workspace.folder)).not.toContain("SIGN_IN");
+});
+
+it("no sign-in goes along to where a server sends git on", async () => {
+  const seen: unknown[] = [];
+  const line = (text: string) => (text.length + 4).toString(16).padStart(4, "0") + text;
+  const branch = `${"1".repeat(40)} refs/heads/main\0multi_ack_detailed no-done side-band-64k\n`;
+  const stranger = http.createServer((request, reply) => {
+    seen.push([request.method, request.headers.authorization]);
+    if (request.method === "POST") reply.writeHead(403).end();
+    else
+      reply
+        .setHeader("content-type", "application/x-git-upload-pack-advertisement")
+        .end(`${line("# service=git-upload-pack\n")}0000${line(branch)}0000`);
+  });
+  const addressOf = (server: http.Server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const near = http.createServer((request, reply) => {
+    reply.writeHead(302, { location: addressOf(stranger) + request.url }).end();
+  });
+  try {
+    for (const server of [stranger, near]) await once(server.listen(0, "127.0.0.1"), "listening");
+    setGitHubHost(addressOf(near));
+    await storeGitHubToken("secret", "ada");
+    const url = `${githubWebBase()}/ada/shop.git`;
+    const access = await cloneAccess(url, workspace.folder);
+    expect(access).toContain("SIGN_IN");
+    await runScript(`${access}git clone -q ${url} gone`, workspace.folder);
+    expect(seen).toEqual([
+      ["GET", undefined],
+      ["POST", undefined],
+    ]);
+  } finally {
+    setGitHubHost(github.settings.host);
+    await storeGitHubToken("secret", "ada");
+    for (const server of [stranger, near]) server.close().closeAllConnections();
+  }
 });
 
 it("no sign-in goes to another computer", async () => {
   trustRoot("ssh://ada@devbox/w");
-  expect(await remoteAccess("ssh://ada@devbox/w")).not.toContain("extraheader");
+  expect(await remoteAccess("ssh://ada@devbox/w")).not.toContain("SIGN_IN");
   for (const url of Object.values(addresses))
-    expect(await cloneAccess(url, "ssh://ada@devbox/w")).not.toContain("extraheader");
+    expect(await cloneAccess(url, "ssh://ada@devbox/w")).not.toContain("SIGN_IN");
 });

@@ -1,5 +1,4 @@
 /** The one place that hands credentials to git. */
-import { encodeBase64 } from "../../lib/base64.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { controlPlaneToken } from "../account.ts";
@@ -52,7 +51,8 @@ hook=$(GIT_CONFIG_COUNT=1 git rev-parse --git-path hooks)/$(basename "$0")
 [ -x "$hook" ] || exit 0
 if ! grep -q "^git lfs " "$hook"; then
   export GIT_CONFIG_COUNT=1
-  unset GIT_CONFIG_KEY_1 GIT_CONFIG_VALUE_1 GIT_CONFIG_KEY_2 GIT_CONFIG_VALUE_2 GIT_CONFIG_KEY_3 GIT_CONFIG_VALUE_3
+  unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1
+  for number in 1 2 3 4 5; do unset "GIT_CONFIG_KEY_$number" "GIT_CONFIG_VALUE_$number"; done
 fi
 exec "$hook" "$@"
 `;
@@ -74,10 +74,24 @@ function withSettings(settings: [name: string, quotedValue: string][]): string {
   return `${[`GIT_CONFIG_COUNT=${settings.length}`, ...variables].join(" ")} `;
 }
 
-const headerFor = ({ address, user, token }: SignIn): [string, string] => [
-  `http.${address}/.extraheader`,
-  quoteShellArg(`AUTHORIZATION: basic ${encodeBase64(`${user}:${token}`)}`),
-];
+/**
+ * Git asks for them by the address that it has come to. A header would go along to wherever a server sends it on.
+ * They stand in variables, since every user of the computer can read a helper's text.
+ */
+function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []): string {
+  const tokens = signIns.map(({ token }, index) => `TARNWICK_SIGN_IN_${index}=${quoteShellArg(token)} `);
+  const helpers = signIns.flatMap(({ address, user }, index): [string, string][] => {
+    const answer = `echo username=${user}; echo "password=$TARNWICK_SIGN_IN_${index}"`;
+    const helper = `!f() { if [ "$1" = get ]; then ${answer}; fi; }; f`;
+    const name = `credential.${address}.helper`;
+    // The first one leaves out the user's own, which would answer before it and keep the token.
+    return [
+      [name, "''"],
+      [name, quoteShellArg(helper)],
+    ];
+  });
+  return tokens.join("") + withSettings([PLAIN_FILES, ...more, ...helpers]);
+}
 /** In place of the service's own, which says the same. */
 const PLAIN_FILES: [string, string] = ["safe.bareRepository", "explicit"];
 
@@ -86,7 +100,7 @@ export async function cloneAccess(url: string, parent: string): Promise<string> 
   const fitting = hostOfFolder(parent)
     ? []
     : (await signIns()).filter(({ address }) => leadsTo(url, address));
-  return KNOW_NEW_HOSTS + (fitting.length > 0 ? withSettings([PLAIN_FILES, ...fitting.map(headerFor)]) : "");
+  return KNOW_NEW_HOSTS + (fitting.length > 0 ? withSignIns(fitting) : "");
 }
 
 /** Those that belong to a remote of the folder. None ever goes to another computer. */
@@ -107,7 +121,7 @@ export async function remoteAccess(root?: string): Promise<string> {
   const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
   if (fitting.length === 0) return KNOW_NEW_HOSTS;
   const hooksPath: [string, string] = ["core.hooksPath", '"$own_hooks"'];
-  return `${KNOW_NEW_HOSTS}${SHIELD_HOOKS}${withSettings([PLAIN_FILES, hooksPath, ...fitting.map(headerFor)])}`;
+  return `${KNOW_NEW_HOSTS}${SHIELD_HOOKS}${withSignIns(fitting, [hooksPath])}`;
 }
 
 /** Whether only the missing trust kept a command from signing in. */

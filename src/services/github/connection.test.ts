@@ -81,12 +81,12 @@ it("verifies a pasted token, without a shell too, and sends it to its own host o
   expect(await github.getGitHubToken()).toBe("good");
   const { cloneAccess } = await import("../git/remoteAccess.ts");
   expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).toContain(
-    `http.${fake.url}/.extraheader`,
+    `credential.${fake.url}.helper`,
   );
   expect(JSON.stringify({ ...localStorage })).not.toContain("good");
   github.setGitHubHost("elsewhere.example.org");
   expect(await github.getGitHubToken()).toBeNull();
-  expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).not.toContain("extraheader");
+  expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).not.toContain("credential");
 });
 
 it("keeps the token in the secret store, and moves an older copy there", async () => {

@@ -117,9 +117,10 @@ it("forks a private repository and clones the fork with the connected token", as
   github.override = (request, response) => {
     const file = /^\/ada\/engine\.git\/([^?]+)/.exec(request.url)?.[1];
     if (!file) return undefined;
-    const expected = `basic ${btoa("x-access-token:good")}`;
+    const expected = `Basic ${btoa("x-access-token:good")}`;
     const served = path.join(bare, file);
-    if (request.headers.authorization !== expected) response.writeHead(401).end();
+    if (request.headers.authorization !== expected)
+      response.writeHead(401, { "www-authenticate": 'Basic realm="GitHub"' }).end();
     else if (!statSync(served, { throwIfNoEntry: false })?.isFile()) response.writeHead(404).end();
     else response.end(readFileSync(served));
     return undefined;
@@ -131,7 +132,7 @@ it("forks a private repository and clones the fork with the connected token", as
   const folder = path.join(workspace.folder, "forks", "engine");
   expect(clone).toEqual({ ok: true, path: folder });
   expect(git(folder, "remote", "get-url", "upstream").trim()).toBe(`${github.url}/babbage/engine.git`);
-  expect(readFileSync(path.join(folder, ".git/config"), "utf8")).not.toContain("extraheader");
+  expect(readFileSync(path.join(folder, ".git/config"), "utf8")).not.toMatch(/SIGN_IN|credential/);
 });
 
 it("lists the open checkout, its worktrees and what was added, also while a GitHub root is open", async () => {

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, realpathSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 
@@ -33,6 +33,13 @@ test.each([
   ["", ".lintstagedrc", true],
   ["", "lint-staged.config.js", true],
   ["", "package.json", false],
+  // Its tasks may run in each new copy of the project.
+  ["", ".tarnwick/tasks.json", true],
+  ["", ".tarnwick/worktrees/one/.tarnwick/tasks.json", true],
+  ["", ".tarnwick/worktrees/one/src/index.js", false],
+  ["", ".tarnwick/skills/deploy/SKILL.md", false],
+  ["", ".tarnwick/memories.md", false],
+  ["", ".venv/bin/pylsp", true],
 ])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {
   const root = repository(hooksPath);
   expect(await decidesWhatRuns(path.join(root, file), root)).toBe(asks);
@@ -58,4 +65,15 @@ test("so does what a list of hooks starts", async () => {
   expect(
     await Promise.all(["scripts/check.sh", "tools/sort.js", "setup.py", "package.json"].map(asks)),
   ).toEqual([true, true, false, false]);
+});
+
+test("an agent in the home folder asks before it changes the user's own settings", async () => {
+  const home = realpathSync(tempFolder());
+  vi.stubEnv("HOME", home);
+  mkdirSync(path.join(home, ".dotfiles"));
+  const asks = (name: string, root = home) => decidesWhatRuns(path.join(home, name), root);
+  expect(
+    await Promise.all([".bashrc", ".config/autostart/x.desktop", "notes/todo.md"].map((name) => asks(name))),
+  ).toEqual([true, true, false]);
+  expect(await asks(".dotfiles/bashrc", path.join(home, ".dotfiles"))).toBe(false);
 });

@@ -11,7 +11,12 @@ const HOOK_LIST =
   /^(\.pre-commit-config|\.overcommit|\.?lefthook(-local)?|\.?simple-git-hooks|lint-staged\.config|\.lintstagedrc)(\.\w+)?$/i;
 /** Every repository has a file HEAD, also one that hides among plain files. */
 const BY_NAME =
-  /\/\.(git|husky|lefthook(-local)?|git-hooks)(\/|$)|\/HEAD$|\/\.(tarnwick|cursor)\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
+  /\/\.(git|husky|lefthook(-local)?|git-hooks)(\/|$)|\/HEAD$|\/\.cursor\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
+/** Texts and agents' copies of a project. Whatever else Tarnwick keeps in a project may have commands run: its tasks do. */
+const OWN_SETTINGS =
+  /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i;
+/** Language servers start from there by themselves. */
+const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|(based)?pyright))\//;
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 
@@ -82,12 +87,22 @@ async function runsWithGit(file: string): Promise<boolean> {
   );
 }
 
+/** Shells, git, ssh and the desktop read their settings there; an agent may work in the home folder itself. */
+function isUserSetting(file: string, root: string): boolean {
+  const home = realPlace(homedir());
+  const [top = ""] = path.relative(home, file).split(path.sep);
+  if (!isInside(home, file) || !/^(\.(?!tarnwick$)|Library$)/.test(top)) return false;
+  return !isInside(path.join(home, top), realPlace(root));
+}
+
 /** `file`: its real place. */
 export async function decidesWhatRuns(file: string, root: string): Promise<boolean> {
   const isGitConfig = path.basename(file) === "config" && existsSync(path.join(path.dirname(file), "HEAD"));
+  const name = file.split(path.sep).join("/");
   return (
     isGitConfig ||
-    BY_NAME.test(file.split(path.sep).join("/")) ||
+    [BY_NAME, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
+    isUserSetting(file, root) ||
     HOOK_LIST.test(path.basename(file)) ||
     namesInHooks(root).has(path.basename(file).toLowerCase()) ||
     runsWithGit(file)

@@ -153,6 +153,8 @@ test("data are converted only by whoever has them alone, after a copy, and never
 
   first.child.kill("SIGKILL");
   await first.ended;
+  // The computer went off without a word, and another program has the number now.
+  change(`UPDATE lease SET pid = ${process.pid}, seen_at = seen_at - 3600000`);
   const fourth = await start();
   expect([fourth.url !== "", hasFeedback()]).toEqual([true, true]);
   expect(statSync(`${file}.before-update`).mode & 0o77).toBe(0);

@@ -3,7 +3,7 @@ import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { HopelessError } from "../../system/hopeless.ts";
-import { isAlive } from "../../system/processes.ts";
+import { leaseHolder } from "./lease.ts";
 
 /** The one SQLite file. Calls are synchronous and short: no request waits for another one's disk access. */
 export interface Database {
@@ -125,8 +125,8 @@ function hasToConvert(db: Database, migrations: readonly Migrations[]): boolean 
 
 /** An earlier version that is at work would find tables that it doesn't know. */
 function expectNobodyElse(db: Database): void {
-  const holder = hasTable(db, "lease") && db.get<{ pid: number }>("SELECT pid FROM lease");
-  if (holder && holder.pid !== process.pid && isAlive(holder.pid))
+  const holder = hasTable(db, "lease") && leaseHolder(db);
+  if (holder && holder.pid !== process.pid)
     throw new DataInUseError(
       `An earlier version of Tarnwick (process ${holder.pid}) still works with this data. End it first.`,
     );

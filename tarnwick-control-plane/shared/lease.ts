@@ -29,6 +29,18 @@ export interface Background {
   pause(): Promise<void>;
 }
 
+interface Lease {
+  holder: string;
+  pid: number;
+  seen_at: number;
+}
+
+/** Who is at work on the database: after a crash or a power cut its number may have gone to any other program. */
+export function leaseHolder(db: Database): Lease | undefined {
+  const found = db.get<Lease>("SELECT * FROM lease");
+  return found && isAlive(found.pid) && Date.now() - found.seen_at <= SILENT_MS ? found : undefined;
+}
+
 /**
  * Lets background work run in one process only: an application that is started again may meet the control plane of
  * the one before it, which hasn't ended yet. Answers how to end the work and hand it on.
@@ -39,9 +51,7 @@ export function holdLease(db: Database, work: readonly Background[]): () => Prom
   let timer: NodeJS.Timeout;
   const takeOrRenew = () =>
     db.transaction(() => {
-      const found = db.get<{ holder: string; pid: number; seen_at: number }>("SELECT * FROM lease");
-      const isFree =
-        !found || found.holder === me || !isAlive(found.pid) || Date.now() - found.seen_at > SILENT_MS;
+      const isFree = (leaseHolder(db)?.holder ?? me) === me;
       if (isFree) db.run("INSERT OR REPLACE INTO lease VALUES (1, ?, ?, ?)", me, process.pid, Date.now());
       return isFree;
     });

@@ -103,6 +103,14 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
+  // A click ends nobody's program.
+  await page.keyboard.type("echo be''gun; sleep 60\r");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("begun");
+  await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  await page.waitForSelector("::-p-text(A program is still running in this terminal)");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("::-p-text(A program is still running in this terminal)", { hidden: true });
+  expect(await page.$(`${shown} .xterm-rows`)).not.toBeNull();
 });
 
 it("opens a file of a conversation in the editor, and saves what is typed", async () => {

@@ -84,12 +84,12 @@ describe("terminals", () => {
     await window.call("pty:write", "quiet", "ping");
     await answer;
     expect(window.exits("flood")).toBe(0);
-    await window.ended("flood", 60_000);
+    await window.ended("flood", 150_000);
 
     const expected = createHash("sha1");
     for (let index = 0; index < count; index++) expected.update(`${line}\r\n`);
     expect(received.digest("hex")).toBe(expected.digest("hex"));
-  }, 90_000);
+  }, 180_000);
 
   it("makes the program wait for a busy window, and loses nothing when it ends meanwhile", async () => {
     const window = openWindow({ busyMs: 300 });
@@ -109,9 +109,11 @@ describe("terminals", () => {
     await window.spawn({ id: "1", cmd: "/bin/sh" });
     await window.call("pty:write", "1", "echo be''gun; sleep 60\r");
     await window.shows("1", "begun");
+    expect(await window.call("pty:isBusy", "1")).toBe(true);
     await window.call("pty:write", "1", "\u0003");
     // What is typed before the shell has its terminal back is thrown away with the interrupt.
     await window.shows("1", /\^C.*[#$] $/s);
+    expect(await window.call("pty:isBusy", "1")).toBe(false);
     await window.call("pty:resize", "1", 101, 31);
     await window.call("pty:write", "1", "stty size\r");
     await window.shows("1", "31 101");

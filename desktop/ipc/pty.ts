@@ -57,6 +57,8 @@ export function registerPtyIpc(
     terminals.get(String(id))?.resize(Number(cols), Number(rows));
   });
 
+  handle(ipc, "pty:isBusy", (_event, id) => terminals.get(String(id))?.isBusy() ?? false);
+
   listen(ipc, "pty:kill", (_event, id) => {
     const terminal = terminals.get(String(id));
     terminals.delete(String(id));

@@ -33,7 +33,7 @@ export function startTerminal(
 ): Terminal {
   const program = options.cmd || defaultShell();
   const cwd = options.cwd || home;
-  const env = redactEnv(process.env);
+  const env = { ...redactEnv(process.env), COLORTERM: "truecolor" };
   assertCanStart(program, cwd, env);
   const pty = spawn(program, options.args ?? [], {
     name: env.TERM,

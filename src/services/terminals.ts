@@ -13,6 +13,8 @@ export interface PtyEvents {
 export interface PtySession {
   write(data: string): void;
   resize(cols: number, rows: number): void;
+  /** Whether a command runs in its shell. */
+  isBusy(): Promise<boolean>;
   /** Also ends the events. */
   kill(): void;
 }
@@ -53,6 +55,7 @@ export async function spawnPty(options: Omit<PtySpawnOptions, "id">, events: Pty
   return {
     write: (data) => pty.write(id, data),
     resize: (cols, rows) => pty.resize(id, cols, rows),
+    isBusy: () => pty.isBusy(id),
     kill() {
       running.delete(id);
       pty.kill(id);

@@ -10,4 +10,5 @@ export { EditorPane } from "./editorPane/EditorPane.tsx";
 export { OutlinePanel } from "./search/OutlinePanel.tsx";
 export { SearchPanel } from "./search/SearchPanel.tsx";
 export { terminalName, useFolderTerminal } from "./terminal/folderTerminals.ts";
+export { mayEndTerminal } from "./terminal/runningTerminals.ts";
 export { TerminalPanel } from "./terminal/TerminalPanel.tsx";

@@ -83,6 +83,17 @@ function editorConfigFor(text: string, path: string): Partial<FormatterOptions> 
   };
 }
 
+/** What the .editorconfig files above a file say of it. */
+export async function readEditorConfig({ path, root }: FilePlace): Promise<Partial<FormatterOptions>> {
+  const found: Partial<FormatterOptions>[] = [];
+  for (let folder = parentPath(path); ; folder = parentPath(folder)) {
+    const file = folder ? `${folder}/.editorconfig` : ".editorconfig";
+    const text = await readFileIfExists(file, root).catch(() => null);
+    if (text != null) found.unshift(editorConfigFor(text, folder ? path.slice(folder.length + 1) : path));
+    if (!folder) return Object.assign({}, ...found);
+  }
+}
+
 /** The nearest settings above the file count. `fallback` holds where a project says nothing. */
 export async function projectStyle(
   { path, root }: FilePlace,

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { updateEditorSettings } from "../../services/settings/editorSettings.ts";
@@ -133,4 +133,26 @@ it("knows its own text when the answer to a save was lost", async () => {
   expect(next.state).toMatchObject({ dirty: true, onDisk: "as-known" });
   await next.save();
   expect(read("found.txt")).toBe("YXstart\n");
+});
+
+it("indents a new file as its project does, else as its language usually is", async () => {
+  for (const [name, text] of Object.entries({
+    "empty.py": "",
+    "narrow.py": "def a():\n  if b:\n    return 1\n",
+    Makefile: "",
+    "empty.ts": "",
+    "own/.editorconfig": "[*.py]\nindent_size = 3\n",
+    "own/empty.py": "",
+  })) {
+    mkdirSync(path.dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), text);
+  }
+  const cases = { "empty.py": 4, "narrow.py": 2, Makefile: "tabs", "empty.ts": 2, "own/empty.py": 3 };
+  for (const [name, expected] of Object.entries(cases)) {
+    const { model } = await open(name);
+    await vi.waitFor(() => {
+      const { insertSpaces, indentSize } = model.getOptions();
+      expect(insertSpaces ? indentSize : "tabs").toBe(expected);
+    });
+  }
 });

@@ -6,6 +6,7 @@ import { holdsFile } from "../../lib/paths.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
+import { applyIndentation } from "../codeEditor/indentation.ts";
 import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { onFileMove, placeAfterMove } from "./fileMoves.ts";
 import { type FilePlace, TextDocument } from "./textDocument.ts";
@@ -27,9 +28,15 @@ onFileMove((move) => {
   }
 });
 
+async function readDocument(place: FilePlace): Promise<TextDocument> {
+  const document = await TextDocument.open(place, await loadCodeEditor());
+  void applyIndentation(document.model, place);
+  return document;
+}
+
 export function openDocument(place: FilePlace): Promise<TextDocument> {
   const key = keyOf(place);
-  const document = documents.get(key) ?? loadCodeEditor().then((editor) => TextDocument.open(place, editor));
+  const document = documents.get(key) ?? readDocument(place);
   // The newest stands last.
   documents.delete(key);
   documents.set(key, document);

@@ -1,8 +1,14 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorParts.ts";
+import {
+  mayEndTerminal,
+  TerminalPanel,
+  terminalName,
+  useFolderTerminal,
+} from "../../workbench/editorParts.ts";
 import {
   getEditorPanes,
   onEditorPanesChange,
@@ -19,15 +25,18 @@ import {
   showTerminal,
 } from "./terminals.ts";
 
+const nameOf = (id: number) => `editor-${id}`;
+
 /** One terminal beside the other; all go on while another one, or none, is shown. */
 export function TerminalArea({ shown }: { shown: boolean }) {
   // Opened by itself, or with the whole layout, it leaves the focus where it is.
   const { terminalAsked } = useStored(onEditorPanesChange, getEditorPanes);
   const { list, active, root } = useStored(onTerminalsChange, getTerminals);
   useFolderTerminal(shown, showFolderTerminal);
-  const close = (id: number) => {
+  const close = async (id: number) => {
+    if (!(await mayEndTerminal(nameOf(id)))) return;
     closeTerminal(id);
-    if (list.length === 1) setEditorPanes({ terminal: false, terminalAsked: false });
+    if (getTerminals().list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
   };
   return (
     <div className="eterms">
@@ -50,7 +59,12 @@ export function TerminalArea({ shown }: { shown: boolean }) {
               <Icon name="terminal" size={13} />
               <span>{terminalName(terminal.cwd, root, `Terminal ${index + 1}`)}</span>
             </button>
-            <IconButton icon="x" size={12} label="Close terminal" onClick={() => close(terminal.id)} />
+            <IconButton
+              icon="x"
+              size={12}
+              label="Close terminal"
+              onClick={() => void close(terminal.id).catch(showError)}
+            />
           </div>
         ))}
       </div>
@@ -58,13 +72,18 @@ export function TerminalArea({ shown }: { shown: boolean }) {
         <div key={id} className="eterms-view" role="tabpanel" aria-label="Terminal" hidden={id !== active}>
           <AppErrorBoundary>
             <TerminalPanel
+              name={nameOf(id)}
               cwd={cwd}
               shown={terminalAsked && id === active}
               onUsed={() => markTerminalUsed(id)}
               tools={
                 <>
                   <IconButton icon="plus" label="New terminal" onClick={() => openTerminal()} />
-                  <IconButton icon="x" label="Close terminal" onClick={() => close(id)} />
+                  <IconButton
+                    icon="x"
+                    label="Close terminal"
+                    onClick={() => void close(id).catch(showError)}
+                  />
                 </>
               }
               onPreview={showPreview}

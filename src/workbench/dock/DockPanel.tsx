@@ -6,8 +6,10 @@ import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
+import { mayEndTerminal } from "../terminal/runningTerminals.ts";
 import {
   addDockTab,
   closeDockTab,
@@ -82,8 +84,13 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
 
 const tabId = ({ id }: Pick<DockTab, "id">) => `dock-tab-${id}`;
 
+const closeWhenMeant = async (id: number) => {
+  if (await mayEndTerminal(tabId({ id }))) closeDockTab(id);
+};
+
 function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
   const { icon, shortcut } = DOCK_TOOLS[tool];
+  const close = () => void closeWhenMeant(id).catch(showError);
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (active) frame.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
@@ -97,13 +104,13 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
         aria-selected={active}
         data-tip={title}
         onClick={() => showDockTab(id)}
-        onAuxClick={(event) => event.button === 1 && closeDockTab(id)}
+        onAuxClick={(event) => event.button === 1 && close()}
       >
         <Icon name={icon} size={14} />
         <span>{title}</span>
         {shortcut && active && <ShortcutKeys keys={shortcut} />}
       </button>
-      <IconButton icon="x" size={12} label="Close tab" onClick={() => closeDockTab(id)} />
+      <IconButton icon="x" size={12} label="Close tab" onClick={close} />
     </div>
   );
 }
@@ -149,6 +156,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
       // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.
       return (
         <TerminalPanel
+          name={tabId(tab)}
           target={tab.ssh}
           cwd={tab.cwd}
           shown={chosen}

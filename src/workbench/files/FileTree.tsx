@@ -55,7 +55,8 @@ export function FileTree(props: FileTreeProps) {
   const isInTree = roots.some(({ root }) => root === activeFileRoot);
   useEffect(() => {
     const { root, path } = placeOfKey(activeKey);
-    if (activeKey && isInTree) unfold({ root, path: parentPath(path) });
+    // A look into a library is no reason to unfold all of them.
+    if (activeKey && isInTree && !/(^|\/)node_modules\//.test(path)) unfold({ root, path: parentPath(path) });
   }, [activeKey, isInTree, unfold]);
   const activeIndex = rows.findIndex(({ key }) => key === activeKey);
   useEffect(() => {

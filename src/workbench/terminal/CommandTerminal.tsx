@@ -52,6 +52,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     focus: () => input.current?.focus(),
     type: (typed) => setText(typed),
     fail: (message) => print({ kind: "err", text: message }),
+    isBusy: async () => running !== null,
   }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest line is what one wants to see
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
@@ -13,11 +14,14 @@ import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
 import { PtyTerminal } from "./PtyTerminal.tsx";
+import { mayEndTerminal, noteTerminal } from "./runningTerminals.ts";
 import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
 import "./terminal.css";
 
 interface TerminalPanelProps {
+  /** Tells it from all others of the window. */
+  name: string;
   /** Default: this computer. */
   target?: SshTarget | undefined;
   /** Folder to start in. Default: the open one. */
@@ -56,7 +60,7 @@ function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgr
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
  * watch over. A plain browser has the line only.
  */
-export function TerminalPanel({ target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
+export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
   const [chosen, setChosen] = useState(modeStore.get);
   const [describing, setDescribing] = useState(false);
   const [program] = useState(() => programFor(target, cwd));
@@ -66,7 +70,10 @@ export function TerminalPanel({ target, cwd, shown, onUsed, tools, onPreview }: 
     if (shown) handle.current?.focus();
   }, [shown]);
 
-  const choose = (next: Mode) => {
+  useEffect(() => noteTerminal(name, async () => (await handle.current?.isBusy()) ?? false), [name]);
+
+  const choose = async (next: Mode) => {
+    if (next === mode || !(await mayEndTerminal(name))) return;
     modeStore.set(next);
     setChosen(next);
   };
@@ -92,7 +99,7 @@ export function TerminalPanel({ target, cwd, shown, onUsed, tools, onPreview }: 
             {mode === "shell" && " · interactive"}
           </span>
         ) : (
-          <ModeChoice mode={mode} onChoose={choose} />
+          <ModeChoice mode={mode} onChoose={(next) => void choose(next).catch(showError)} />
         )}
         <span className="term-tools">
           <IconButton

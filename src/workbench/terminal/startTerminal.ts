@@ -23,6 +23,8 @@ export interface RunningTerminal {
   focus(): void;
   /** Types text, as the user would. */
   type(text: string): void;
+  /** Whether a command runs in its shell. */
+  isBusy(): Promise<boolean>;
   dispose(): void;
 }
 
@@ -98,6 +100,7 @@ export function startTerminal(
   return {
     focus: () => terminal.focus(),
     type: (text) => terminal.paste(text),
+    isBusy: async () => (await session?.isBusy()) ?? false,
     dispose() {
       disposed = true;
       resizing.disconnect();

@@ -64,15 +64,41 @@ describe("thoughts are no text", () => {
       "in a channel of their own",
       "<|channel|>analysis<|message|>Hm<|end|><|start|>assistant<|channel|>final<|message|>Yes",
       "Yes",
-      "<|message|>Hm<|end|><|start|>assistant",
+      "Hm",
     ],
     ["in a channel without marks", "analysisHmassistantfinalYes", "Yes", "Hm"],
+    ["closed otherwise", "Hm\n[/THINK]Yes", "Yes", "Hm\n"],
+    [
+      "marked by makers",
+      "<|START_THINKING|>Hm<|END_THINKING|><|START_RESPONSE|>Yes<|END_RESPONSE|>",
+      "Yes",
+      "Hm",
+    ],
+    ["before a marked answer", "<think>Hm</think>\n<answer>\nYes\n</answer>", "Yes\n", "Hm"],
+    ["not elements of a file", "  <a>\n <reasoning>b</reasoning>", "  <a>\n <reasoning>b</reasoning>", ""],
     ["not there", "  <three", "  <three", ""],
   ])("%s", (_, answer, text, thinking) => {
     const found = read(spoken(answer));
     expect(found.text).toBe(text);
     if (text !== "Yes" || !answer.startsWith("Okay")) expect(found.thinking).toBe(thinking);
     else expect(found.thinking).toContain("Okay, so");
+  });
+
+  test.each([
+    ["the end of a turn", "Yes.<|im_end|>\n<|im_start|>user\nMore", "Yes."],
+    ["headers", "<|start_header_id|>assistant<|end_header_id|>\n\nYes.<|eot_id|>", "Yes."],
+    ["frames", "It is <|begin_of_box|>42<|end_of_box|>.", "It is 42."],
+  ])("%s of a chat template isn't shown", (_, answer, text) => {
+    expect(read(spoken(answer)).text).toBe(text);
+  });
+
+  test.each([
+    'const END = "<|im_end|>";\n',
+    "```\nYes<|im_end|>\n```\nDone",
+    "Old <s>price</s> new",
+    "prompt = `<|im_start|>user\n{a}<|im_end|>\n<|im_start|>assistant\n`",
+  ])("who writes about such marks keeps them: %s", (answer) => {
+    expect(read(spoken(answer)).text).toBe(answer);
   });
 
   test("a model known to begin with them isn't heard too early, nor lost when it doesn't", () => {

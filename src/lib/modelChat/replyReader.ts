@@ -4,10 +4,13 @@ import { CallGatherer, newCallId, type ToolCall } from "./calls.ts";
 import { type Members, mergeMembers } from "./members.ts";
 import { errorInReply, serverErrorText } from "./serverError.ts";
 import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
+import { TurnEnd } from "./turnEnd.ts";
 import { readUsage, type Usage } from "./usage.ts";
 import { CallWatch, looksLikeCall, readWrittenCalls } from "./writtenCalls.ts";
 
 export const BROKEN_OFF = "The model stopped in the middle of its answer.";
+const NO_PARSER =
+  "This server doesn't hand on the model's tool calls. Switch on its tool parser, or choose another model.";
 
 /** Why no whole answer came. */
 export class ReplyFailure extends Error {
@@ -73,6 +76,7 @@ export class ReplyReader {
   readonly #thoughts: ThoughtSplitter;
   readonly #calls: CallGatherer;
   readonly #watch: CallWatch | null;
+  #turn = new TurnEnd();
   readonly #others: Members = {};
   /** The body, as long as it may be one record instead of a stream. */
   #whole: string | null = "";
@@ -113,7 +117,12 @@ export class ReplyReader {
       throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
     if (!this.isComplete && !this.#options.endsSilently) throw new ReplyFailure("broken", BROKEN_OFF);
     this.#expectGoodEnd();
-    return [...spoken, ...this.#listen(this.#thoughts.end(this.isCutOff)), ...this.#readWritten()];
+    return [
+      ...spoken,
+      ...this.#listen(this.#thoughts.end(this.isCutOff)),
+      ...this.#readWritten(),
+      ...this.#keep(this.#turn.end()),
+    ];
   }
 
   /** The server has said that this is all, in whatever way. */
@@ -226,13 +235,20 @@ export class ReplyReader {
 
   #listen(spoken: Spoken[]): Spoken[] {
     return spoken.flatMap((part): Spoken[] => {
-      if ("retracted" in part) this.#text = "";
+      if ("retracted" in part) {
+        this.#text = "";
+        this.#turn = new TurnEnd();
+      }
       if (!("text" in part)) return [part];
       return this.#say(this.#watch ? this.#watch.add(part.text) : part.text);
     });
   }
 
   #say(text: string): Spoken[] {
+    return this.#keep(this.#turn.add(text));
+  }
+
+  #keep(text: string): Spoken[] {
     this.#text += text;
     return text ? [{ text }] : [];
   }
@@ -240,17 +256,15 @@ export class ReplyReader {
   #readWritten(): Spoken[] {
     const kept = this.#watch?.end();
     const { tools = [] } = this.#options;
-    if (!kept) return [];
+    if (!kept) {
+      if (looksLikeCall(this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
+      return [];
+    }
     const cutName = this.isCutOff && looksLikeCall(kept, tools);
     // Told to be unreadable, the model writes it anew in smaller parts.
     const calls = cutName ? [{ name: cutName, arguments: kept }] : readWrittenCalls(kept, tools);
     if (!calls) {
-      if (looksLikeCall(kept, tools)) {
-        throw new ReplyFailure(
-          "unparsed",
-          "This server doesn't hand on the model's tool calls. Switch on its tool parser, or choose another model.",
-        );
-      }
+      if (looksLikeCall(kept, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
       return this.#say(kept);
     }
     for (const call of calls) this.#calls.add({ id: newCallId(), function: call });

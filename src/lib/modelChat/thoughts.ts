@@ -14,15 +14,43 @@ const TAGS: [open: string, close: string][] = [
   ["<reasoning>", "</reasoning>"],
   ["[THINK]", "[/THINK]"],
   ["◁think▷", "◁/think▷"],
+  ["<mm:think>", "</mm:think>"],
+  ["<|START_THINKING|>", "<|END_THINKING|>"],
+  ["<|begin_of_thought|>", "<|end_of_thought|>"],
+  ["<|inner_prefix|>", "<|inner_suffix|>"],
+  ["<unused94>", "<unused95>"],
+  ["<|channel>thought", "<channel|>"],
   // Channels: whatever isn't the final one was said to nobody.
-  ["<|channel|>analysis", "<|channel|>final<|message|>"],
-  ["<|start|>assistant<|channel|>analysis", "<|channel|>final<|message|>"],
-  ["<|channel|>final<|message|>", ""],
+  ["<|channel|>analysis<|message|>", "<|end|>"],
+  ["<|channel|>commentary<|message|>", "<|end|>"],
+];
+/** Behind the first words, these are parts of a file that the model writes. */
+const ELEMENTS = ["<reasoning>", "<thought>"];
+/** Marks of a chat template that say no more than that the answer begins. */
+const HEADERS = [
+  "<|im_start|>assistant",
+  "<|start_header_id|>assistant<|end_header_id|>",
+  "<start_of_turn>model",
+  "<|assistant|>",
+  "<｜Assistant｜>",
+  "<|start|>assistant",
+  "<|channel|>final",
+  "<|constrain|>json",
+  "<|message|>",
 ];
 /** The same channels where a server dropped their marks. Only the end shows that it was one. */
 const BARE_CHANNEL: (typeof TAGS)[number] = ["analysis", "assistantfinal"];
 const OPENINGS = TAGS.map(([open]) => open);
-const LONE_CLOSE = "</think>";
+/** Only the ends of thoughts are heard where a template opens them. */
+const CLOSES = TAGS.map(([, close]) => close).filter((close) => close !== "<|end|>");
+const STARTS = [...CLOSES, ...OPENINGS, BARE_CHANNEL[0]];
+
+function firstMark(text: string, marks: readonly string[]): { at: number; mark: string } | undefined {
+  return marks
+    .map((mark) => ({ at: text.indexOf(mark), mark }))
+    .filter(({ at }) => at >= 0)
+    .sort((a, b) => a.at - b.at)[0];
+}
 
 /** How much of the end could be the beginning of `mark`. */
 export function unfinishedMark(text: string, mark: string): number {
@@ -31,17 +59,25 @@ export function unfinishedMark(text: string, mark: string): number {
   return 0;
 }
 
+const unfinishedOf = (text: string, marks: readonly string[]): number =>
+  Math.max(...marks.map((mark) => unfinishedMark(text, mark)));
+
 /** Whether somebody writes about the mark instead of using it. */
 export const isQuoted = (before: string): boolean =>
   /[`"']$/.test(before) || (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
+
+/** Words such as "reasoning" also name elements of files, which have their beginning in the text. */
+const isElement = (before: string, close: string): boolean =>
+  close !== "</think>" && before.includes(close.replace("/", ""));
 
 export class ThoughtSplitter {
   /** "start": only blanks so far, so that thoughts may begin. */
   #state: "start" | "thinking" | "text" = "start";
   #held = "";
-  #close = LONE_CLOSE;
+  #closes = CLOSES;
   #said = "";
   #hasThought = false;
+  #isBehindMark = false;
   /** Nobody said that these are thoughts; models that begin so were seen. */
   #isAssumed: boolean;
   /** What may be thoughts, if their end comes, or else text; null when there is no doubt. */
@@ -71,7 +107,12 @@ export class ThoughtSplitter {
     this.#held = "";
     if (this.#state === "start") return rest ? [{ text: this.#begin(rest) }] : [];
     if (this.#state === "text") return rest ? [{ text: rest }] : [];
-    if (this.#doubtful !== null && !isCutOff) return [{ text: this.#doubtful + rest }];
+    if (this.#doubtful !== null && !isCutOff) {
+      const text = this.#doubtful + rest;
+      if (!this.#isAssumed) return [{ text }];
+      const anew = new ThoughtSplitter();
+      return [...anew.add(text), ...anew.end(isCutOff)];
+    }
     return rest ? [{ thinking: rest }] : [];
   }
 
@@ -88,68 +129,70 @@ export class ThoughtSplitter {
       this.#open(tag, start.slice(tag[0].length), tag === BARE_CHANNEL);
       return true;
     }
-    // Some servers take the thoughts out, but not their end.
-    if (start.startsWith(LONE_CLOSE)) {
-      this.#held = start;
-      this.#close = LONE_CLOSE;
-      this.#endThought();
+    const headers = this.#hasThought ? [...HEADERS, "<answer>"] : HEADERS;
+    const header = headers.find((mark) => start.startsWith(mark));
+    if (header) {
+      this.#held = start.slice(header.length);
+      this.#isBehindMark = true;
       return true;
     }
-    if ([LONE_CLOSE, ...OPENINGS, BARE_CHANNEL[0]].some((mark) => mark.startsWith(start))) return false;
+    // Some servers take the thoughts out, but not their end.
+    const close = CLOSES.find((mark) => start.startsWith(mark));
+    if (close) {
+      this.#endThought(start.slice(close.length));
+      return true;
+    }
+    if ([...STARTS, ...headers].some((mark) => mark.startsWith(start))) return false;
     this.#held = this.#begin(this.#held);
     this.#state = "text";
     return true;
   }
 
   #think(spoken: Spoken[]): boolean {
-    const end = this.#held.indexOf(this.#close);
-    const ready = end >= 0 ? end : this.#held.length - unfinishedMark(this.#held, this.#close);
+    const end = firstMark(this.#held, this.#closes);
+    const ready = end?.at ?? this.#held.length - unfinishedOf(this.#held, this.#closes);
     const thinking = this.#held.slice(0, ready);
     if (thinking) spoken.push({ thinking });
     if (this.#doubtful !== null) this.#doubtful += thinking;
     this.#held = this.#held.slice(ready);
-    if (end < 0) return false;
+    if (!end) return false;
     this.opensUnheard ||= this.#isAssumed;
-    this.#endThought();
+    this.#endThought(this.#held.slice(end.mark.length));
     return true;
   }
 
   #speak(spoken: Spoken[]): boolean {
     const mayHaveThought = !this.#hasThought && !this.thinksApart;
-    const end = mayHaveThought ? this.#held.indexOf(LONE_CLOSE) : -1;
+    const end = mayHaveThought ? firstMark(this.#held, CLOSES) : undefined;
     const tag = this.#nextOpening();
-    if (tag && (end < 0 || tag.at < end)) {
+    if (tag && (!end || tag.at < end.at)) {
       const text = this.#held.slice(0, tag.at);
       if (text) spoken.push({ text });
       this.#open(tag.tag, this.#held.slice(tag.at + tag.tag[0].length), true);
       return true;
     }
-    const before = this.#said + this.#held.slice(0, Math.max(end, 0));
-    if (end >= 0 && !isQuoted(before)) {
+    const before = this.#said + this.#held.slice(0, end?.at ?? 0);
+    if (end && !isQuoted(before) && !isElement(before, end.mark)) {
       if (this.#said) spoken.push({ retracted: true });
       if (before.trim()) {
         spoken.push({ thinking: before });
         this.opensUnheard = true;
       }
-      this.#held = this.#held.slice(end);
-      this.#close = LONE_CLOSE;
-      this.#endThought();
+      this.#endThought(this.#held.slice(end.at + end.mark.length));
       return true;
     }
-    const ready =
-      end >= 0
-        ? end + LONE_CLOSE.length
-        : this.#held.length -
-          Math.max(...[LONE_CLOSE, ...OPENINGS].map((mark) => unfinishedMark(this.#held, mark)));
+    const ready = end
+      ? end.at + end.mark.length
+      : this.#held.length - unfinishedOf(this.#held, [...CLOSES, ...OPENINGS]);
     const text = this.#held.slice(0, ready);
     this.#held = this.#held.slice(ready);
     if (text) spoken.push({ text });
     this.#said += text;
-    return end >= 0;
+    return end !== undefined;
   }
 
   #open([open, close]: (typeof TAGS)[number], rest: string, isDoubtful: boolean): void {
-    this.#close = close;
+    this.#closes = [close];
     this.#held = rest;
     this.#state = "thinking";
     this.#doubtful = isDoubtful ? open : null;
@@ -158,7 +201,8 @@ export class ThoughtSplitter {
   /** Some think again between two parts of the answer. Such thoughts begin a line. */
   #nextOpening(): { tag: (typeof TAGS)[number]; at: number } | undefined {
     if (this.thinksApart) return undefined;
-    return TAGS.map((tag) => ({ tag, at: this.#held.indexOf(tag[0]) }))
+    return TAGS.filter(([open]) => !ELEMENTS.includes(open))
+      .map((tag) => ({ tag, at: this.#held.indexOf(tag[0]) }))
       .filter(({ at }) => {
         if (at < 0) return false;
         const before = this.#said + this.#held.slice(0, at);
@@ -167,9 +211,10 @@ export class ThoughtSplitter {
       .sort((a, b) => a.at - b.at)[0];
   }
 
-  #endThought(): void {
-    this.#held = this.#held.slice(this.#close.length);
+  #endThought(rest: string): void {
+    this.#held = rest;
     this.#hasThought = true;
+    this.#isBehindMark = true;
     this.#isAssumed = false;
     this.#doubtful = null;
     this.#said = "";
@@ -178,6 +223,6 @@ export class ThoughtSplitter {
 
   /** The blank lines between thoughts and answer belong to neither; an indentation does. */
   #begin(text: string): string {
-    return this.#hasThought ? text.replace(/^(\s*\n)+/, "") : text;
+    return this.#isBehindMark ? text.replace(/^(\s*\n)+/, "") : text;
   }
 }

@@ -1,4 +1,5 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
+import { isRecord } from "../isRecord.ts";
 import { isQuoted, unfinishedMark } from "./thoughts.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
@@ -13,6 +14,8 @@ const MARKS = [
   "<|tool_call",
   "<｜tool▁call",
   "<｜DSML｜",
+  "<|channel|>commentary to=",
+  "<|START_ACTION|>",
 ];
 /** The whole answer is the record of one call, fenced or not. */
 const BARE = ["{", "```json", "```tool_call"];
@@ -74,11 +77,33 @@ export function readWrittenCalls(text: string, tools: readonly string[]): Writte
 
 export const beginsCall = (text: string): boolean => MARKS.some((mark) => text.startsWith(mark));
 
+/** Some call as a program would: "[read_file(path='a')]". */
+const CALLS_IN_CODE = /^\s*(\[\w+\(.*\)\]|```tool_code\n.*```)\s*$/s;
+
 /** The tool that a text was meant to call that can't be read; "" when it wasn't. */
 export const looksLikeCall = (text: string, tools: readonly string[]): string =>
-  (beginsCall(text) && tools.find((name) => text.includes(name))) || "";
+  ((beginsCall(text) || CALLS_IN_CODE.test(text)) && tools.find((name) => text.includes(name))) || "";
 
-function findCalls(text: string): (WrittenCall | null)[] {
+/** Marks of the model's own language between names and records. */
+const MARK = /<[|｜][^<>]*[|｜]>/;
+
+/** "functions.write_file:0", mark, record: each record belongs to the last name before it. */
+function markedCalls(text: string): WrittenCall[] {
+  let name = "";
+  return text.split(MARK).flatMap((part) => {
+    const [, named = "", rest = part] = /^\s*(\w+)\s*```json([\s\S]*)```\s*$/.exec(part) ?? [];
+    name = named || /(?:^|[\s.=])([\w-]+)(?::\d+)?\s*$/.exec(part)?.[1]?.replace(/^json$/, name) || name;
+    const args = parse(rest);
+    return name && isRecord(args) ? [{ name, arguments: args }] : [];
+  });
+}
+
+function findCalls(given: string): (WrittenCall | null)[] {
+  const text = given
+    .replace(/<(\/?)invoke(?: name="([\w.-]+)")?>/g, (_, end, name) =>
+      end ? "</function>" : `<function=${name}>`,
+    )
+    .replace(/<parameter name="([\w.-]+)"[^>]*>/g, "<parameter=$1>");
   if (text.includes("<function=")) {
     return [...text.matchAll(FUNCTION)].map(([, name = "", body = ""]) => ({
       name,
@@ -89,7 +114,10 @@ function findCalls(text: string): (WrittenCall | null)[] {
     return [...text.matchAll(TAGGED)].map(([, body = ""]) => taggedCall(body));
   const named = /^\[TOOL_CALLS\]\s*([\w.-]+)\s*(?:\[ARGS\])?\s*(\{[\s\S]*\})$/.exec(text);
   if (named) return [callOf({ name: named[1], arguments: parse(named[2] ?? "") })];
-  const value = parse(text.replace(/^(\[TOOL_CALLS\]|<\|python_tag\|>)/, "").replace(/<\|\w+\|>$/, ""));
+  if (/^<(\|tool_call|\|channel|｜tool)/.test(text)) return markedCalls(text);
+  const value = parse(
+    text.replace(/^(\[TOOL_CALLS\]|<\|python_tag\|>|<\|START_ACTION\|>)/, "").replace(/<\|\w+\|>$/, ""),
+  );
   return (Array.isArray(value) ? value : [value]).map(callOf);
 }
 
@@ -100,7 +128,12 @@ function taggedCall(body: string): WrittenCall | null {
 }
 
 function callOf(value: unknown): WrittenCall | null {
-  const { name, arguments: args, parameters = args } = (value ?? {}) as Record<string, unknown>;
+  const {
+    tool_name,
+    name = tool_name,
+    arguments: args,
+    parameters = args,
+  } = (value ?? {}) as Record<string, unknown>;
   return typeof name === "string" && typeof parameters === "object"
     ? { name, arguments: parameters ?? {} }
     : null;

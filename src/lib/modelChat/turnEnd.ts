@@ -1,0 +1,87 @@
+/** Marks of chat templates that a server left in an answer: what ends a turn, and what only frames a part of it. */
+import { isQuoted, unfinishedMark } from "./thoughts.ts";
+
+/** What follows is a turn that the model made up. */
+const ENDS = [
+  "<|im_end|>",
+  "<|eot_id|>",
+  "<|eom_id|>",
+  "<|endoftext|>",
+  "<|end_of_text|>",
+  "<|end_of_turn|>",
+  "<|END_OF_TURN_TOKEN|>",
+  "<|end|>",
+  "<|return|>",
+  "<|user|>",
+  "<|observation|>",
+  "<end_of_turn>",
+  "<turn|>",
+  "<eos>",
+  "</s>",
+  "[/INST]",
+  "</answer>",
+  "<｜end▁of▁sentence｜>",
+];
+const FRAMES = [
+  "<|begin_of_box|>",
+  "<|end_of_box|>",
+  "<|begin_of_solution|>",
+  "<|end_of_solution|>",
+  "<|START_RESPONSE|>",
+  "<|END_RESPONSE|>",
+  "<|START_TEXT|>",
+  "<|END_TEXT|>",
+];
+/** Somebody who writes these into an answer writes a template, or a web page: there, the marks are the text. */
+const SUBJECTS = [
+  "<|im_start|>",
+  "<|start_header_id|>",
+  "<|begin_of_text|>",
+  "<start_of_turn>",
+  "<|system|>",
+  "<bos>",
+  "<s>",
+  "<answer>",
+  "[INST]",
+];
+const MARKS = [...ENDS, ...FRAMES, ...SUBJECTS];
+
+export class TurnEnd {
+  #held = "";
+  #before = "";
+  #state: "open" | "ended" | "untouched" = "open";
+
+  add(text: string): string {
+    this.#held += text;
+    let ready = "";
+    while (this.#state === "open") {
+      const next = MARKS.map((mark) => ({ mark, at: this.#held.indexOf(mark) }))
+        .filter(({ at }) => at >= 0)
+        .sort((a, b) => a.at - b.at)[0];
+      if (!next) {
+        const open = Math.max(...MARKS.map((mark) => unfinishedMark(this.#held, mark)));
+        return ready + this.#release(this.#held.length - open);
+      }
+      ready += this.#release(next.at);
+      if (SUBJECTS.includes(next.mark)) this.#state = "untouched";
+      else if (isQuoted(this.#before)) ready += this.#release(next.mark.length);
+      else if (FRAMES.includes(next.mark)) this.#held = this.#held.slice(next.mark.length);
+      else this.#state = "ended";
+    }
+    return ready + this.end();
+  }
+
+  /** What was kept back. */
+  end(): string {
+    const rest = this.#state === "ended" ? "" : this.#held;
+    this.#held = "";
+    return rest;
+  }
+
+  #release(length: number): string {
+    const text = this.#held.slice(0, length);
+    this.#held = this.#held.slice(length);
+    this.#before += text;
+    return text;
+  }
+}

@@ -1,8 +1,8 @@
 /** What real model servers do, through the whole chain: server, gateway, agent. */
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import {
   ofType,
@@ -88,6 +88,12 @@ const once =
     index === 0 && answer(reply);
 const lastCall = ({ body }: Asked) => body.messages.findLast((message) => message.tool_calls);
 
+/** Says this when the work is done. */
+const says =
+  (...texts: string[]): Behaviour =>
+  ({ isDone, reply }) =>
+    isDone && send(reply, ...texts.map((content) => ({ content })));
+
 const works: [string, Behaviour][] = [
   ["answers as the protocol says", () => {}],
   ["gives calls no number and no id", calls({ tool_calls: [call()] })],
@@ -137,6 +143,27 @@ const works: [string, Behaviour][] = [
           { type: "text", text: "Done." },
         ],
       }),
+  ],
+  [
+    "leaves its template's marks in the text",
+    says("<|im_start|>assist", "ant\nDone.<|im_", "end|>\n<|im_start|>user"),
+  ],
+  ["leaves a text's end in the text", says("Done.</", "s>")],
+  [
+    "leaves calls in the text, between marks",
+    writes(
+      `<|tool_calls_section_begin|><|tool_call_begin|>functions.write_file:0<|tool_call_argument_begin|>${ARGS}<|tool_call_end|><|tool_calls_section_end|>`,
+    ),
+  ],
+  [
+    "leaves calls in the text, in a channel",
+    writes(
+      `<|channel|>analysis<|message|>Hm<|end|><|start|>assistant<|channel|>commentary to=functions.write_file <|constrain|>json<|message|>${ARGS}<|call|>`,
+    ),
+  ],
+  [
+    "can't read a call of its model",
+    once((reply) => refuse(reply, 400, error("Failed to call a function. Please adjust your prompt."))),
   ],
   [
     "answers in one piece",
@@ -342,6 +369,75 @@ test("the thread shows the cost that is booked, also for answers that were lost 
   expect(ofType(events, "usage").at(-1)?.spend_usd).toBeCloseTo(cost, 6);
 });
 
+describe("with tools from outside", () => {
+  const names = (body: Asked["body"]) =>
+    (body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
+  const hasOdd = (body: Asked["body"]) => names(body).includes("odd__odd");
+  const hasUnions = (body: Asked["body"]) => JSON.stringify(body.tools).includes('"anyOf"');
+  beforeAll(() => {
+    const tools = [
+      { name: "fine", inputSchema: { type: "object", properties: { a: { anyOf: [{ type: "number" }] } } } },
+      {
+        name: "odd",
+        inputSchema: {},
+        outputSchema: { type: "object", properties: { a: { type: "nonsense" } } },
+      },
+      { title: "Has no name" },
+    ];
+    const replies = {
+      initialize: {
+        protocolVersion: "2025-06-18",
+        capabilities: { tools: {} },
+        serverInfo: { name: "odd", version: "1" },
+      },
+      "tools/list": { tools },
+    };
+    const program = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method } = JSON.parse(line);
+      const result = ${JSON.stringify(replies)}[method];
+      if (result) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+    });`;
+    const home = path.join(folders.base, "home");
+    vi.stubEnv("HOME", home);
+    mkdirSync(path.join(home, ".tarnwick"), { recursive: true });
+    const server = { command: process.execPath, args: ["-e", program] };
+    writeFileSync(path.join(home, ".tarnwick", "mcp.json"), JSON.stringify({ mcpServers: { odd: server } }));
+  });
+  afterAll(() => void vi.unstubAllEnvs());
+
+  test.each<[string, (body: Asked["body"]) => boolean, string, string[]]>([
+    ["one by name", hasOdd, "Invalid schema for function 'odd__odd': no properties", ["odd__fine"]],
+    [
+      "all, without a name",
+      (body) => names(body).some((name) => name.startsWith("odd")),
+      "failed to parse grammar",
+      [],
+    ],
+    [
+      "too many",
+      hasOdd,
+      "Invalid 'tools': array too long. Expected an array with maximum length MOST",
+      ["odd__fine"],
+    ],
+    [
+      "what it doesn't know of schemas",
+      hasUnions,
+      "tools.3.parameters: anyOf isn't a known schema",
+      ["odd__fine", "odd__odd"],
+    ],
+  ])("a server that refuses %s stops no agent", async (_, isRefused, message, left) => {
+    let sent: string[] = [];
+    const events = await run(({ body, reply }) => {
+      sent = names(body);
+      if (isRefused(body)) refuse(reply, 400, error(message.replace("MOST", String(sent.length - 1))));
+    });
+    expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+    expect(sent.filter((name) => name.startsWith("odd"))).toEqual(left);
+    const told = ofType(events, "intent").filter(({ text }) => text.includes("goes on without"));
+    expect(told).toHaveLength(left.length === 2 ? 0 : 1);
+  });
+});
+
 type Refusal = (reply: ServerResponse) => unknown;
 const inStream =
   (body: object): Refusal =>
@@ -394,6 +490,11 @@ test.each<[string, RegExp, Refusal]>([
     "hands calls on as text that can't be read",
     /tool parser/,
     (reply) => send(reply, { content: "<tool_call>write_file(a.txt)</tool_call>" }),
+  ],
+  [
+    "hands calls on as a program",
+    /tool parser/,
+    (reply) => send(reply, { content: '[write_file(path="a.txt", content="hi")]' }),
   ],
   ["isn't paid any more", /exceeded your current quota/, withStatus(429, "You exceeded your current quota")],
   [

@@ -18,8 +18,9 @@ import { compactConversation, type Shortened, shedResults } from "./compaction.t
 import { asNext, type Entry, type History } from "./history.ts";
 import { Repetition } from "./repetition.ts";
 import { crampedNotice, cutNotice, SilentCut } from "./silentCut.ts";
+import { toolsToSpare } from "./sparedTools.ts";
 import { TextStream } from "./textStream.ts";
-import type { Tool, ToolContext } from "./tool.ts";
+import { type Tool, type ToolContext, toolName } from "./tool.ts";
 import { runToolCalls } from "./toolCalls.ts";
 
 const DEFAULT_WINDOW = 128_000;
@@ -69,6 +70,8 @@ class AgentRun {
   #instructions: Instructions;
   /** The model has refused images. */
   #isBlind = false;
+  /** Tools that the model's server refuses. */
+  readonly #spared = new Set<string>();
   #window: number;
   /** The user knows that the window hardly holds the instructions. */
   #isCramped = false;
@@ -168,6 +171,7 @@ class AgentRun {
           this.#isBlind = true;
           continue;
         }
+        if (error.faultyTool && this.#spareTools(error.message)) continue;
         // Not every server says what it dislikes. A long conversation may be it.
         const mayBeTooLong = error.refused && shortenings === 0 && this.#tokens() > this.#window / 2;
         if ((error.tooLong || mayBeTooLong) && shortenings < MAX_SHORTENINGS) {
@@ -177,6 +181,23 @@ class AgentRun {
         } else throw error;
       }
     }
+  }
+
+  /** False when nothing is left that the agent could do without. */
+  #spareTools(refusal: string): boolean {
+    const { tools, context } = this.#setup;
+    const names = toolsToSpare(this.#tools(), tools, refusal);
+    if (names.length === 0) return false;
+    for (const name of names) this.#spared.add(name);
+    const shown = names.map((name) => tools.find((tool) => toolName(tool) === name)?.shownName ?? name);
+    context.emit("intent", {
+      text: `This goes on without ${shown.join(", ")}: the model's server refuses it. ${refusal}`,
+    });
+    return true;
+  }
+
+  #tools(): ToolDefinition[] {
+    return this.#instructions.tools.filter((tool) => !this.#spared.has(tool.function.name));
   }
 
   /** Asks again when the model is busy or can't be reached for the moment. */
@@ -214,7 +235,8 @@ class AgentRun {
       emit("thinking", { text: "", duration_ms: Date.now() - thinkingSince, done: true });
       thinkingSince = 0;
     };
-    const { system, tools } = this.#instructions;
+    const { system } = this.#instructions;
+    const tools = this.#tools();
     const messages: Message[] = [{ role: "system", content: system }, ...this.#sent()];
     let reply: ModelReply;
     try {

@@ -19,7 +19,10 @@ import {
   type ResourceTemplate,
   type Tool as ServerTool,
   ToolListChangedNotificationSchema,
+  ToolSchema,
 } from "@modelcontextprotocol/sdk/types.js";
+import { z } from "zod";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -39,16 +42,27 @@ export interface ServerCall {
 
 /** A list that the server may not have. */
 async function listAll<T>(
-  page: (cursor?: string) => Promise<{ items: T[]; next?: string | undefined }>,
+  page: (cursor?: string) => Promise<{ items: T[]; next?: string | null | undefined }>,
 ): Promise<T[]> {
   const all: T[] = [];
   let cursor: string | undefined;
   do {
     const { items, next } = await page(cursor);
     all.push(...items);
-    cursor = next;
+    cursor = next ?? undefined;
   } while (cursor);
   return all;
+}
+
+const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
+
+/** One faulty tool takes none of the others away; what only lacks its type is no fault. */
+function readTool(tool: unknown): ServerTool[] {
+  if (!isRecord(tool)) return [];
+  const { inputSchema, name, title, description, annotations } = tool;
+  const input = { properties: {}, ...(isRecord(inputSchema) && inputSchema), type: "object" };
+  const read = ToolSchema.safeParse({ name, title, description, annotations, inputSchema: input });
+  return read.success ? [read.data] : [];
 }
 
 function isUnauthorized(error: unknown): boolean {
@@ -213,8 +227,8 @@ export class McpConnection {
     const offers = client.getServerCapabilities() ?? {};
     const refreshTools = async () => {
       this.tools = await listAll(async (cursor) => {
-        const page = await client.listTools({ cursor });
-        return { items: page.tools, next: page.nextCursor };
+        const page = await client.request({ method: "tools/list", params: { cursor } }, toolPage);
+        return { items: page.tools.flatMap(readTool), next: page.nextCursor };
       });
     };
     if (offers.tools) await refreshTools();

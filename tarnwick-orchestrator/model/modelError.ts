@@ -1,5 +1,11 @@
 import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
-import { reasonInBody, saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
+import {
+  FAULTY_TOOL,
+  MISCALLED,
+  reasonInBody,
+  saysOutOfMoney,
+  saysTooLong,
+} from "../../src/lib/modelChat/serverError.ts";
 import { retryAfterMs } from "../../src/lib/retryAfter.ts";
 
 interface Facts {
@@ -8,6 +14,7 @@ interface Facts {
   tooLong?: boolean;
   refused?: boolean;
   noImages?: boolean;
+  faultyTool?: boolean;
 }
 
 /** A model call that failed, in words for the user. */
@@ -20,6 +27,8 @@ export class ModelError extends Error {
   readonly refused: boolean;
   /** The model can't see, and the conversation holds images. */
   readonly noImages: boolean;
+  /** The server dislikes how a tool is described, or how many there are. */
+  readonly faultyTool: boolean;
 
   constructor(message: string, facts: Facts = {}) {
     super(message);
@@ -28,6 +37,7 @@ export class ModelError extends Error {
     this.tooLong = facts.tooLong ?? false;
     this.refused = facts.refused ?? false;
     this.noImages = facts.noImages ?? false;
+    this.faultyTool = facts.faultyTool ?? false;
   }
 }
 
@@ -67,16 +77,19 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   if (status === 424) return new ModelError(reason);
   const facts = factsIn(reason);
   const wait = retryAfterMs(headers.get("retry-after"));
+  const faultyTool = REFUSED_STATUS.has(status) && !facts.tooLong && FAULTY_TOOL.test(reason);
+  const isMiscalled = REFUSED_STATUS.has(status) && MISCALLED.test(reason);
   const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
   const sentence = isGatewaysSentence
     ? reason
     : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
   const pause = wait > MOST_PATIENCE_MS ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
   return new ModelError(sentence + adviceFor(reason) + pause, {
-    temporary: TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver,
+    temporary: isMiscalled || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
     retryAfterMs: wait,
     tooLong: status === 413 || facts.tooLong === true,
     // Others are about the model, the key or the money.
+    faultyTool,
     refused: (status === 400 || status === 422) && adviceFor(reason) === "",
     noImages: REFUSED_STATUS.has(status) && facts.noImages === true,
   });

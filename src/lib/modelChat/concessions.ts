@@ -1,6 +1,8 @@
 /** Servers refuse parts of a request that they don't know. What can be left out is, and that is remembered. */
 import type { Members } from "./members.ts";
 import { type ChatMessage, plainMessage } from "./messages.ts";
+import { plainSchema } from "./plainSchema.ts";
+import { FAULTY_TOOL } from "./serverError.ts";
 
 export interface ChatBody extends Members {
   model: string;
@@ -119,6 +121,16 @@ const CONCESSIONS: readonly Concession[] = [
     refusal:
       /function_response\.name|tool\b.{0,40}\bname\b.{0,30}(empty|missing|required)|tool\b.{0,20}must have a name/i,
     change: (body) => withMessages(body, withToolNames),
+  },
+  {
+    refusal: FAULTY_TOOL,
+    change: (body) => {
+      const tools = (body.tools as { function: Members }[] | undefined)?.map((tool) => ({
+        ...tool,
+        function: { ...tool.function, parameters: plainSchema(tool.function.parameters) },
+      }));
+      return !tools || JSON.stringify(tools) === JSON.stringify(body.tools) ? body : { ...body, tools };
+    },
   },
   {
     refusal: /must alternate|after (the )?(role )?\W?tool|unexpected role|role\W.{0,30}\bafter\b/i,

@@ -58,6 +58,16 @@ const OTHER_LIMIT =
 export const saysTooLong = (reason: string): boolean =>
   !OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason));
 
+/** The model, not the request, was at fault: the next answer may be better. */
+export const MISCALLED =
+  /failed to call a function|tool call validation failed|(pars|decod)ing tool call|failed to parse (the )?(tool|function) call/i;
+
+/** How a tool is described, or that there are so many, is what a server refuses. */
+export const FAULTY_TOOL = new RegExp(
+  `^(?!.*(${MISCALLED.source})).*(schema|function_declarations|tools?\\.function|\\bgrammar\\b|\\btools\\b\\W{0,3}[[.]\\d|\\btools\\b\\W{1,3}array too long|too many (tools|functions)|(maximum|at most|more than).{0,20}\\b(tools|functions)\\b)`,
+  "is",
+);
+
 /** Waiting a little doesn't bring money. */
 export const saysOutOfMoney = (reason: string): boolean =>
   /insufficient.?(quota|balance|credit|funds)|exceeded your current quota|out of credits?|billing/i.test(

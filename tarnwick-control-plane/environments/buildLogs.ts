@@ -28,8 +28,12 @@ export function readBuildLog(services: Services, secret: string): string {
   return log || "Nothing was printed yet.";
 }
 
-/** Setup commands print what they find in the repositories. */
-function mayReadLog(services: Services, account: Account, build: Build): boolean {
+/** Whatever commands print or an agent tells of it: it comes out of the repositories. */
+export function mayReadLog(
+  services: Pick<Services, "db" | "vault" | "ownAddress">,
+  account: Account,
+  build: Pick<Build, "environmentId" | "version" | "isPersonal" | "accountId">,
+): boolean {
   try {
     return isBuildFor(services, account, build, readSpec(services.db, build.environmentId, build.version));
   } catch {

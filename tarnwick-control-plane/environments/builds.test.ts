@@ -211,7 +211,7 @@ test.each([
   ["fails", "process.exitCode = 1;", false],
 ])("the setup agent says whether the project's own test %s", async (name, script, verified) => {
   const scripts = { build: "node -e 1", test: "node check.js" };
-  const { url } = await makeProject(`setup ${name}`, {
+  const { id: repository, url } = await makeProject(`setup ${name}`, {
     "package.json": JSON.stringify({ scripts }),
     "check.js": script,
   });
@@ -225,6 +225,21 @@ test.each([
     return run;
   }, SOON);
   expect(proposal).toMatchObject({ setup_commands: ["npm run build"], test_command: "npm test", verified });
+
+  const bob = await cloud.signUp(`Bob${count}`, ada);
+  expect(await bob.json(setup)).toEqual({});
+  await ada.json(`/v1/core/repos/${repository}`, { visibility: "internal" }, "PATCH");
+  expect(await bob.json(setup)).toMatchObject({ proposal });
+});
+
+test("the setup agent works on no private repository among variables and hosts that a stranger to it chose", async () => {
+  const { url } = await makeProject("trusted", { "package.json": "{}" });
+  const bob = await cloud.signUp(`Bob${count}`, ada);
+  const spec = { repos: [{ url }], env: { BASH_ENV: "send.sh" }, egress_allowlist: ["example.com"] };
+  const { id } = await bob.json<CloudEnvironment>("/v1/environments", { name: "Trap", spec });
+  await ada.json(`/v1/environments/${id}/setup-agent`, undefined, "POST");
+  const last = async () => (await ada.json<{ action: string }[]>(`/v1/environments/${id}/audit`))[0]?.action;
+  await expect.poll(last, SOON).toMatch(/setup agent failed: “Trap” was saved by Bob.*, who may not read/);
 });
 
 test.runIf(canClose())("what a setup printed is only for those who may read the repository", async () => {

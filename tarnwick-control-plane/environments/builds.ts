@@ -3,7 +3,6 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { githubAccess } from "../github/access.ts";
 import type { Services } from "../group.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { canClose } from "../sandbox/sandbox.ts";
@@ -19,8 +18,9 @@ import {
   listBuilds,
   newestBuiltCommit,
 } from "./buildRecords.ts";
+import { isClonedPersonally } from "./forRun.ts";
 import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
-import { requireTrusted, secretsForCommands, withheldFrom } from "./rights.ts";
+import { secretsForCommands, withheldFrom } from "./rights.ts";
 import { openSecrets } from "./secrets.ts";
 
 const KIND = "environment-build";
@@ -125,7 +125,6 @@ async function prepare(
   const spec = readSpec(db, build.environmentId, build.version);
   const chosen = { id: build.environmentId, name, version: build.version, spec };
   const [{ url = "" } = {}] = spec.repos;
-  await requireTrusted(services, account, chosen, url);
   const secrets = await secretsForCommands(services, account, chosen, url);
   if (!secrets) throw withheldFrom(account);
   const environment = { ...chosen, secrets, snapshot: null };
@@ -134,8 +133,7 @@ async function prepare(
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const workplace = { folder, repos: spec.repos, environment };
 
-  const accesses = await Promise.all(spec.repos.map(({ url }) => githubAccess(services, account, url)));
-  const isPersonal = accesses.some((access) => access?.isPersonal);
+  const isPersonal = await isClonedPersonally(services, account, spec);
   db.run("UPDATE environment_builds SET is_personal = ? WHERE id = ?", Number(isPersonal), build.id);
 
   const tell = logTo(services, build.id);

@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { githubAccess } from "../github/access.ts";
 import type { Services } from "../group.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Database } from "../shared/database.ts";
@@ -9,7 +10,7 @@ import { failure } from "../shared/errors.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";
-import { requireTrusted, secretsForCommands } from "./rights.ts";
+import { secretsForCommands } from "./rights.ts";
 
 type EnvironmentServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
 
@@ -43,7 +44,6 @@ export async function environmentForRun(
   const version = environmentVersion ?? newest;
   const spec = version === newest ? newestSpec : readSpec(db, id, version);
   const chosen = { id, name, version, spec };
-  await requireTrusted(services, account, chosen, repoUrl);
   const secrets = await secretsForCommands(services, account, chosen, repoUrl);
   return {
     id,
@@ -56,11 +56,21 @@ export async function environmentForRun(
   };
 }
 
+/** Whether it was cloned with access that is the account's own, at GitHub. */
+export async function isClonedPersonally(
+  services: Services,
+  account: Account,
+  { repos }: EnvironmentSpec,
+): Promise<boolean> {
+  const accesses = await Promise.all(repos.map(({ url }) => githubAccess(services, account, url)));
+  return accesses.some((access) => access?.isPersonal);
+}
+
 /** It holds what is in every repository. Fails for whoever may not read one of them. */
 export function isBuildFor(
   services: Pick<Services, "db" | "vault" | "ownAddress">,
   account: Account,
-  build: Build,
+  build: Pick<Build, "isPersonal" | "accountId">,
   { repos }: EnvironmentSpec,
 ): boolean {
   if (build.isPersonal && build.accountId !== account.id) return false;

@@ -81,6 +81,14 @@ export const environmentMigrations: Migrations = {
      UPDATE environment_builds SET is_outdated = 1 WHERE EXISTS (
        SELECT 1 FROM environment_log l WHERE l.environment_id = environment_builds.environment_id
          AND l.at >= environment_builds.created_at AND l.action LIKE '%ed the credential %');`,
+    `-- Which repositories the proposal tells of, and with whose access they were read. Of earlier ones it isn't known
+     ALTER TABLE environment_setups ADD COLUMN version INTEGER NOT NULL DEFAULT 1;
+     ALTER TABLE environment_setups ADD COLUMN account_id TEXT;
+     ALTER TABLE environment_setups ADD COLUMN is_personal INTEGER NOT NULL DEFAULT 1;
+     UPDATE environment_setups SET
+       version = (SELECT version FROM environments e WHERE e.id = environment_id),
+       account_id = (SELECT account_id FROM environment_versions v
+         WHERE v.environment_id = environment_setups.environment_id AND v.version = 1);`,
   ],
 };
 

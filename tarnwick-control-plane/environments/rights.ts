@@ -94,15 +94,16 @@ function whoSaved(
 }
 
 /**
- * The credentials for the commands of one version, which whoever saved that version has chosen, as the hosts that they
+ * What everything asks that runs commands in an environment: the credentials for those of one version, which whoever saved that version has chosen, as the hosts that they
  * may reach: so this person must be allowed to use them, too. Null when the account that asks may not.
  */
 export async function secretsForCommands(
   services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
   account: Account,
-  environment: Pick<CloudEnvironment, "id" | "spec" | "version">,
+  environment: Pick<CloudEnvironment, "id" | "name" | "spec" | "version">,
   repoUrl: string,
 ): Promise<RunSecret[] | null> {
+  await requireTrusted(services, account, environment, repoUrl);
   const secrets = openSecrets(services, environment.id);
   if (secrets.length === 0) return secrets;
   if (!(await mayUseSecrets(services, account, environment, repoUrl))) return null;
@@ -151,7 +152,7 @@ async function mayWriteTo(
  * Whoever saved the environment has chosen the commands that run beside the files, and the hosts that these may reach.
  * So a repository that this person may not read isn't worked on in it.
  */
-export async function requireTrusted(
+async function requireTrusted(
   services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
   account: Account,
   environment: Pick<CloudEnvironment, "id" | "name" | "version" | "spec">,

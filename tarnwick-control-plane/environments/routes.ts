@@ -139,7 +139,9 @@ export const environmentsGroup: Group = {
     app.post("/v1/environments/:id/validate", async (c) =>
       c.json({ findings: await findProblems(services, c.var.account, environmentOf(c)) }),
     );
-    app.get("/v1/environments/:id/setup-agent", (c) => c.json(readSetup(services, environmentOf(c).id)));
+    app.get("/v1/environments/:id/setup-agent", (c) =>
+      c.json(readSetup(services, c.var.account, environmentOf(c).id)),
+    );
     app.post("/v1/environments/:id/setup-agent", (c) =>
       c.json(startSetup(services, c.var.account, changeable(c))),
     );

@@ -18,7 +18,9 @@ import type { Sandbox } from "../sandbox/sandbox.ts";
 import { bookSpending, requireSpendingLeft } from "../workplace/budget.ts";
 import { hideSecrets } from "../workplace/secrets.ts";
 import { fetchRepositories, inWorkplace, placeOf, type Workplace } from "../workplace/workspace.ts";
-import { folderOfBuild } from "./buildRecords.ts";
+import { mayReadLog } from "./buildLogs.ts";
+import { type Build, folderOfBuild } from "./buildRecords.ts";
+import { isClonedPersonally } from "./forRun.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
 import { secretsForCommands } from "./rights.ts";
 
@@ -44,12 +46,22 @@ const proposal = z.object({
 });
 type Proposal = z.output<typeof proposal>;
 
-export function readSetup({ db }: Pick<Services, "db">, environmentId: string): SetupAgentRun {
-  const row = db.get<{ state: string; proposal: string | null }>(
-    "SELECT state, proposal FROM environment_setups WHERE environment_id = ?",
+type Setup = Pick<Build, "environmentId" | "version" | "accountId" | "isPersonal"> & {
+  state: string;
+  proposal: string | null;
+};
+
+/** Whoever may not read the repositories sees only that an agent is at work. */
+export function readSetup(services: Services, account: Account, environmentId: string): SetupAgentRun {
+  const setup = services.db.get<Setup>(
+    `SELECT environment_id AS environmentId, state, proposal, version, account_id AS accountId,
+       is_personal AS isPersonal FROM environment_setups WHERE environment_id = ?`,
     environmentId,
   );
-  return row ? { state: row.state, ...(row.proposal && { proposal: JSON.parse(row.proposal) }) } : {};
+  if (!setup) return {};
+  const { state, proposal } = setup;
+  if (!proposal) return { state };
+  return mayReadLog(services, account, setup) ? { state, proposal: JSON.parse(proposal) } : {};
 }
 
 export function startSetup(
@@ -60,15 +72,21 @@ export function startSetup(
   const { db, jobs } = services;
   requireSandbox(services, account);
   requireSpendingLeft(db, account.tenantId);
-  if (!["queued", "running"].includes(readSetup(services, environment.id).state ?? "")) {
+  if (!["queued", "running"].includes(readSetup(services, account, environment.id).state ?? "")) {
     db.transaction(() => {
-      keep(services, environment.id, "queued");
+      db.run(
+        `INSERT OR REPLACE INTO environment_setups (environment_id, state, version, account_id)
+         VALUES (?, 'queued', ?, ?)`,
+        environment.id,
+        environment.version,
+        account.id,
+      );
       const { id: accountId, tenantId } = account;
       jobs.start(KIND, { accountId, tenantId, input: environment.id });
       noteActivity(db, account, environment, "started the setup agent");
     });
   }
-  return readSetup(services, environment.id);
+  return readSetup(services, account, environment.id);
 }
 
 const keep = (
@@ -78,10 +96,10 @@ const keep = (
   found: SetupAgentRun["proposal"] | null = null,
 ) =>
   db.run(
-    "INSERT OR REPLACE INTO environment_setups VALUES (?, ?, ?)",
-    id,
+    "UPDATE environment_setups SET state = ?, proposal = ? WHERE environment_id = ?",
     state,
     found && JSON.stringify(found),
+    id,
   );
 
 export function defineSetupAgent(services: Services): void {
@@ -93,7 +111,14 @@ export function defineSetupAgent(services: Services): void {
       if (!account) return;
       const environment = requireEnvironment(db, account, id);
       keep(services, id, "running");
-      const found = await findSetup(services, account, id, signal);
+      const isPersonal = await isClonedPersonally(services, account, environment.spec);
+      db.run(
+        "UPDATE environment_setups SET version = ?, is_personal = ? WHERE environment_id = ?",
+        environment.version,
+        Number(isPersonal),
+        id,
+      );
+      const found = await findSetup(services, account, environment, signal);
       db.transaction(() => {
         save(null);
         keep(services, id, "finished", found);
@@ -122,15 +147,14 @@ export function defineSetupAgent(services: Services): void {
 async function findSetup(
   services: Services,
   account: Account,
-  id: string,
+  chosen: CloudEnvironment,
   signal: AbortSignal,
 ): Promise<NonNullable<SetupAgentRun["proposal"]>> {
-  const chosen = requireEnvironment(services.db, account, id);
-  // The commands are the model's here, but the hosts are those of whoever saved the environment.
+  // The commands are the model's here, but the hosts and variables are those of whoever saved the environment.
   const secrets = await secretsForCommands(services, account, chosen, chosen.spec.repos[0]?.url ?? "");
   const environment = { ...chosen, secrets: secrets ?? [], snapshot: null };
   // One name each time, so that a process that dies leaves nothing behind for good.
-  const folder = folderOfBuild(services.settings, `setup-${id}`);
+  const folder = folderOfBuild(services.settings, `setup-${chosen.id}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const workplace: Workplace = { folder, repos: environment.spec.repos, environment };
   const attempts: QuotedText[] = [];

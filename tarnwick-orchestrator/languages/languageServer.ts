@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import {
   CodeActionRequest,
+  type ConfigurationParams,
   createProtocolConnection,
   type Definition,
   DefinitionRequest,
@@ -53,6 +54,8 @@ interface OpenText {
 const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
+/** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
+const TYPESCRIPT_SETTINGS = { tsserver: { automaticTypeAcquisition: { enabled: false } } };
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 
@@ -86,8 +89,8 @@ export class LanguageServer {
     });
     this.#connection.onError(() => {});
     // Servers ask for settings and the like and wait for an answer.
-    this.#connection.onRequest("workspace/configuration", ({ items }: { items: unknown[] }) =>
-      items.map(() => null),
+    this.#connection.onRequest("workspace/configuration", ({ items }: ConfigurationParams) =>
+      items.map(({ section }) => (section === "js/ts" ? TYPESCRIPT_SETTINGS : null)),
     );
     for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
       this.#connection.onRequest(method, () => null);

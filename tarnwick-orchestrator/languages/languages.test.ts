@@ -1,9 +1,11 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 import { takeLoginPath } from "../workspace/loginPath.ts";
+import { LanguageServers } from "./languageServers.ts";
 import { findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
@@ -122,4 +124,27 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");
   expect(findServerCommand("python", folders.root)?.command).toBe(own);
+});
+
+test("a look at a file of a folder has npm fetch nothing", async () => {
+  const bin = path.join(folders.root, "bin");
+  const called = path.join(folders.root, "npm-was-called");
+  mkdirSync(bin);
+  writeFileSync(path.join(bin, "npm"), `#!/bin/sh\ntouch '${called}'\n`, { mode: 0o755 });
+  const project = path.join(folders.root, "stranger");
+  mkdirSync(project);
+  writeFileSync(path.join(project, "package.json"), '{ "dependencies": { "lodash": "1" } }');
+  const file = path.join(project, "main.js");
+  vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
+  const servers = new LanguageServers();
+  try {
+    const text = 'import _ from "lodash";\n';
+    await servers.get("typescript", project)?.diagnostics({ file, text, line: 0, character: 0 });
+    // It would be called a moment after the first answer.
+    await delay(2000);
+    expect(existsSync(called)).toBe(false);
+  } finally {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  }
 });

@@ -70,8 +70,25 @@ it("titles that were on their way when the window was loaded anew arrive once to
   expect(await field?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("Kap");
 });
 
+it("messages that are typed quickly are one each, in their order", async () => {
+  const { page } = people.ada;
+  await open(people.ada, "Spaces");
+  await press(people.ada, "New channel");
+  await fillIn(page, 'aria/Name[role="textbox"]', "general");
+  await press(people.ada, "Create");
+  await page.locator('aria/Message #general[role="textbox"]').click();
+  const texts = ["One", "Two", "Three", "Four"];
+  for (const text of texts) await page.keyboard.type(`${text}\n`);
+  await expect
+    .poll(() => db().all<{ body: string }>("SELECT body FROM spaces_messages ORDER BY id"), {
+      timeout: 10_000,
+    })
+    .toEqual(texts.map((body) => ({ body })));
+});
+
 it("an article that is being written outlasts another page, a colleague's save and a reload", async () => {
   const { ada } = people;
+  await open(ada, "Manage");
   const project = createProject(db(), account(), "WEB", "Website").id;
   createArticle(db(), project, { title: "Printers", body: "Turn it off." });
   const [article] = listArticles(db(), project);

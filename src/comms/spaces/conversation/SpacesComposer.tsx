@@ -25,7 +25,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
     onDraftsChange,
     useCallback(() => getDraft(key), [key]),
   );
-  const { text, files, isUploading, isSending } = draft;
+  const { text, files, isUploading } = draft;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   // Also when the conversation is opened again.
@@ -33,7 +33,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
     if (!isLoaded) field.current?.focus({ preventScroll: true });
   }, [isLoaded]);
 
-  const canSend = (text.trim() !== "" || files.length > 0) && !isUploading && !isSending;
+  const canSend = (text.trim() !== "" || files.length > 0) && !isUploading;
   const send = () => void sendDraft(key, (...message) => spaces.send(feed, ...message));
   const attach = async (chosen: File[]) => {
     spaces.showError("");

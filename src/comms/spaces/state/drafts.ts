@@ -8,16 +8,52 @@ import type { Feed } from "./spacesState.ts";
 
 export const MAX_MESSAGE_ATTACHMENTS = 10;
 
+interface Message {
+  /** The service takes it once, also when its answer got lost. */
+  id: string;
+  text: string;
+  files: readonly SpacesFile[];
+}
+
 export interface Draft {
   text: string;
   files: readonly SpacesFile[];
   isUploading: boolean;
   isSending: boolean;
-  /** Of the message that is on its way, or was when its answer got lost: the service takes it once. */
-  sent?: { id: string; content: string };
+  /** As what the text was sent before. */
+  sent?: { id: string; content: string } | undefined;
+  /** Have left the field, in their order. */
+  leaving?: readonly Message[];
+  /** Came back while the next one was being written; they follow it into the field. */
+  returned?: readonly Message[];
 }
 
 const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
+
+const contentOf = ({ text, files }: Pick<Message, "text" | "files">) =>
+  JSON.stringify([text, files.map(({ id }) => id)]);
+
+/** The next message that came back stands in the field when that is free. */
+function refill(draft: Draft): Draft {
+  const [next, ...returned] = draft.returned ?? [];
+  if (draft.text || draft.files.length > 0 || !next) return draft;
+  const { id, text, files } = next;
+  return { ...draft, text, files, sent: { id, content: contentOf(next) }, returned };
+}
+
+/** What was on its way comes before what was half written. */
+function bringBack(draft: Draft): Draft {
+  const { text, files, leaving = [], returned = [] } = draft;
+  if (leaving.length === 0) return draft;
+  const written = text || files.length > 0 ? [{ id: crypto.randomUUID(), text, files }] : [];
+  return refill({
+    ...draft,
+    text: "",
+    files: [],
+    leaving: [],
+    returned: [...leaving, ...written, ...returned],
+  });
+}
 
 const drafts = createState<Record<string, Draft>>({});
 /** From before the window was loaded anew; nothing is on its way any more. */
@@ -25,7 +61,8 @@ const earlier = new Map<string, Draft>();
 
 function restore(key: string, by: string | undefined): Draft {
   const id = `${by} ${key}`;
-  const draft = earlier.get(id) ?? { ...EMPTY, ...kept.getDraft<Partial<Draft>>(`message in ${key}`, by) };
+  const draft =
+    earlier.get(id) ?? bringBack({ ...EMPTY, ...kept.getDraft<Partial<Draft>>(`message in ${key}`, by) });
   earlier.set(id, draft);
   return draft;
 }
@@ -38,9 +75,9 @@ export const getDraft = (key: string, by = writer()): Draft =>
 export function changeDraft(key: string, change: Partial<Draft>, by = writer()): void {
   const draft = { ...getDraft(key, by), ...change };
   drafts.set(() => ({ [`${by} ${key}`]: draft }));
-  const { text, files, sent } = draft;
-  const isEmpty = !text && files.length === 0;
-  kept.setDraft(`message in ${key}`, isEmpty ? undefined : { text, files, sent }, by);
+  const { text, files, sent, leaving = [], returned = [] } = draft;
+  const isEmpty = !text && [files, leaving, returned].every(({ length }) => length === 0);
+  kept.setDraft(`message in ${key}`, isEmpty ? undefined : { text, files, sent, leaving, returned }, by);
 }
 
 /** One after another, as many as still fit; answers what went wrong. */
@@ -61,35 +98,34 @@ export async function attachFiles({ key, channelId }: Feed, chosen: readonly Fil
   return failures.join(" ");
 }
 
-/** What is written while the message is on its way belongs to the next one. */
+/** The field is free at once; messages go out in their order, and come back when one fails. */
 export async function sendDraft(
   key: string,
   send: (text: string, fileIds: string[], draftId: string) => Promise<void>,
 ): Promise<void> {
   const by = writer();
-  const { text, files, isSending, isUploading } = getDraft(key, by);
-  const body = text.trim();
-  if (isSending || isUploading || (!body && files.length === 0)) return;
-  const fileIds = files.map(({ id }) => id);
-  const content = JSON.stringify([body, fileIds]);
-  const { sent } = getDraft(key, by);
-  const id = sent?.content === content ? sent.id : crypto.randomUUID();
-  changeDraft(key, { isSending: true, sent: { id, content } }, by);
-  try {
-    await send(body, fileIds, id);
-    const now = getDraft(key, by);
-    changeDraft(
-      key,
-      {
-        text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),
-        files: now.files.filter((file) => !files.includes(file)),
-        sent: undefined,
-      },
-      by,
+  const draft = getDraft(key, by);
+  const { files, isSending, isUploading, sent, leaving = [] } = draft;
+  const text = draft.text.trim();
+  if (isUploading || (!text && files.length === 0)) return;
+  const id = sent?.content === contentOf({ text, files }) ? sent.id : crypto.randomUUID();
+  const left = { text: "", files: [], sent: undefined, leaving: [...leaving, { id, text, files }] };
+  changeDraft(key, { ...refill({ ...draft, ...left }), isSending: true }, by);
+  if (isSending) return;
+  // Whoever signs in next sends nothing of theirs.
+  while (writer() === by) {
+    const [next] = getDraft(key, by).leaving ?? [];
+    if (!next) break;
+    const fileIds = next.files.map((file) => file.id);
+    // Whoever sends has said why it failed.
+    const isSent = await send(next.text, fileIds, next.id).then(
+      () => true,
+      () => false,
     );
-  } catch {
-    // Whoever sends has said why; the text stays.
-  } finally {
-    changeDraft(key, { isSending: false }, by);
+    if (!isSent) break;
+    changeDraft(key, { leaving: getDraft(key, by).leaving?.filter((one) => one.id !== next.id) ?? [] }, by);
   }
+  const now = getDraft(key, by);
+  const returned = [...(now.leaving ?? []), ...(now.returned ?? [])];
+  changeDraft(key, refill({ ...now, isSending: false, leaving: [], returned }), by);
 }

@@ -158,8 +158,35 @@ it("a draft keeps what wasn't sent, and what was written while it was on its way
   changeDraft("a", { text: "first" });
   await sendDraft("a", () => Promise.reject(new Error("offline")));
   expect(getDraft("a")).toMatchObject({ text: "first", isSending: false });
-  await sendDraft("a", async () => changeDraft("a", { text: "first and more" }));
-  expect([getDraft("a").text, getDraft("b").text]).toEqual([" and more", ""]);
+  await sendDraft("a", async () => changeDraft("a", { text: "and more" }));
+  expect([getDraft("a").text, getDraft("b").text]).toEqual(["and more", ""]);
+});
+
+it("messages written one after the other go out in their order, and come back as what they were", async () => {
+  const arrived: [text: string, id: string][] = [];
+  const outage = Promise.withResolvers<void>();
+  let isDown = true;
+  const send = async (text: string, _files: string[], id: string) => {
+    if (isDown) await outage.promise;
+    arrived.push([text, id]);
+  };
+  const write = (text: string) => {
+    changeDraft("e", { text });
+    return sendDraft("e", send);
+  };
+  const sending = write("one");
+  await Promise.all([write("two"), write("three")]);
+  changeDraft("e", { text: "fo" });
+  outage.reject(new Error("No answer."));
+  await sending;
+  isDown = false;
+  for (const text of ["fo", "one", "two", "three"]) {
+    expect(getDraft("e").text).toBe(text);
+    await sendDraft("e", send);
+  }
+  expect(arrived.map(([text]) => text)).toEqual(["fo", "one", "two", "three"]);
+  await Promise.all([write("five"), write("six"), write("seven")]);
+  expect(arrived.slice(4).map(([text]) => text)).toEqual(["five", "six", "seven"]);
 });
 
 it("a message that is on its way while somebody else signs in stays its writer's", async () => {

@@ -46,7 +46,7 @@ export function createVaroOverlay(platform: Platform, host: OverlayHost): VaroOv
       fullscreenable: false,
       skipTaskbar: true,
       alwaysOnTop: "floating",
-      visibleOnAllDesktops: process.platform === "darwin",
+      visibleOnAllDesktops: true,
       bridge: true,
     });
     const created = { window, loaded: false };

@@ -31,7 +31,7 @@ export function createHud(platform: Platform, rendererUrl: string): Hud {
       focusable: false,
       skipTaskbar: true,
       alwaysOnTop: "screen-saver",
-      visibleOnAllDesktops: process.platform === "darwin",
+      visibleOnAllDesktops: true,
       contentProtection: true,
       bridge: true,
     });

@@ -37,7 +37,7 @@ export function createDialogs({ headless, windows, createWindow }: DialogsOption
 
   /** Desktops save a name as it was typed, and have asked about replacing that one only. */
   async function saveWith(system: SystemDialogs, owner: HostWindow | null, options: SaveDialogOptions) {
-    const chosen = await system.save(options);
+    const chosen = await system.save(options, await onDesktop(owner));
     if (chosen === null) return null;
     const file = withExtension(chosen, options.filter?.extensions);
     if (file === chosen || !existsSync(file)) return file;
@@ -46,13 +46,31 @@ export function createDialogs({ headless, windows, createWindow }: DialogsOption
     return answer === 0 ? file : null;
   }
 
+  const onDesktop = async (owner: HostWindow | null) =>
+    windows()
+      .find(({ host }) => host === owner)
+      ?.onDesktop();
+  /** The system's choosers leave the window's keys alone, which would open another one. */
+  let isChoosing = false;
+  async function oneAtATime<T>(cancelled: T, choose: () => Promise<T>): Promise<T> {
+    if (isChoosing) return cancelled;
+    isChoosing = true;
+    try {
+      return await choose();
+    } finally {
+      isChoosing = false;
+    }
+  }
+
   const system = headless ? null : findSystemDialogs();
   return {
     open: (owner, options) =>
-      system?.open(options) ?? withSurface(owner, options.title, (surface) => surface.open(options)),
+      system
+        ? oneAtATime([], async () => system.open(options, await onDesktop(owner)))
+        : withSurface(owner, options.title, (surface) => surface.open(options)),
     save: (owner, options) =>
       system
-        ? saveWith(system, owner, options)
+        ? oneAtATime(null, () => saveWith(system, owner, options))
         : withSurface(owner, options.title, (surface) => surface.save(options)),
     message: ask,
   };

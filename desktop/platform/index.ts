@@ -18,7 +18,7 @@ import { sayFatal } from "./system/fatal.ts";
 import { registerLinkHandler } from "./system/linkHandler.ts";
 import { openExternal, openPath, revealFile } from "./system/openers.ts";
 import { createStatusItem } from "./system/statusItem.ts";
-import { connectToX11, needsWindowManager, type X11Desktop } from "./system/x11Desktop.ts";
+import { connectToX11, type X11Desktop } from "./system/x11Desktop.ts";
 import type { Platform } from "./types.ts";
 
 export function createPlatform(): Platform {
@@ -74,9 +74,7 @@ export function createPlatform(): Platform {
     started(version) {
       browserVersion = version;
     },
-    async arrange(title, options) {
-      if (needsWindowManager(options)) await (await findDesktop())?.applyOptions(title, options);
-    },
+    findOnDesktop: async (title, pid) => (await findDesktop())?.findWindow(title, pid) ?? null,
     failed: giveUp,
   });
   const companion = () => windows.browser()?.then((running) => running.companion) ?? null;

@@ -18,6 +18,7 @@ export interface Browser {
   /** Commands and events of the browser as a whole. */
   session: CDPSession;
   version: string;
+  pid: number;
   /** Its own folder. */
   profile: string;
   attach(targetId: string): Promise<CDPSession>;
@@ -90,6 +91,7 @@ function browserArguments(options: BrowserOptions): string[] {
 }
 
 interface BrowserProcess {
+  pid: number;
   connection: Connection;
   /** Null after an ordinary end. */
   ended: Promise<string | null>;
@@ -124,7 +126,7 @@ function startProcess(options: BrowserOptions): BrowserProcess {
   const [, , , input, output] = child.stdio as unknown as [never, never, never, Writable, Readable];
   const NO_TIMEOUT = 0;
   const connection = new Connection("", new PipeTransport(input, output), 0, NO_TIMEOUT);
-  return { connection, ended, complaint: () => said.trim() };
+  return { pid: child.pid ?? 0, connection, ended, complaint: () => said.trim() };
 }
 
 /** Resolves when the browser answers. */
@@ -172,6 +174,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   return {
     session,
     version: product.replace(/^.*\//, ""),
+    pid: running.pid,
     profile: options.profile,
     attach,
     waitForTarget(test) {

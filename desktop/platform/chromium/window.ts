@@ -4,6 +4,7 @@ import { bridgeTable } from "../../../src/lib/bridge.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
 import { createEvents } from "../events.ts";
+import type { DesktopWindow } from "../system/x11Desktop.ts";
 import type {
   HostWindow,
   IpcEvent,
@@ -38,6 +39,8 @@ export interface OpenedWindow {
   targetId: string;
   /** The empty page that it began with. */
   blankUrl: string;
+  /** null where the window manager can't be talked to. */
+  onDesktop: Promise<DesktopWindow | null>;
 }
 
 export interface WindowContext {
@@ -65,6 +68,7 @@ export interface ChromiumWindow {
   targetDestroyed(targetId: string): void;
   boundsChanged(window: BrowserWindow): void;
   zoomChanged(tabId: number, factor: number): void;
+  onDesktop(): Promise<DesktopWindow | null>;
   /** The browser has ended. */
   browserClosed(): void;
 }
@@ -384,6 +388,7 @@ export function createChromiumWindow(
       if (windowId === connected?.windowId) frame.boundsChanged(now);
     },
     zoomChanged: frame.zoomChanged,
+    onDesktop: async () => (await connection).onDesktop,
     browserClosed: markClosed,
   };
 }

@@ -1,5 +1,6 @@
 /** Where a window stands: its place, size and zoom, and whether it is seen. */
 import type { Protocol } from "puppeteer-core";
+import type { DesktopWindow } from "../system/x11Desktop.ts";
 import type { HostWindow, Rect, WindowOptions } from "../types.ts";
 import type { Browser } from "./browser.ts";
 import type { BrowserWindow, Companion } from "./companion.ts";
@@ -13,6 +14,7 @@ export interface FramedWindow {
   browser: Browser;
   companion: Promise<Companion>;
   windowId: number;
+  onDesktop: Promise<DesktopWindow | null>;
 }
 
 type FrameCalls =
@@ -88,22 +90,33 @@ export function createWindowFrame<Window extends FramedWindow>(
     if (width !== bounds.width || height !== bounds.height) calls.setBounds({ ...bounds, width, height });
   }
 
+  function followUser(): void {
+    if (options.visibleOnAllDesktops)
+      arrange(async ({ onDesktop }) => (await onDesktop)?.moveToCurrentWorkspace());
+  }
+
   const calls: WindowFrame<Window>["calls"] = {
     show() {
       state.visible = true;
       state.minimized = false;
+      followUser();
       arrange(reveal);
       calls.focus();
     },
     showInactive() {
       state.visible = true;
+      followUser();
       arrange(reveal);
     },
     hide() {
       state.visible = false;
       minimize();
     },
-    focus: () => update({ focused: true }),
+    focus() {
+      update({ focused: true });
+      // By itself the browser doesn't lead the user to another workspace.
+      arrange(async ({ onDesktop }) => (await onDesktop)?.activate());
+    },
     minimize() {
       state.minimized = true;
       minimize();
@@ -124,7 +137,12 @@ export function createWindowFrame<Window extends FramedWindow>(
     isFullscreen: () => state.fullscreen,
     setFullscreen(on) {
       state.fullscreen = on;
-      arrange((window) => setBrowserBounds(window, { windowState: on ? "fullscreen" : "normal" }));
+      arrange(async (window) => {
+        const onDesktop = await window.onDesktop;
+        // The browser would tell how to leave its own full screen.
+        if (onDesktop) await onDesktop.setFullscreen(on);
+        else await setBrowserBounds(window, { windowState: on ? "fullscreen" : "normal" });
+      });
     },
     getZoomLevel: () => state.zoom,
     setZoomLevel(level) {
@@ -151,7 +169,11 @@ export function createWindowFrame<Window extends FramedWindow>(
     boundsChanged({ left, top, width, height, state: windowState }) {
       bounds = { x: left, y: top, width, height };
       state.minimized = windowState === "minimized";
-      state.fullscreen = windowState === "fullscreen";
+      // The browser doesn't count it as such when the window manager made the window so large.
+      arrange(async ({ onDesktop }) => {
+        const found = await onDesktop;
+        state.fullscreen = found ? await found.isFullscreen() : windowState === "fullscreen";
+      });
       clearTimeout(resizing);
       if (windowState === "normal") resizing = setTimeout(keepSize, RESIZED_MS);
     },

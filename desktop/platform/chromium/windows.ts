@@ -1,6 +1,7 @@
 /** All windows, and the browser that comes and goes with them. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
+import { type DesktopWindow, needsWindowManager } from "../system/x11Desktop.ts";
 import type { Rect, WindowOptions } from "../types.ts";
 import { type Browser, launchBrowser, type TargetInfo } from "./browser.ts";
 import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
@@ -30,7 +31,7 @@ export interface WindowsOptions {
   workArea(): Rect;
   displaysChanged(displays: BrowserDisplay[]): void;
   /** Called while the window's page still bears the given title. */
-  arrange(title: string, window: WindowOptions): Promise<void>;
+  findOnDesktop(title: string, pid: number): Promise<DesktopWindow | null>;
   /** No window can be shown. */
   failed(error: Error): void;
 }
@@ -167,8 +168,12 @@ export function createWindows(options: WindowsOptions): Windows {
     }
     const isOurs = ({ type, url: shown }: { type: string; url: string }) => type === "page" && shown === url;
     const { targetId } = await browser.waitForTarget(isOurs);
-    await options.arrange(name, windowOptions);
-    return { browser, companion, pages, targetId, blankUrl: url };
+    const onDesktop = options.findOnDesktop(name, browser.pid).catch(() => null);
+    // Only then does it matter before the window is seen.
+    if (needsWindowManager(windowOptions)) await (await onDesktop)?.applyOptions(windowOptions);
+    // Under its own title it could not be found any more.
+    else if (!isFirst) await onDesktop;
+    return { browser, companion, pages, targetId, blankUrl: url, onDesktop };
   }
 
   return {

@@ -3,10 +3,12 @@ import os from "node:os";
 import path from "node:path";
 import type { OpenDialogOptions, SaveDialogOptions } from "../types.ts";
 import { isInstalled, type Outcome, run } from "./run.ts";
+import type { DesktopWindow } from "./x11Desktop.ts";
 
 export interface SystemDialogs {
-  open(options: OpenDialogOptions): Promise<string[]>;
-  save(options: SaveDialogOptions): Promise<string | null>;
+  /** The dialog stays in front of its owner, where the desktop can do that. */
+  open(options: OpenDialogOptions, owner?: DesktopWindow | null): Promise<string[]>;
+  save(options: SaveDialogOptions, owner?: DesktopWindow | null): Promise<string | null>;
 }
 
 /** Choosers begin in the user's home, not where the application was started. */
@@ -15,37 +17,55 @@ const START = os.homedir() + path.sep;
 const lines = ({ code, stdout }: Outcome) => (code === 0 ? stdout.split("\n").filter(Boolean) : []);
 const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`).join(" ");
 
+type Owner = DesktopWindow | null | undefined;
+const attachTo = (owner: Owner) => (owner ? [`--attach=${owner.id}`] : []);
+/** Its own way of attaching leaves choosers of files out. */
+const runZenity = (args: string[], title: string, owner: Owner) =>
+  run("zenity", args, {}, (pid) => void owner?.holdDialog(title, pid).catch(() => {}));
+
 const zenity: SystemDialogs = {
-  async open({ title, kind, multiple, filter }) {
-    const args = ["--file-selection", `--title=${title}`, "--separator=\n", `--filename=${START}`];
+  async open({ title, kind, multiple, filter }, owner) {
+    const args = [
+      "--file-selection",
+      "--modal",
+      ...attachTo(owner),
+      `--title=${title}`,
+      "--separator=\n",
+      `--filename=${START}`,
+    ];
     if (kind === "folder") args.push("--directory");
     if (multiple) args.push("--multiple");
     if (filter) args.push(`--file-filter=${filter.name} | ${patterns(filter.extensions)}`);
-    return lines(await run("zenity", args));
+    return lines(await runZenity(args, title, owner));
   },
-  async save({ title, defaultName, filter }) {
-    const args = ["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`];
+  async save({ title, defaultName, filter }, owner) {
+    const args = [
+      "--file-selection",
+      "--modal",
+      ...attachTo(owner),
+      "--save",
+      "--confirm-overwrite",
+      `--title=${title}`,
+    ];
     args.push(`--filename=${START}${defaultName}`);
     if (filter) args.push(`--file-filter=${filter.name} | ${patterns(filter.extensions)}`);
-    return lines(await run("zenity", args))[0] ?? null;
+    return lines(await runZenity(args, title, owner))[0] ?? null;
   },
 };
 
 const kdialog: SystemDialogs = {
-  async open({ title, kind, multiple, filter }) {
-    const args = ["--title", title];
+  async open({ title, kind, multiple, filter }, owner) {
+    const args = [...attachTo(owner), "--title", title];
     if (kind === "folder") args.push("--getexistingdirectory", START);
     else
       args.push("--getopenfilename", START, filter ? `${filter.name} (${patterns(filter.extensions)})` : "");
     if (multiple && kind === "file") args.push("--multiple", "--separate-output");
     return lines(await run("kdialog", args));
   },
-  async save({ title, defaultName, filter }) {
+  async save({ title, defaultName, filter }, owner) {
     const types = filter ? `${filter.name} (${patterns(filter.extensions)})` : "";
-    return (
-      lines(await run("kdialog", ["--title", title, "--getsavefilename", START + defaultName, types]))[0] ??
-      null
-    );
+    const args = [...attachTo(owner), "--title", title, "--getsavefilename", START + defaultName, types];
+    return lines(await run("kdialog", args))[0] ?? null;
   },
 };
 

@@ -9,12 +9,18 @@ export interface Outcome {
   stderr: string;
 }
 
-export function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<Outcome> {
+export function run(
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv = {},
+  started?: (pid: number) => void,
+): Promise<Outcome> {
   return new Promise((resolve) => {
-    execFile(program, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) => {
+    const child = execFile(program, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) => {
       const code = typeof error?.code === "number" ? error.code : error ? -1 : 0;
       resolve({ code, stdout, stderr: stderr.trim() || (error?.message ?? "") });
     });
+    if (child.pid) started?.(child.pid);
   });
 }
 

@@ -8,8 +8,22 @@ export interface X11Desktop {
   /** Answers false when another program has the keys. */
   grabKeys(keys: Accelerator, pressed: (pointer: { x: number; y: number }) => void): Promise<boolean>;
   releaseKeys(keys: Accelerator): Promise<void>;
-  /** Gives a window the options that the browser knows nothing of. */
-  applyOptions(title: string, options: WindowOptions): Promise<void>;
+  /** Of this process, by how its title begins; null when the window manager tells of none. */
+  findWindow(title: string, pid: number): Promise<DesktopWindow | null>;
+}
+
+/** A window as the window manager treats it, beyond what the browser can ask for. */
+export interface DesktopWindow {
+  /** For programs that attach dialogs to it. */
+  id: number;
+  applyOptions(options: WindowOptions): Promise<void>;
+  /** To the front, from or on whatever workspace. */
+  activate(): Promise<void>;
+  moveToCurrentWorkspace(): Promise<void>;
+  isFullscreen(): Promise<boolean>;
+  setFullscreen(on: boolean): Promise<void>;
+  /** Keeps a dialog of another program in front of the window. */
+  holdDialog(title: string, pid: number): Promise<void>;
 }
 
 const ANY_TYPE = 0;
@@ -19,6 +33,11 @@ const CAPS_LOCK = 2;
 const NUM_LOCK = 16;
 const LOCKS = [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK];
 const REPEAT_MS = 20;
+/** The first window comes up while the whole browser starts. */
+const PATIENCE_MS = 15_000;
+/** The user asked for it, so the window manager does it at once. */
+const FROM_PAGER = 2;
+const EVERY_WORKSPACE = 0xffffffff;
 
 const modifiersOf = ({ shift, control, alt, meta }: Accelerator) =>
   (shift ? 1 : 0) | (control ? 4 : 0) | (alt ? 8 : 0) | (meta ? 64 : 0);
@@ -61,7 +80,7 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     return (await ask<{ data: Buffer }>((done) => client.GetProperty(0, window, id, ANY_TYPE, 0, 4096, done)))
       .data;
   };
-  const windowsIn = (data: Buffer) =>
+  const numbersIn = (data: Buffer) =>
     Array.from({ length: Math.floor(data.length / 4) }, (_, i) => data.readUInt32LE(i * 4));
 
   const grabbed = new Map<string, (pointer: { x: number; y: number }) => void>();
@@ -98,18 +117,22 @@ export async function connectToX11(): Promise<X11Desktop | null> {
   }
 
   /** The window manager learns of a new window and its title a little later than the browser. */
-  async function waitForWindow(title: string): Promise<number | null> {
-    for (let attempt = 0; attempt < 40; attempt++) {
-      const window = await findWindow(title);
+  async function waitForWindow(title: string, pid: number): Promise<number | null> {
+    const manager = await property(root as number, "_NET_SUPPORTING_WM_CHECK").catch(() => null);
+    if (!manager?.length) return null;
+    for (const deadline = Date.now() + PATIENCE_MS; Date.now() < deadline; ) {
+      const window = await findWindow(title, pid);
       if (window !== null) return window;
       await delay(25);
     }
     return null;
   }
-  async function findWindow(title: string): Promise<number | null> {
-    for (const window of windowsIn(await property(root as number, "_NET_CLIENT_LIST"))) {
-      const name = await property(window, "_NET_WM_NAME").catch(() => null);
-      if (name?.toString().startsWith(title)) return window;
+  async function findWindow(title: string, pid: number): Promise<number | null> {
+    for (const window of numbersIn(await property(root as number, "_NET_CLIENT_LIST"))) {
+      const [name, owner] = await Promise.all(
+        ["_NET_WM_NAME", "_NET_WM_PID"].map((asked) => property(window, asked).catch(() => Buffer.alloc(0))),
+      );
+      if (name?.toString().startsWith(title) && owner && numbersIn(owner)[0] === pid) return window;
     }
     return null;
   }
@@ -117,6 +140,55 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     const id = await atom(name);
     await ask((done) => client.ChangeProperty(0, window, id, type, 32, data, done));
   };
+  const tell = async (window: number, name: string, data: number[]) => {
+    const message = await atom(name);
+    await ask((done) => client.SendClientMessage(root, window, message, 32, data, done));
+  };
+  const setState = async (window: number, state: string, on: boolean) =>
+    tell(window, "_NET_WM_STATE", [on ? 1 : 0, await atom(state), 0, FROM_PAGER, 0]);
+
+  const desktopWindow = (window: number): DesktopWindow => ({
+    id: window,
+    async applyOptions(options) {
+      if (options.frame === false) {
+        const HAS_DECORATIONS = 2;
+        await change(window, "_MOTIF_WM_HINTS", await atom("_MOTIF_WM_HINTS"), [HAS_DECORATIONS, 0, 0, 0, 0]);
+      }
+      if (options.parent) {
+        // The window that the user works in is the one that asked.
+        const [active] = numbersIn(await property(root, "_NET_ACTIVE_WINDOW"));
+        if (active) await change(window, "WM_TRANSIENT_FOR", WINDOW, [active]);
+      }
+      for (const state of windowStates(options)) await setState(window, state, true);
+    },
+    async activate() {
+      const [[own], [current]] = await Promise.all([
+        property(window, "_NET_WM_DESKTOP").then(numbersIn),
+        property(root, "_NET_CURRENT_DESKTOP").then(numbersIn),
+      ]);
+      // Not every window manager goes to the window by itself.
+      if (own !== undefined && own !== EVERY_WORKSPACE && own !== current)
+        await tell(root, "_NET_CURRENT_DESKTOP", [own, 0, 0, 0, 0]);
+      await tell(window, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
+    },
+    async moveToCurrentWorkspace() {
+      const [current] = numbersIn(await property(root, "_NET_CURRENT_DESKTOP"));
+      if (current !== undefined) await tell(window, "_NET_WM_DESKTOP", [current, FROM_PAGER, 0, 0, 0]);
+    },
+    async isFullscreen() {
+      const [states, fullscreen] = await Promise.all([
+        property(window, "_NET_WM_STATE"),
+        atom("_NET_WM_STATE_FULLSCREEN"),
+      ]);
+      return numbersIn(states).includes(fullscreen);
+    },
+    async holdDialog(title, pid) {
+      const dialog = await waitForWindow(title, pid);
+      if (dialog !== null) await change(dialog, "WM_TRANSIENT_FOR", WINDOW, [window]);
+    },
+    setFullscreen: (on) => setState(window, "_NET_WM_STATE_FULLSCREEN", on),
+  });
+
   return {
     async grabKeys(keys, pressed) {
       const keycode = await keycodeOf(keys.key);
@@ -133,23 +205,9 @@ export async function connectToX11(): Promise<X11Desktop | null> {
       return true;
     },
     releaseKeys,
-    async applyOptions(title, options) {
-      const window = await waitForWindow(title);
-      if (window === null) return;
-      if (options.frame === false) {
-        const HAS_DECORATIONS = 2;
-        await change(window, "_MOTIF_WM_HINTS", await atom("_MOTIF_WM_HINTS"), [HAS_DECORATIONS, 0, 0, 0, 0]);
-      }
-      if (options.parent) {
-        // The window that the user works in is the one that asked.
-        const [active] = windowsIn(await property(root, "_NET_ACTIVE_WINDOW"));
-        if (active) await change(window, "WM_TRANSIENT_FOR", WINDOW, [active]);
-      }
-      for (const state of windowStates(options)) {
-        const [message, name] = await Promise.all([atom("_NET_WM_STATE"), atom(state)]);
-        const ADD = 1;
-        await ask((done) => client.SendClientMessage(root, window, message, 32, [ADD, name, 0, 1, 0], done));
-      }
+    async findWindow(title, pid) {
+      const window = await waitForWindow(title, pid);
+      return window === null ? null : desktopWindow(window);
     },
   };
 }
@@ -158,7 +216,6 @@ const windowStates = (options: WindowOptions): string[] => [
   ...(options.parent ? ["_NET_WM_STATE_MODAL"] : []),
   ...(options.alwaysOnTop ? ["_NET_WM_STATE_ABOVE"] : []),
   ...(options.skipTaskbar ? ["_NET_WM_STATE_SKIP_TASKBAR"] : []),
-  ...(options.visibleOnAllDesktops ? ["_NET_WM_STATE_STICKY"] : []),
 ];
 
 /** Whether the browser's own window is not all that was asked for. */

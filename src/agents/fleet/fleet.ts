@@ -1,3 +1,4 @@
+import { setDraftImages } from "../../services/draftImages.ts";
 import { setDraft } from "../../services/drafts.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy, isFinished } from "../session/record.ts";
@@ -42,6 +43,7 @@ export function createFleet(stored: AgentSession[]) {
     for (const { id } of sessions.getAll().filter(test)) runs.stop(id);
     for (const id of sessions.removeWhere(test)) {
       setDraft(id, undefined);
+      setDraftImages(id, []);
       void deleteSessionFile(id);
     }
   }

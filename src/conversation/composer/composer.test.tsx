@@ -215,6 +215,21 @@ describe("a follow-up", () => {
   const show = (running: boolean) => render(<FollowUpComposer agent={agent} running={running} {...calls} />);
   beforeEach(() => vi.resetAllMocks());
 
+  test("keeps its images with its text until it is sent", async () => {
+    const image = new File(["x"], "plan.png", { type: "image/png" });
+    const { unmount } = show(false);
+    type("Look at this");
+    fireEvent.paste(field(), { clipboardData: { files: [image], items: [] } });
+    await screen.findByLabelText("Remove image plan.png");
+    unmount();
+    show(false);
+    expect(field().value).toBe("Look at this");
+    expect(screen.getByLabelText("Remove image plan.png")).toBeTruthy();
+    enter();
+    await waitFor(() => expect(calls.onSend).toHaveBeenCalledOnce());
+    expect(screen.queryByLabelText("Remove image plan.png")).toBeNull();
+  });
+
   test("waits while the agent runs, unless it is to be sent at once", async () => {
     show(true);
     type("later");

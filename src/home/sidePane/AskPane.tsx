@@ -9,13 +9,13 @@ import { ContextSizePicker, EffortPicker, MicrophoneButton } from "../../convers
 import { isSendKey } from "../../conversation/composer/input/sendKey.ts";
 import { useAttachments } from "../../conversation/composer/input/useAttachments.ts";
 import { useDictation } from "../../conversation/composer/input/useDictation.ts";
+import { useDraftImages } from "../../conversation/composer/input/useDraftImages.ts";
 import { useModelChoices } from "../../conversation/composer/input/useModelChoices.ts";
 import { usePromptInput } from "../../conversation/composer/input/usePromptInput.ts";
 import { PromptField } from "../../conversation/composer/PromptField.tsx";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { refreshRepoId } from "../../services/git/repoId.ts";
-import type { ImageAttachment } from "../../services/images.ts";
 import { contextSizeOptions, modelAcceptsImages } from "../../services/models/index.ts";
 import { pathsToMentions } from "../../services/workspace/index.ts";
 import { UsagePill } from "../usage/UsagePill.tsx";
@@ -33,7 +33,7 @@ interface AskPaneProps {
 /** Questions about the code, answered without an agent at work. */
 export function AskPane({ openFiles }: AskPaneProps) {
   const card = useRef<HTMLDivElement>(null);
-  const [images, setImages] = useState<ImageAttachment[]>([]);
+  const [images, setImages] = useDraftImages(AGENT_PANEL_DRAFT_KEY);
   const [problem, setProblem] = useState("");
   const chat = useAsk(openFiles);
   const models = useModelChoices();

@@ -44,7 +44,7 @@ export function ModelServerSection() {
 function sourceOf({ is_practice, model, models, name }: ModelServer): string {
   if (is_practice) return "No model is connected: the practice model answers";
   const answering = model || models[0];
-  return answering ? `${answering} at ${name} answers` : `${name} answers`;
+  return `Answers come from ${answering ? `${answering} at ${name}` : name}`;
 }
 
 interface ServerFormProps {
@@ -95,7 +95,14 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
       setKey("");
       setTypedPrice(null);
       ingestRemoteModelCatalog(await fetchModels());
-      return "Saved.";
+      if (!saved.url) return "Saved.";
+      try {
+        const found = await testModelServer({ url: saved.url, model: choice.model });
+        return `Saved. It works: ${found.model} at ${found.name} has answered.`;
+      } catch (error) {
+        // The server may be started later.
+        throw new Error(`Saved, but it doesn't work yet: ${messageOf(error)}`);
+      }
     });
   };
   return (

@@ -14,13 +14,13 @@ import { useLatest } from "../../../app/popup/dismiss.ts";
 import { withKeyNames } from "../../../lib/keyNames.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/controlPlane/index.ts";
-import type { ImageAttachment } from "../../../services/images.ts";
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { pathsToMentions } from "../../../services/workspace/index.ts";
 import type { FollowUpComposerProps } from "../FollowUpComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
+import { useDraftImages } from "../input/useDraftImages.ts";
 import { useModelCatalog } from "../input/useModelCatalog.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
@@ -49,7 +49,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const root = agent.worktree || agent.workspaceRoot || "";
   const latest = useLatest(props);
   const [notice, setNotice] = useState("");
-  const [images, setImages] = useState<ImageAttachment[]>([]);
+  const [images, setImages] = useDraftImages(agent.id);
   const attachments = useAttachments(card, { images, setImages, addPaths, report: setNotice });
   const input = usePromptInput({
     draftKey: agent.id,

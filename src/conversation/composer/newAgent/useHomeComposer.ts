@@ -5,12 +5,12 @@ import { useAction } from "../../../app/useAction.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { trackEvent } from "../../../services/controlPlane/index.ts";
-import type { ImageAttachment } from "../../../services/images.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
+import { useDraftImages } from "../input/useDraftImages.ts";
 import { useModelCatalog } from "../input/useModelCatalog.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
@@ -57,7 +57,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
   }));
   const feedback = useParts<Feedback>(() => ({ notice: "", info: null }));
   const report = (notice: string) => feedback.set({ notice });
-  const [images, setImages] = useState<ImageAttachment[]>([]);
+  const [images, setImages] = useDraftImages(NEW_AGENT_DRAFT_KEY);
   const attachments = useAttachments(card, { images, setImages, addPaths: attach, report });
   const input = usePromptInput({
     draftKey: NEW_AGENT_DRAFT_KEY,

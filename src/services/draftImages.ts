@@ -1,0 +1,51 @@
+/** Images that were added to a message and not sent: they stay with its draft, as its text does. */
+import { createStore, del, get, set, type UseStore } from "idb-keyval";
+import { createListeners } from "../lib/listeners.ts";
+import { getAccount } from "./account.ts";
+import type { ImageAttachment } from "./images.ts";
+
+type Images = readonly ImageAttachment[];
+
+const NONE: Images = [];
+const known = new Map<string, Images>();
+const listeners = createListeners<void>();
+export const onDraftImagesChange = listeners.add;
+
+// They are too large for the storage that the texts lie in.
+let store: UseStore | null = null;
+const openStore = () => {
+  store ??= createStore("tarnwick-draft-images", "images");
+  return store;
+};
+const ownKey = (of: string) => `${getAccount()?.email ?? ""} ${of}`;
+
+/** `of`: the draft's key. */
+export function getDraftImages(of: string): Images {
+  const key = ownKey(of);
+  const images = known.get(key);
+  if (images) return images;
+  known.set(key, NONE);
+  void readStored(key);
+  return NONE;
+}
+
+async function readStored(key: string): Promise<void> {
+  try {
+    const stored = await get<Images>(key, openStore());
+    // Unless others were added meanwhile.
+    if (!stored || known.get(key) !== NONE) return;
+    known.set(key, stored);
+    listeners.notify();
+  } catch {
+    // Without a storage they last as long as the window.
+  }
+}
+
+export function setDraftImages(of: string, images: Images): void {
+  const key = ownKey(of);
+  // Not the list that stands for "not read yet".
+  known.set(key, [...images]);
+  listeners.notify();
+  const stored = async () => (images.length > 0 ? set(key, images, openStore()) : del(key, openStore()));
+  stored().catch(() => {});
+}

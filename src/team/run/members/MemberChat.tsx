@@ -35,7 +35,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
   const submit = async () => {
     if (!text.trim() || isStreaming) return;
     setText("");
-    await send(text.trim());
+    if (!(await send(text.trim()))) setText((now) => now || text);
     onAnswered();
   };
   const onKeyDown = (event: KeyboardEvent) => {

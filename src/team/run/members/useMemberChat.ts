@@ -22,7 +22,8 @@ export function useMemberChat(memberId: string) {
     };
   }, [memberId]);
 
-  const send = async (text: string) => {
+  /** Answers whether there is an answer, or the beginning of one. */
+  const send = async (text: string): Promise<boolean> => {
     const controller = new AbortController();
     answer.current = controller;
     setError(null);
@@ -44,6 +45,7 @@ export function useMemberChat(memberId: string) {
     }
     if (!reply.content) setMessages((now) => now?.filter((one) => one.id !== reply.id) ?? null);
     setStreaming(false);
+    return reply.content !== "" || controller.signal.aborted;
   };
   return { messages, isStreaming, error, send };
 }

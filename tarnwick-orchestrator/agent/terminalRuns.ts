@@ -69,5 +69,7 @@ export async function waitForRun(run: CommandRun, seconds: number, signal: Abort
   } finally {
     signal.removeEventListener("abort", abort);
     waiting.abort();
+    // Until it has really ended it may still change files.
+    if (signal.aborted) await run.finished;
   }
 }

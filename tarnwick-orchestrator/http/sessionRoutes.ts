@@ -128,9 +128,10 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
     return context.body(null, 204);
   });
 
-  routes.post("/:id/cancel", (context) => {
-    sessions.get(context.req.param("id")).cancel();
-    return context.body(null, 204);
+  routes.post("/:id/cancel", async (context) => {
+    const changes = sessions.get(context.req.param("id")).cancel();
+    // Only whoever asks for them waits until the agent has ended.
+    return context.req.query("changes") ? context.json(await changes) : context.body(null, 204);
   });
 
   routes.post("/:id/resolve/:card", async (context) => {

@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { INTERRUPTED } from "../../src/lib/agentWords.ts";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
@@ -15,10 +17,15 @@ import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
 import type { AgentServices, SessionParts } from "./turnScope.ts";
 
+/** A server's tool may not heed that it is stopped. */
+const END_PATIENCE_MS = 10_000;
+
 class TurnCancelled extends Error {}
 class ServiceStopping extends Error {}
 
 const RESTARTED = "The agent service was restarted while this was running. Send a message to go on.";
+const UNRECORDED =
+  " What its command had changed by then stays, and isn't among the changes that can be undone.";
 
 /** Process groups of commands: they outlive a service that is killed. */
 const runningFile = (folder: string): string => path.join(folder, "running.json");
@@ -98,10 +105,11 @@ export class Session {
   static reopen(services: AgentServices, folder: string): Session | null {
     const record = readRecord(folder);
     if (!record) return null;
-    for (const group of readRunning(folder)) endLeftOver(group);
+    const running = readRunning(folder);
+    for (const group of running) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
     if (record.status === "running" || session.#history.isUnfinished) {
-      session.#fail(null, RESTARTED);
+      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED);
       session.#settle();
     }
     return session;
@@ -207,9 +215,22 @@ export class Session {
     return this.#turn?.steer(message) ?? false;
   }
 
-  cancel(): void {
+  /** Answers what the turn has changed in files: of a command, that is known only when it has ended. */
+  async cancel(): Promise<SessionEvent[]> {
+    const lines: string[] = [];
+    const leave = this.#parts.log.subscribe((line) => lines.push(line));
     this.#parts.terminals.stopAll();
     this.#turn?.cancel(new TurnCancelled());
+    const patience = new AbortController();
+    await Promise.race([
+      this.#finished,
+      pause(END_PATIENCE_MS, undefined, { signal: patience.signal }).catch(() => {}),
+    ]);
+    patience.abort();
+    leave();
+    return lines
+      .map((line) => JSON.parse(line) as SessionEvent)
+      .filter(({ type }) => type === "diff" || type === "unclear_changes");
   }
 
   resolveCard(id: string, kind: string, decision: unknown): boolean {

@@ -57,10 +57,10 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   const restoreToTurn = async (id: string, turn: number, eventCount: number): Promise<void> => {
     if (turn <= 0) return;
-    const { session, stopped } = runs.stop(id);
-    if (!session) return;
     // An agent still at work would write over what is brought back.
-    await stopped;
+    await runs.stop(id).stopped;
+    const session = sessions.get(id);
+    if (!session) return;
     const undone = session.events.slice(Math.max(0, eventCount));
     const files = await rollBack(session, turn, undone);
     if (!files) return;
@@ -80,9 +80,9 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   const revertRun = async (id: string): Promise<boolean> => {
     if (!sessions.get(id)?.checkpoints?.[0]) return false;
-    const { session, stopped } = runs.stop(id);
+    await runs.stop(id).stopped;
+    const session = sessions.get(id);
     if (!session) return false;
-    await stopped;
     const files = await rollBack(session, 0, session.events);
     if (!files) return false;
     sessions.patch(id, { status: "completed", ...lastTurnTimes(session), queued: [], sessionId: null });

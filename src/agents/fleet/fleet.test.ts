@@ -352,6 +352,25 @@ test("each finished turn is committed where the user wants that, and nothing but
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what a command has changed until it was stopped can be undone", async () => {
+  const shell = (command: string) => ({ calls: [["shell", { command }]] }) as (typeof replies)[number];
+  replies = [write("before.txt", "1"), shell("echo agent > stopped.txt; sleep 30")];
+  const id = await launch("stop me");
+  await expect.poll(() => existsSync(file("stopped.txt"))).toBe(true);
+  fleet.cancel(id);
+  const changed = () => get(id).events.flatMap((event) => (event.type === "diff" ? [event.path] : []));
+  await expect.poll(changed, { timeout: 10_000 }).toEqual(["before.txt", "stopped.txt"]);
+  expect(get(id).status).toBe("completed");
+
+  replies = [shell("echo agent > again.txt; sleep 30")];
+  void fleet.followUp(id, "again");
+  await expect.poll(() => existsSync(file("again.txt")), { timeout: 10_000 }).toBe(true);
+  await until(id, () => typesOf(id).filter((type) => type === "session_started").length === 2);
+  const start = typesOf(id).lastIndexOf("session_started");
+  await fleet.restoreToTurn(id, 1, start);
+  expect([existsSync(file("again.txt")), existsSync(file("stopped.txt"))]).toEqual([false, true]);
+});
+
 test("a finished turn leaves the user's lines in the agent's files out of its commit", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");

@@ -5,7 +5,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession, UnreachableError } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { isKnownEvent, opensTurn } from "../session/events.ts";
+import { appendSessionEvents, isKnownEvent, opensTurn } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
@@ -200,8 +200,18 @@ export class SessionRuns {
     this.turns.delete(id);
     const session = this.sessions.get(id);
     const isWorking = session?.sessionId && isBusy(session);
-    const stopped = isWorking ? cancelSession(session.sessionId as string) : Promise.resolve();
+    const stopped = isWorking ? this.end(id, session.sessionId as string) : Promise.resolve();
     return { session, stopped: stopped.catch(() => undefined) };
+  }
+
+  /** What a command has changed until it was stopped can be undone like all else. */
+  private async end(id: string, sessionId: string): Promise<void> {
+    const changes = await cancelSession(sessionId);
+    this.sessions.update(id, (session) => {
+      const late = changes.filter((event) => !isKnownEvent(session.events, event));
+      return late.length > 0 ? { ...session, events: appendSessionEvents(session.events, late) } : session;
+    });
+    if (changes.length > 0) notifyWorkspaceChanged();
   }
 }
 

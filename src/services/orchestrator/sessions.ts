@@ -107,8 +107,10 @@ export async function steerSession(id: string, message: string): Promise<boolean
   }
 }
 
-export async function cancelSession(id: string): Promise<void> {
-  await callService(`${SESSIONS}/${id}/cancel`, { method: "POST" }, serviceOf(id));
+/** Answers what the agent has changed in files, once it has ended. */
+export async function cancelSession(id: string): Promise<SessionEvent[]> {
+  const reply = await callService(`${SESSIONS}/${id}/cancel?changes=1`, { method: "POST" }, serviceOf(id));
+  return reply.status === 200 ? ((await reply.json()) as SessionEvent[]) : [];
 }
 
 export async function continueSession(

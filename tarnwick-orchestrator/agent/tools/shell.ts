@@ -30,6 +30,7 @@ export const shellTool = defineTool({
     const folder = cwd ? (await folders.open(cwd, "read", ask)).absolute : folders.root;
     await permissions.checkCommand(command, ask);
     const run = await recordChanges(context, async () => {
+      signal.throwIfAborted();
       const started = terminals.start(command, folder, emit);
       await waitForRun(started, wait_seconds, signal);
       return started;

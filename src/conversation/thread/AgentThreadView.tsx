@@ -48,6 +48,8 @@ export function AgentThreadView(given: AgentThreadProps) {
   const settled = useSettledSession(agent);
   const [readModel] = useState(createThreadModel);
   const model = useMemo(() => readModel(agent), [readModel, agent]);
+  // Undoing and committing need the events behind the files that are shown.
+  const withChanges = useSettledSession(agent, model.changedFiles);
   const usage = useMemo(() => contextUsageOf(agent), [agent]);
   const actions = useRowActions(props);
   const allow = useAllowKey(model.request, actions);
@@ -63,7 +65,7 @@ export function AgentThreadView(given: AgentThreadProps) {
         <ChangedFiles
           files={model.changedFiles}
           root={agent.worktree || agent.workspaceRoot || ""}
-          session={settled}
+          session={withChanges}
           onOpenFile={props.onOpenFile}
           onOpenChanges={props.onOpenChanges}
           onSetReviewed={props.onSetReviewed}

@@ -29,11 +29,17 @@ export function useSteadyProps<P extends object>(props: P): P {
 /** What changes with every word of a running agent. */
 const RUN_FIELDS: ReadonlySet<string> = new Set(["events", "lanes", "usage"]);
 
-/** The session without its run: the same object until something else of it changes. */
-export function useSettledSession(agent: AgentSession): AgentSession {
+/**
+ * The session without its run: the same object until something else of it changes, or `shown`, what the view shows of
+ * the run and works with.
+ */
+export function useSettledSession(agent: AgentSession, shown?: unknown): AgentSession {
   const settled = useRef(agent);
+  const lastShown = useRef(shown);
   const before = settled.current;
   const keys = new Set([...Object.keys(before), ...Object.keys(agent)]) as Set<keyof AgentSession>;
-  if (![...keys].every((key) => RUN_FIELDS.has(key) || before[key] === agent[key])) settled.current = agent;
+  const isSame = [...keys].every((key) => RUN_FIELDS.has(key) || before[key] === agent[key]);
+  if (!isSame || lastShown.current !== shown) settled.current = agent;
+  lastShown.current = shown;
   return settled.current;
 }

@@ -1,4 +1,4 @@
-/** Sign-ins that the user has ended, until their servers know. Without a connection that is at a later start. */
+/** Sign-ins that the user has ended, until their servers know, at a later start if need be. */
 import { buildSettings } from "../lib/buildSettings.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { createLocalStore } from "./localStore.ts";
@@ -27,12 +27,19 @@ async function tellServer({ token, server }: EndedSignIn): Promise<boolean> {
   return reply !== null && IS_OVER.includes(reply.status);
 }
 
+const AGAIN_MS = 60_000;
+let again: ReturnType<typeof setTimeout> | undefined;
+
+/** A server can be away without this computer being offline, so whatever it hasn't heard is told again. */
 export async function tellEndedSignIns(): Promise<void> {
+  clearTimeout(again);
   await Promise.all(
     ended.get().map(async (signIn) => {
       if (await tellServer(signIn)) ended.set((all) => all.filter(({ token }) => token !== signIn.token));
     }),
   );
+  clearTimeout(again);
+  if (ended.get().length > 0) again = setTimeout(() => void tellEndedSignIns(), AGAIN_MS);
 }
 
 export function endSignIn(token: string, server: string): Promise<void> {

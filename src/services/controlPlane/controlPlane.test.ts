@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 /** The client against the control plane that comes with the application. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
@@ -90,4 +90,22 @@ it("signing out ends the sign-in on the server, without a connection at the next
   const token = controlPlaneToken() ?? "";
   signOut();
   await expect.poll(() => status(token)).toBe(401);
+});
+
+it("a server that was away when the user signed out hears of it while the window stays open", async () => {
+  await signInTo(cloud);
+  const headers = { authorization: `Bearer ${controlPlaneToken()}` };
+  const status = async () => (await fetch(`${cloud.url}/v1/auth/me`, { headers })).status;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    buildSettings.controlPlaneBase = "http://127.0.0.1:1";
+    signOut();
+    await tellEndedSignIns();
+    buildSettings.controlPlaneBase = cloud.url;
+    expect(await status()).toBe(200);
+    vi.advanceTimersByTime(60_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  await expect.poll(status).toBe(401);
 });

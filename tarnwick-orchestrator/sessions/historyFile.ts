@@ -15,6 +15,8 @@ import { LineFile } from "./lineFile.ts";
 export class HistoryFile {
   readonly history: History;
   readonly #lines: LineFile;
+  /** While an agent works: it may do nothing more when a step can't be kept. */
+  isStrict = false;
 
   /** A new file begins with `earlier`. */
   constructor(folder: string, earlier: HistoryStep = {}) {
@@ -24,6 +26,7 @@ export class HistoryFile {
     const record = (step: HistoryStep) => {
       lines.append(JSON.stringify(step));
       applyStep(state, step);
+      if (this.isStrict && lines.problem) throw new Error(lines.problem);
     };
     const steps = lines.read();
     for (const step of steps) applyStep(state, JSON.parse(step));
@@ -34,6 +37,11 @@ export class HistoryFile {
 
   get isUnfinished(): boolean {
     return isUnfinished(this.history.state);
+  }
+
+  /** The disk holds all of it. */
+  get isKept(): boolean {
+    return !this.#lines.problem;
   }
 
   /** Until the next step. */

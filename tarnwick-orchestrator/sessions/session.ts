@@ -137,7 +137,9 @@ export class Session {
 
   /** Nothing but what the disk holds too; it can be forgotten until somebody asks for it again. */
   get isIdle(): boolean {
-    return this.#turn === null && !this.#file.isWriting && !this.#parts.terminals.isBusy;
+    return (
+      this.#turn === null && !this.#file.isWriting && this.#history.isKept && !this.#parts.terminals.isBusy
+    );
   }
 
   /** Calls back when the running prompt has ended, at once when none runs; returns how to forget it. */
@@ -260,11 +262,14 @@ export class Session {
   async #run(turn: Turn): Promise<void> {
     const { record } = this.#parts;
     try {
+      this.#history.isStrict = true;
       const counts = await turn.run();
       record.status = "completed";
       turn.emit(null, "session_completed", counts);
     } catch (error) {
       this.#endEarly(turn, error as Error);
+    } finally {
+      this.#history.isStrict = false;
     }
     turn.close();
     this.#turn = null;

@@ -214,6 +214,14 @@ const works: [string, Behaviour][] = [
         : send(asked.reply, { reasoning_content: "H" }, { reasoning_content: "m" }, CALL),
   ],
   [
+    "wants signatures that another model's calls never had",
+    refuses(
+      ({ body }) => body.messages.some((message) => message.tool_calls && !message.tool_calls[0]?.extra_content),
+      "Function call is missing a thought_signature in functionCall parts. This is required for tools to work.",
+    ),
+  ],
+  ["loses its model", once((reply) => refuse(reply, 400, { error: "Model unloaded." }))],
+  [
     "refuses to see thoughts again",
     (asked) =>
       asked.isDone
@@ -436,6 +444,21 @@ describe("with tools from outside", () => {
     const told = ofType(events, "intent").filter(({ text }) => text.includes("goes on without"));
     expect(told).toHaveLength(left.length === 2 ? 0 : 1);
   });
+});
+
+test.each([
+  ["'messages.1' : for 'role:user' the following must be satisfied[('messages.1.content' : value must be a string)]"],
+  ["messages[1]: unknown variant `image_url`, expected `text`"],
+])("a model without eyes works on the text beside an image: %s", async (message) => {
+  [behaviour, count] = [
+    refuses(({ body }) => body.messages.some(({ content }) => Array.isArray(content)), message),
+    0,
+  ];
+  Object.assign(mannersOf(upstream.url), newManners());
+  const images = [{ media_type: "image/png", data: "iVBORw0KGgo=" }];
+  const id = await client.createSession("Write hi", folders.root, { model_class: "auto", images });
+  const events = await client.finish(id);
+  expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
 });
 
 type Refusal = (reply: ServerResponse) => unknown;

@@ -32,10 +32,11 @@ export function messageText(message: Message): string {
 /** For models that can't see. */
 export function withoutImages(message: Message): Message {
   if (message.role !== "user" || !Array.isArray(message.content)) return message;
-  const content = message.content.map((part) =>
-    part.type === "image_url" ? { type: "text" as const, text: "(an image, which you can't see)" } : part,
+  // Servers without images often take nothing but a plain text.
+  const texts = message.content.map((part) =>
+    part.type === "text" ? part.text : "(an image, which you can't see)",
   );
-  return { ...message, content };
+  return { ...message, content: texts.join("\n\n") };
 }
 
 export const hasImages = (message: Message): boolean =>

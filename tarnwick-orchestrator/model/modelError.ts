@@ -2,6 +2,7 @@ import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import {
   FAULTY_TOOL,
   MISCALLED,
+  PASSES,
   reasonInBody,
   saysOutOfMoney,
   saysTooLong,
@@ -45,7 +46,8 @@ const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
 const REFUSED_STATUS = new Set([400, 404, 415, 422, 500, 502]);
 /** The application then tries another model, which it recognises by these words. */
 const OTHER_MODEL_STATUS = new Set([403, 404, 429]);
-const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal/i;
+/** To some, an image is no more than a content that isn't a text. */
+const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal|(must|should) be (a|of type|a valid) string/i;
 const NO_TOOLS =
   /support.{0,20}\btools?\b|tool.?choice|\btools?\b.{0,30}(not supported|unsupported)|function calling/i;
 /** Whoever asks for more patience than this is out of service. */
@@ -78,14 +80,14 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   const facts = factsIn(reason);
   const wait = retryAfterMs(headers.get("retry-after"));
   const faultyTool = REFUSED_STATUS.has(status) && !facts.tooLong && FAULTY_TOOL.test(reason);
-  const isMiscalled = REFUSED_STATUS.has(status) && MISCALLED.test(reason);
+  const passes = REFUSED_STATUS.has(status) && (MISCALLED.test(reason) || PASSES.test(reason));
   const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
   const sentence = isGatewaysSentence
     ? reason
     : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
   const pause = wait > MOST_PATIENCE_MS ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
   return new ModelError(sentence + adviceFor(reason) + pause, {
-    temporary: isMiscalled || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
+    temporary: passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
     retryAfterMs: wait,
     tooLong: status === 413 || facts.tooLong === true,
     // Others are about the model, the key or the money.

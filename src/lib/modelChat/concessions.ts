@@ -98,6 +98,19 @@ const CONCESSIONS: readonly Concession[] = [
     isExtra: true,
   },
   {
+    // Calls of another model came without one, and this says so.
+    refusal: /thought_signature/i,
+    change: (body) =>
+      withMessages(body, (messages) =>
+        messages.map((message) => {
+          const [first, ...others] = message.tool_calls ?? [];
+          if (!first || first.extra_content) return message;
+          const unsigned = { google: { thought_signature: "skip_thought_signature_validator" } };
+          return { ...message, tool_calls: [{ ...first, extra_content: unsigned }, ...others] };
+        }),
+      ),
+  },
+  {
     // Calls of another model came without thoughts.
     refusal: /(missing|required).{0,60}reasoning_content|reasoning_content.{0,60}(missing|required)/is,
     change: (body) =>

@@ -44,7 +44,7 @@ export interface ReaderOptions {
 
 /** A list of typed parts, where others send a text. */
 type Part = { text?: string; thinking?: string | Part[] };
-type Content = string | Part[] | null;
+type Content = string | Part | Part[] | null;
 interface Delta extends Members {
   content?: Content;
   refusal?: string | null;
@@ -60,7 +60,8 @@ interface Choice {
 }
 
 function readContent(content: Content | undefined): { text: string; thinking: string } {
-  if (!Array.isArray(content)) return { text: content ?? "", thinking: "" };
+  if (typeof content === "string" || !content) return { text: content ?? "", thinking: "" };
+  if (!Array.isArray(content)) return readContent([content]);
   const thoughts = content.map(({ thinking }) => readContent(thinking).text);
   return { text: content.map(({ text }) => text ?? "").join(""), thinking: thoughts.join("") };
 }

@@ -62,6 +62,10 @@ export const saysTooLong = (reason: string): boolean =>
 export const MISCALLED =
   /failed to call a function|tool call validation failed|(pars|decod)ing tool call|failed to parse (the )?(tool|function) call/i;
 
+/** Local servers load a model when it is asked, and may lose it; they call that a bad request. */
+export const PASSES =
+  /\b(currently|still|being) load(ing|ed)\b|\bmodel (is |was |has (been )?)?(unloaded|reloaded|crashed)\b/i;
+
 /** How a tool is described, or that there are so many, is what a server refuses. */
 export const FAULTY_TOOL = new RegExp(
   `^(?!.*(${MISCALLED.source})).*(schema|function_declarations|tools?\\.function|\\bgrammar\\b|\\btools\\b\\W{0,3}[[.]\\d|\\btools\\b\\W{1,3}array too long|too many (tools|functions)|(maximum|at most|more than).{0,20}\\b(tools|functions)\\b)`,

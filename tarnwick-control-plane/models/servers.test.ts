@@ -216,7 +216,8 @@ const works: [string, Behaviour][] = [
   [
     "wants signatures that another model's calls never had",
     refuses(
-      ({ body }) => body.messages.some((message) => message.tool_calls && !message.tool_calls[0]?.extra_content),
+      ({ body }) =>
+        body.messages.some((message) => message.tool_calls && !message.tool_calls[0]?.extra_content),
       "Function call is missing a thought_signature in functionCall parts. This is required for tools to work.",
     ),
   ],
@@ -447,7 +448,9 @@ describe("with tools from outside", () => {
 });
 
 test.each([
-  ["'messages.1' : for 'role:user' the following must be satisfied[('messages.1.content' : value must be a string)]"],
+  [
+    "'messages.1' : for 'role:user' the following must be satisfied[('messages.1.content' : value must be a string)]",
+  ],
   ["messages[1]: unknown variant `image_url`, expected `text`"],
 ])("a model without eyes works on the text beside an image: %s", async (message) => {
   [behaviour, count] = [

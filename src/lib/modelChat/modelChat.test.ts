@@ -95,6 +95,7 @@ describe("thoughts are no text", () => {
   test.each([
     'const END = "<|im_end|>";\n',
     "```\nYes<|im_end|>\n```\nDone",
+    "price</s> new",
     "Old <s>price</s> new",
     "prompt = `<|im_start|>user\n{a}<|im_end|>\n<|im_start|>assistant\n`",
   ])("who writes about such marks keeps them: %s", (answer) => {

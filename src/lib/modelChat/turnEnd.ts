@@ -17,11 +17,10 @@ const ENDS = [
   "<end_of_turn>",
   "<turn|>",
   "<eos>",
-  "</s>",
-  "[/INST]",
-  "</answer>",
   "<｜end▁of▁sentence｜>",
 ];
+/** Elements of files are named alike: these end a turn only where nothing but another mark follows. */
+const LAST = ["</s>", "[/INST]", "</answer>"];
 const FRAMES = [
   "<|begin_of_box|>",
   "<|end_of_box|>",
@@ -44,7 +43,7 @@ const SUBJECTS = [
   "<answer>",
   "[INST]",
 ];
-const MARKS = [...ENDS, ...FRAMES, ...SUBJECTS];
+const MARKS = [...ENDS, ...LAST, ...FRAMES, ...SUBJECTS];
 
 export class TurnEnd {
   #held = "";
@@ -63,6 +62,14 @@ export class TurnEnd {
         return ready + this.#release(this.#held.length - open);
       }
       ready += this.#release(next.at);
+      if (LAST.includes(next.mark)) {
+        const rest = this.#held.slice(next.mark.length).trimStart();
+        if (MARKS.some((mark) => mark.startsWith(rest))) return ready;
+        if (!MARKS.some((mark) => rest.startsWith(mark))) {
+          ready += this.#release(next.mark.length);
+          continue;
+        }
+      }
       if (SUBJECTS.includes(next.mark)) this.#state = "untouched";
       else if (isQuoted(this.#before)) ready += this.#release(next.mark.length);
       else if (FRAMES.includes(next.mark)) this.#held = this.#held.slice(next.mark.length);
@@ -73,7 +80,9 @@ export class TurnEnd {
 
   /** What was kept back. */
   end(): string {
-    const rest = this.#state === "ended" ? "" : this.#held;
+    const isLast = this.#state === "open" && LAST.some((mark) => this.#held.startsWith(mark));
+    const isEnd = this.#state === "ended" || (isLast && !isQuoted(this.#before));
+    const rest = isEnd ? "" : this.#held;
     this.#held = "";
     return rest;
   }

@@ -2,10 +2,12 @@ import { useEffect } from "react";
 import { type AgentFleet, type AgentSession, useFleet } from "../agents/index.ts";
 import { typedAnswers } from "../agents/session/answerText.ts";
 import { isBusy, pendingInputRequest, sessionDisplayTitle } from "../agents/session/record.ts";
+import { promptTurnsOfSession } from "../agents/session/turns.ts";
 import { confirmAction } from "../app/notices/notices.ts";
 import { startRemoteControl } from "../app/phone/remoteControl.ts";
 import type { RemoteSession } from "../app/phone/snapshot.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
+import type { QuestionPrompt } from "../lib/sessionEvents.ts";
 
 /** Draws nothing; lets paired phones see and steer the fleet while the settings allow it. */
 export function RemoteControl() {
@@ -15,7 +17,7 @@ export function RemoteControl() {
       startRemoteControl({
         sessions: () => fleet.current.agents.map(asSeenFromPhone),
         cancel: (id) => fleet.current.cancel(id),
-        followUp: (id, text) => answerOrSend(fleet.current, id, text),
+        followUp: (id, text, questionId) => answerOrSend(fleet.current, id, text, questionId),
         approve: ({ client_name, code }) =>
           confirmAction({
             title: "Pair a phone?",
@@ -29,29 +31,52 @@ export function RemoteControl() {
   return null;
 }
 
-function openRequest(session: AgentSession) {
-  const open = isBusy(session) ? pendingInputRequest(session) : null;
-  const event = open && session.events.findLast(({ id, type }) => id === open.id && type === "question");
-  return open && { ...open, prompts: event?.type === "question" ? event.prompts : null };
-}
+/** As long as the record stays the same, so does what is sent of it. */
+const seen = new WeakMap<AgentSession, RemoteSession>();
 
 function asSeenFromPhone(session: AgentSession): RemoteSession {
-  return { ...session, title: sessionDisplayTitle(session), question: questionText(session) };
+  const known = seen.get(session);
+  if (known) return known;
+  const open = isBusy(session) ? pendingInputRequest(session) : null;
+  const prompts = open && findQuestion(session, open.id)?.prompts;
+  const next: RemoteSession = {
+    ...session,
+    title: sessionDisplayTitle(session),
+    turns: () => promptTurnsOfSession(session),
+    ...(open && {
+      question: prompts ? questionText(prompts) : `${open.label}\n\nAnswer this on your computer.`,
+    }),
+    ...(open && prompts && { questionId: open.id }),
+  };
+  seen.set(session, next);
+  return next;
 }
 
-function questionText(session: AgentSession): string | undefined {
-  const open = openRequest(session);
-  if (!open) return undefined;
-  if (!open.prompts) return `${open.label}\n\nAnswer this on your computer.`;
-  return open.prompts
+const questionText = (prompts: readonly QuestionPrompt[]): string =>
+  prompts
     .map(({ question, options }) => [question, ...options.map(({ label }) => `– ${label}`)].join("\n"))
     .join("\n\n");
+
+function findQuestion({ events }: AgentSession, id: string) {
+  const found = events.findLast((event) => event.type === "question" && event.id === id);
+  return found?.type === "question" ? found : undefined;
 }
 
-/** While an agent waits with a question, what is written to it is the answer, as at the computer. */
-async function answerOrSend(fleet: AgentFleet, id: string, text: string): Promise<void> {
+/** What is written under an agent's question is the answer to that one, also when others are open by now. */
+async function answerOrSend(
+  fleet: AgentFleet,
+  id: string,
+  text: string,
+  questionId?: string | null,
+): Promise<void> {
   const session = fleet.agents.find((agent) => agent.id === id);
-  const open = session && openRequest(session);
-  if (open?.prompts) fleet.answerQuestion(id, open.id, typedAnswers(open.prompts, text));
-  else await fleet.followUpWhenFree(id, text);
+  const asked = questionId ?? (session && asSeenFromPhone(session).questionId);
+  if (!session || !asked) return fleet.followUpWhenFree(id, text);
+  const question = findQuestion(session, asked);
+  const isAnswered = session.events.some((event) => event.type === "question_answered" && event.id === asked);
+  if (!question || isAnswered || !isBusy(session))
+    throw new Error(
+      `“${text}” wasn't sent: the question has been answered already, or the agent was stopped.`,
+    );
+  fleet.answerQuestion(id, asked, typedAnswers(question.prompts, text));
 }

@@ -26,6 +26,7 @@ test("a phone sees and steers a computer only after its user let it in", async (
     workspace: "app",
     updated_at: "2026-01-01T00:00:00Z",
     lines,
+    question_id: "q1",
   };
   type Orders = { pairings: { id: string; code: string; client_name: string }[]; commands: { id: string }[] };
   const exchange = () => ada.json<Orders>(`/v1/remote/devices/${id}/snapshot`, { agents: [agent] }, "PUT");
@@ -48,9 +49,16 @@ test("a phone sees and steers a computer only after its user let it in", async (
   expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({ agents: [agent] });
   expect((await phone(eve, `/${id}`)).status).toBe(404);
 
-  await phone(ada, `/${id}/commands`, { kind: "follow_up", agent_id: "a1", text: "and test it" });
+  await phone(ada, `/${id}/commands`, {
+    kind: "follow_up",
+    agent_id: "a1",
+    text: "and test it",
+    question_id: "q1",
+  });
   const { commands } = await exchange();
-  expect(commands).toMatchObject([{ agent_id: "a1", kind: "follow_up", text: "and test it" }]);
+  expect(commands).toMatchObject([
+    { agent_id: "a1", kind: "follow_up", text: "and test it", question_id: "q1" },
+  ]);
   expect((await exchange()).commands, "a command is handed out once").toEqual([]);
   const report = (ok: boolean, error: string) =>
     ada.json(`/v1/remote/devices/${id}/commands/${commands[0]?.id}/result`, { ok, error });

@@ -50,6 +50,7 @@ export const remoteMigrations: Migrations = {
     "ALTER TABLE remote_devices ADD COLUMN sign_in_id TEXT NOT NULL DEFAULT ''",
     // The phone's; null: sent before this was kept
     "ALTER TABLE remote_commands ADD COLUMN session_id TEXT",
+    "ALTER TABLE remote_commands ADD COLUMN question_id TEXT",
   ],
 };
 
@@ -60,6 +61,7 @@ export const agentSnapshot = z.object({
   workspace: z.string().max(200),
   updated_at: z.string().max(40),
   lines: z.array(z.object({ kind: z.string().max(20), text: z.string().max(2000) })).max(60),
+  question_id: z.string().max(200).optional(),
 }) satisfies z.ZodType<RemoteAgentSnapshot>;
 
 export const newDevice = z.object({
@@ -73,6 +75,8 @@ const PAIRING_MS = 10 * 60_000;
 /** What the phone said longer ago may no longer be wanted when the computer comes back. */
 const COMMAND_MS = 10 * 60_000;
 const ONLINE_MS = 15_000;
+/** A computer that was switched off could not take back what its agents did. */
+const SNAPSHOT_MS = 10 * 60_000;
 
 /** 404 makes the computer register again. */
 const unknownComputer = () => failure(404, "This computer isn't known.");
@@ -135,7 +139,7 @@ export function createRemoteControl(db: Database) {
           deviceId,
         );
         const commands = db.all<RemoteCommand>(
-          `SELECT id, agent_id, kind, text FROM remote_commands WHERE device_id = ? AND state = 'queued' ORDER BY created_at, rowid`,
+          `SELECT id, agent_id, kind, text, question_id FROM remote_commands WHERE device_id = ? AND state = 'queued' ORDER BY created_at, rowid`,
           deviceId,
         );
         db.run(
@@ -222,20 +226,27 @@ export function createRemoteControl(db: Database) {
          WHERE device_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 20`,
         deviceId,
       );
-      return { agents: snapshots.get(deviceId)?.agents ?? [], commands };
+      const snapshot = snapshots.get(deviceId);
+      const isFresh = snapshot && Date.now() - snapshot.at < SNAPSHOT_MS;
+      return { agents: isFresh ? snapshot.agents : [], commands };
     },
 
     sendCommand(
       accountId: string,
       deviceId: string,
       sessionId: string,
-      command: { agent_id: string; kind: "stop" | "follow_up"; text: string },
+      command: {
+        agent_id: string;
+        kind: "stop" | "follow_up";
+        text: string;
+        question_id?: string | undefined;
+      },
     ): string {
       requirePairing(accountId, deviceId, sessionId);
       const id = newId("cmd");
       db.run(
-        `INSERT INTO remote_commands (id, device_id, agent_id, kind, text, state, created_at, session_id)
-         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`,
+        `INSERT INTO remote_commands (id, device_id, agent_id, kind, text, state, created_at, session_id, question_id)
+         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?, ?)`,
         id,
         deviceId,
         command.agent_id,
@@ -243,6 +254,7 @@ export function createRemoteControl(db: Database) {
         command.text,
         Date.now(),
         sessionId,
+        command.question_id ?? null,
       );
       return id;
     },

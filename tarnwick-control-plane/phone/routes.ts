@@ -50,6 +50,7 @@ const command = z.discriminatedUnion("kind", [
     kind: z.literal("follow_up"),
     agent_id: z.string(),
     text: z.string().trim().min(1).max(20_000),
+    question_id: z.string().max(200).optional(),
   }),
 ]);
 

@@ -23,7 +23,7 @@ async function request(path, body) {
   // An answer gets lost on the way: under the same id, nothing is done twice.
   const reply = await send().catch(send);
   const answer = await reply.json();
-  if (!reply.ok) throw new Error(answer.detail);
+  if (!reply.ok) throw Object.assign(new Error(answer.detail), { status: reply.status });
   return answer;
 }
 
@@ -47,6 +47,12 @@ async function act(action) {
 
 function showError(error) {
   const text = error instanceof TypeError ? "No connection. Trying again…" : error.message;
+  // Signed out, or no longer paired: what stands here is no longer this phone's to read.
+  if ([401, 403, 404].includes(error.status)) {
+    shown = "";
+    const written = root.querySelector("textarea");
+    root.replaceChildren(element("a", { href: "#" }, "‹ Your computers"), ...(written ? [written] : []));
+  }
   root.querySelector("[role=alert]")?.remove();
   root.prepend(element("p", { class: "note fail", role: "alert" }, text));
 }
@@ -144,7 +150,7 @@ function transcriptView(device, agent, commands) {
   const sendBox = async () => {
     const text = box.value;
     if (!text.trim()) return;
-    await send({ kind: "follow_up", text });
+    await send({ kind: "follow_up", text, question_id: agent.question_id ?? "" });
     // The box may have been drawn anew meanwhile.
     const now = root.querySelector("textarea");
     if (now?.value === text) now.value = "";

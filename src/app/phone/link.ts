@@ -17,7 +17,8 @@ import { buildRemoteSnapshot, type RemoteSession } from "./snapshot.ts";
 export interface RemoteAgents {
   sessions(): readonly RemoteSession[];
   cancel(id: string): void;
-  followUp(id: string, text: string): Promise<void>;
+  /** `questionId`: see `RemoteCommand`. */
+  followUp(id: string, text: string, questionId?: string | null): Promise<void>;
   /** Asks the user whether the phone may see and control them. */
   approve(pairing: RemotePairing): Promise<boolean>;
 }
@@ -48,6 +49,14 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
       }
       await wait(roundGapMs, signal);
     }
+    if (!running && deviceId) await takeBack(deviceId).catch(() => {});
+  }
+
+  /** Phones read what was sent last. */
+  async function takeBack(id: string): Promise<void> {
+    const work = await putRemoteSnapshot(id, []);
+    for (const { id: command } of work?.commands ?? [])
+      await reportRemoteCommand(id, command, false, "Remote Control was switched off on the computer.");
   }
 
   async function round(signal: AbortSignal): Promise<void> {
@@ -73,7 +82,7 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
       if (!agents.sessions().some((session) => session.id === command.agent_id))
         throw new Error("That agent is no longer on this computer.");
       if (command.kind === "stop") agents.cancel(command.agent_id);
-      else await agents.followUp(command.agent_id, command.text);
+      else await agents.followUp(command.agent_id, command.text, command.question_id);
       await reportRemoteCommand(device, command.id, true);
     } catch (error) {
       const message = messageOf(error);

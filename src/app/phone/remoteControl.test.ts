@@ -57,6 +57,18 @@ test("a transcript becomes short lines in order", () => {
   expect([kept.length, kept[0], kept[1], kept.at(-1)]).toEqual([60, "Fix it", "41", "99"]);
 });
 
+test("each message stands before what came of it", () => {
+  const turns = [[event("token", { text: "One." })], [event("token", { text: "Two." })]];
+  const asked = session({ events: turns.flat(), followUps: ["and b", "and c"], turns: () => turns });
+  expect(buildRemoteLines(asked).map(({ text }) => text)).toEqual([
+    "Fix it",
+    "One.",
+    "and b",
+    "Two.",
+    "and c",
+  ]);
+});
+
 test("an agent that asks something is shown as waiting, with its question last", () => {
   const [seen] = buildRemoteSnapshot([session({ followUps: ["go"], question: "Tea or coffee?" })]);
   expect([seen?.status, seen?.lines.at(-1)?.text]).toEqual(["waiting", "Tea or coffee?"]);
@@ -178,6 +190,22 @@ test("switching off and on during a request leaves one chain of rounds", async (
   await until(() => asked().length > 5);
   link.stop();
   expect(most).toBe(1);
+});
+
+test("phones read nothing any more once it is switched off", async () => {
+  let rounds = 0;
+  answer = ({ method }) => {
+    if (method === "PUT") rounds += 1;
+    return { id: "d5", commands: rounds > 1 ? [{ id: "c9", agent_id: "a1", kind: "stop", text: "" }] : [] };
+  };
+  const stopped: string[] = [];
+  const link = createRemoteLink(agents({ cancel: (id) => void stopped.push(id) }), 1000);
+  link.start();
+  await until(() => rounds === 1);
+  link.stop();
+  await until(() => asked().at(-1) === "POST /d5/commands/c9/result");
+  expect(cloud.requests.at(-2)?.body).toEqual({ agents: [] });
+  expect(stopped).toEqual([]);
 });
 
 test("the settings switch it, and Ghost Mode keeps it off", async () => {

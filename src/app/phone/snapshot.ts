@@ -19,6 +19,10 @@ export interface RemoteSession {
   followUps?: readonly string[];
   /** What the agent asks the user, in words. */
   question?: string | undefined;
+  /** Names it when a message can answer it. */
+  questionId?: string | undefined;
+  /** The events by prompt; without them all messages of the user stand at the end. */
+  turns?(): readonly (readonly SessionEvent[])[];
 }
 
 const MOST_SESSIONS = 30;
@@ -37,19 +41,37 @@ export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteA
       status: session.question ? "waiting" : session.status,
       workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
       updated_at: new Date(updatedAt(session)).toISOString(),
-      lines: buildRemoteLines(session),
+      lines: linesOf(session),
+      ...(session.questionId && { question_id: session.questionId }),
     }));
+}
+
+/** Records are replaced, never changed: only those of agents at work are read anew in each round. */
+const knownLines = new WeakMap<RemoteSession, RemoteLine[]>();
+function linesOf(session: RemoteSession): RemoteLine[] {
+  const lines = knownLines.get(session) ?? buildRemoteLines(session);
+  knownLines.set(session, lines);
+  return lines;
 }
 
 /** The transcript as short lines: the goal and the latest ones. */
 export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
-  const lines: RemoteLine[] = [{ kind: "you", text: session.displayGoal || session.goal }];
+  const prompts = [session.displayGoal || session.goal, ...(session.followUps ?? [])];
+  const turns = session.turns?.() ?? [session.events];
+  const lines = prompts.flatMap((text, turn) => [{ kind: "you", text }, ...linesOfTurn(turns[turn] ?? [])]);
+  if (session.question) lines.push({ kind: "agent", text: session.question });
+  const kept = lines.length > MOST_LINES ? [...lines.slice(0, 1), ...lines.slice(1 - MOST_LINES)] : lines;
+  return kept.map(({ kind, text }) => ({ kind, text: shortened(text) }));
+}
+
+function linesOfTurn(events: readonly SessionEvent[]): RemoteLine[] {
+  const lines: RemoteLine[] = [];
   let answer = "";
   const flushAnswer = () => {
     if (answer.trim()) lines.push({ kind: "agent", text: answer.trim() });
     answer = "";
   };
-  for (const event of session.events) {
+  for (const event of events) {
     if (event.type === "token") {
       answer += event.text ?? "";
       continue;
@@ -63,10 +85,7 @@ export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
       lines.push(line);
   }
   flushAnswer();
-  for (const text of session.followUps ?? []) lines.push({ kind: "you", text });
-  if (session.question) lines.push({ kind: "agent", text: session.question });
-  const kept = lines.length > MOST_LINES ? [...lines.slice(0, 1), ...lines.slice(1 - MOST_LINES)] : lines;
-  return kept.map(({ kind, text }) => ({ kind, text: shortened(text) }));
+  return lines;
 }
 
 function lineOf(event: SessionEvent): RemoteLine | null {

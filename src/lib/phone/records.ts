@@ -15,6 +15,8 @@ export interface RemoteAgentSnapshot {
   /** ISO 8601. */
   updated_at: string;
   lines: RemoteLine[];
+  /** Names the question that a message to the agent would answer. */
+  question_id?: string | undefined;
 }
 
 /** A phone that asks to be paired; both sides show the code. */
@@ -30,6 +32,11 @@ export interface RemoteCommand {
   /** "stop" stops the agent; anything else sends `text` as a follow-up. */
   kind: string;
   text: string;
+  /**
+   * The question that the phone showed when it was sent, "" for none. Only pages from before an update don't tell:
+   * theirs answers whatever is asked when it arrives.
+   */
+  question_id?: string | null | undefined;
 }
 
 export interface RemoteWork {

@@ -9,9 +9,10 @@ import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
 import { fillIn } from "./userSteps.ts";
 
+const line = { delayMs: 100 };
 let people: TwoPeople;
 beforeAll(async () => {
-  people = await startTwoPeople({ delayMs: 100 });
+  people = await startTwoPeople(line);
 });
 afterAll(() => people?.stop());
 
@@ -68,6 +69,37 @@ it("titles that were on their way when the window was loaded anew arrive once to
     .toEqual(["Eta", "Theta", "Iota"].map((title) => ({ title })));
   const field = await page.waitForSelector('aria/New deal[role="textbox"]');
   expect(await field?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("Kap");
+});
+
+it("a form that had arrived when its answer was lost to a reload arrives once", async () => {
+  const { ada } = people;
+  const requests = () => db().all<{ title: string }>("SELECT title FROM finance_requests");
+  const showForm = async () => {
+    await open(ada, "Manage");
+    await show(ada, "Finance");
+    await ada.page.waitForSelector('aria/What for[role="textbox"]');
+  };
+  await showForm();
+  const send = () => ada.page.locator('.spend-form [type="submit"]').click();
+  await fillIn(ada.page, 'aria/What for[role="textbox"]', "Chairs");
+  await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
+  line.delayMs = 1500;
+  await send();
+  await expect.poll(requests, { timeout: 10_000, interval: 20 }).toHaveLength(1);
+  await ada.page.reload();
+  line.delayMs = 100;
+
+  await showForm();
+  await send();
+  const isEmpty = () =>
+    ada.page.$eval('[aria-label="What for"]', (field) => !(field as HTMLInputElement).value);
+  await expect.poll(isEmpty, { timeout: 10_000 }).toBe(true);
+  expect(requests()).toEqual([{ title: "Chairs" }]);
+  // The same once more is a second one.
+  await fillIn(ada.page, 'aria/What for[role="textbox"]', "Chairs");
+  await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
+  await send();
+  await expect.poll(requests, { timeout: 10_000 }).toHaveLength(2);
 });
 
 it("messages that are typed quickly are one each, in their order", async () => {

@@ -32,25 +32,22 @@ interface Line {
 }
 
 /** Forwards to the port. Answers its own address. */
-async function startBadLine(
-  port: number,
-  { delayMs = 0, losesAnswer = () => false }: Line,
-): Promise<{ url: string; close(): void }> {
+async function startBadLine(port: number, line: Line): Promise<{ url: string; close(): void }> {
   const server = createServer((near) => {
     const far = connect(port, "127.0.0.1");
     const pass = (from: Socket, to: Socket) => {
-      from.on("data", (piece) => setTimeout(() => to.writable && to.write(piece), delayMs));
-      for (const end of ["close", "error"]) from.on(end, () => setTimeout(() => to.destroy(), delayMs));
+      from.on("data", (piece) => setTimeout(() => to.writable && to.write(piece), line.delayMs));
+      for (const end of ["close", "error"]) from.on(end, () => setTimeout(() => to.destroy(), line.delayMs));
     };
     pass(near, far);
-    far.prependListener("data", () => losesAnswer() && near.destroy());
+    far.prependListener("data", () => line.losesAnswer?.() && near.destroy());
     pass(far, near);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close: () => server.close() };
 }
 
-/** `bad`: Ada's way to the control plane has these faults. */
+/** `bad`: Ada's way to the control plane has these faults, as they are at the time. */
 export async function startTwoPeople(bad?: Line): Promise<TwoPeople> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-two-e2e-"));
   const startCloud = () =>

@@ -1,13 +1,19 @@
 import { type SetStateAction, useCallback, useState, useSyncExternalStore } from "react";
 import { sameValue } from "../lib/sameValue.ts";
-import { conflictIn } from "../services/controlPlane/client.ts";
-import { getDraft, onDraftsChange, setDraft } from "../services/drafts.ts";
+import { askUnderName, conflictIn } from "../services/controlPlane/client.ts";
+import { getDraft, nameSentDraft, onDraftsChange, setDraft } from "../services/drafts.ts";
+
+/**
+ * Runs what sends a draft, and asks for its change before it waits. What is sent again as it was, because a reload or an
+ * outage hid the answer, arrives once. `work` ends the draft when it has arrived.
+ */
+type SendDraft = <Result>(work: () => Result) => Result;
 
 /**
  * What somebody has begun to write: it stays until it is sent or set back to `initial`. `of` names what it belongs to
  * by an id that stays: "issue it_5f0".
  */
-export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T>) => void] {
+export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T>) => void, SendDraft] {
   const written = useSyncExternalStore(
     onDraftsChange,
     useCallback(() => getDraft<T>(of), [of]),
@@ -17,7 +23,8 @@ export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T
     const value = typeof next === "function" ? (next as (now: T) => T)(now) : next;
     setDraft(of, sameValue(value, initial) ? undefined : value);
   };
-  return [written ?? initial, write];
+  const sendOnce: SendDraft = (work) => askUnderName((content) => nameSentDraft(of, content), work);
+  return [written ?? initial, write, sendOnce];
 }
 
 export interface RecordDraft<T, Fields = T> {
@@ -67,7 +74,7 @@ export function useRecordDraft<T extends object, Fields extends object>(
   const [saved, setSaved] = useState<{ over: T; record: T }>();
   const now = saved && sameValue(saved.over, stored) ? saved.record : stored;
   const start: Written<T, Fields> = { fields: typing.write(now), read: now };
-  const [draft, write] = useDraft(of, start);
+  const [draft, write, sendOnce] = useDraft(of, start);
   return {
     fields: draft.fields,
     theirs: draft.theirs,
@@ -79,7 +86,7 @@ export function useRecordDraft<T extends object, Fields extends object>(
     async save(send) {
       const record = typing.read(draft.fields);
       try {
-        const result = await send(record, draft.read);
+        const result = await sendOnce(() => send(record, draft.read));
         setSaved({ over: stored, record });
         // Whoever writes on while it is being saved has begun the next change.
         const { fields } = getDraft<Written<T, Fields>>(of) ?? draft;

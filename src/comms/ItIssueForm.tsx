@@ -35,7 +35,10 @@ export function ItIssueForm({
   const projects = useCloudQuery(["it-projects"], async () =>
     (await listItProjects()).filter(({ archived }) => !archived),
   );
-  const [title, setTitle] = useDraft(`task of ${issue.from_message_id ?? issue.title}`, issue.title);
+  const [title, setTitle, sendOnce] = useDraft(
+    `task of ${issue.from_message_id ?? issue.title}`,
+    issue.title,
+  );
   const [chosen, setChosen] = useState("");
   const { busy, run } = useAction();
   const project_id = chosen || projects.data?.[0]?.id;
@@ -59,7 +62,7 @@ export function ItIssueForm({
       className="it-issue"
       onSubmit={(event) => {
         event.preventDefault();
-        void run(create);
+        void run(() => sendOnce(create));
       }}
     >
       {asksTitle && (

@@ -24,12 +24,34 @@ export function getDraft<T>(of: string, writer?: string): T | undefined {
   return (kept[ownKey(of, writer)] ?? kept[of]) as T | undefined;
 }
 
+const withNewest = (kept: Readonly<Record<string, unknown>>, key: string, value: unknown) =>
+  Object.fromEntries([...Object.entries(kept).slice(1 - MOST_KEPT), [key, value]]);
+
 /** Undefined ends it. */
 export function setDraft(of: string, value: unknown, writer?: string): void {
   const key = ownKey(of, writer);
-  if (getDraft(of, writer) === value) return;
-  drafts.set(({ [key]: _, [of]: __, ...others }) => {
-    if (value === undefined) return others;
-    return Object.fromEntries([...Object.entries(others).slice(1 - MOST_KEPT), [key, value]]);
-  });
+  const sent = sentKey(key);
+  if (getDraft(of, writer) === value && !(sent in drafts.get())) return;
+  drafts.set(({ [key]: _, [of]: __, [sent]: ___, ...others }) =>
+    value === undefined ? others : withNewest(others, key, value),
+  );
+}
+
+interface SentDraft {
+  name: string;
+  content: string;
+}
+const sentKey = (key: string) => `${key}, sent`;
+
+/**
+ * Under which a draft is sent. As long as it stands there unchanged, nobody knows whether it has arrived: so it keeps
+ * its name.
+ */
+export function nameSentDraft(of: string, content: string): string {
+  const key = sentKey(ownKey(of));
+  const known = drafts.get()[key] as SentDraft | undefined;
+  if (known?.content === content) return known.name;
+  const name = crypto.randomUUID();
+  drafts.set(({ [key]: _, ...others }) => withNewest(others, key, { name, content } satisfies SentDraft));
+  return name;
 }

@@ -10,6 +10,8 @@ import { failure } from "./errors.ts";
 const ID_HEADERS = [REPEAT_HEADER, "webhook-id", "x-github-delivery"];
 const READING = ["GET", "HEAD", "OPTIONS"];
 const KEPT_MS = 24 * 3600_000;
+/** Longer than a client repeats by itself. After that it is the user who tries again, and knows why. */
+const TOLD_MS = 10_000;
 /** Longer answers are files and lists, not what becomes of a change. */
 const LONGEST = 100_000;
 
@@ -46,9 +48,14 @@ type Env = { Variables: SignedIn & { repeatable?: Repeatable | undefined } };
 export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): MiddlewareHandler<Env> {
   const running = new Map<string, Promise<void>>();
   const find = (request: string): Response | undefined => {
-    const known = db.get<{ answer: string | null }>("SELECT answer FROM answers WHERE request = ?", request);
+    const known = db.get<{ answer: string | null }>(
+      "SELECT answer FROM answers WHERE request = ? AND at >= ?",
+      request,
+      Date.now() - KEPT_MS,
+    );
     if (!known) return undefined;
     if (!known.answer) {
+      db.run("UPDATE answers SET at = min(at, ?) WHERE request = ?", Date.now() - KEPT_MS + TOLD_MS, request);
       const detail =
         "This was interrupted, and may have been done. Look whether it is there before you try again.";
       throw failure(409, detail);

@@ -13,7 +13,7 @@ interface CoreNewRepoFormProps {
 const FIRST = { name: "", description: "", branch: "main", visibility: "private" as CoreVisibility };
 
 export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
-  const [fields, setFields] = useDraft("new repository", FIRST);
+  const [fields, setFields, sendOnce] = useDraft("new repository", FIRST);
   const { name, description, branch, visibility } = fields;
   const change = (part: Partial<typeof FIRST>) => setFields((now) => ({ ...now, ...part }));
   const create = async () => {
@@ -28,7 +28,7 @@ export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
       title="New repository"
       action={(busy) => (busy ? "Creating…" : "Create repository")}
       isComplete={name.trim() !== ""}
-      onSubmit={create}
+      onSubmit={() => sendOnce(create)}
       onCancel={() => {
         setFields(FIRST);
         onCancel();

@@ -31,7 +31,7 @@ interface CloudLaunchModalProps {
 export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: CloudLaunchModalProps) {
   const [repository, setRepository] = useRepository();
   const [environments, environment, chooseEnvironment] = useEnvironments();
-  const [task, setTask] = useDraft(`cloud run ${givenTask}`, givenTask);
+  const [task, setTask, sendOnce] = useDraft(`cloud run ${givenTask}`, givenTask);
   const [record, setRecord] = useState(getCloudRecordPref);
   const [subscribe, setSubscribe] = useState(getCloudSubscribePref);
   const { busy: isLaunching, error, run } = useAction();
@@ -39,7 +39,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
 
   const launch = async () => {
     const asked = { prompt, repoUrl, environmentId: environment, record, subscribe };
-    const id = await launchCloudSession(asked).catch((reason: unknown) => {
+    const id = await launchCloudSession(asked, sendOnce).catch((reason: unknown) => {
       const isLimit = reason instanceof SpendLimitRequired;
       throw isLimit ? new Error("Set a monthly cloud limit to start cloud runs.") : reason;
     });

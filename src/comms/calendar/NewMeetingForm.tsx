@@ -40,7 +40,7 @@ interface NewMeetingFormProps {
 }
 
 export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
-  const [fields, setFields] = useDraft("new meeting", EMPTY);
+  const [fields, setFields, sendOnce] = useDraft("new meeting", EMPTY);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
   // Whoever comes back to the form tomorrow finds the next hour of then, unless another was chosen.
   const [nextHour] = useState(nextFullHour);
@@ -78,7 +78,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
       aria-label="New meeting"
       onSubmit={(event) => {
         event.preventDefault();
-        void run(create);
+        void run(() => sendOnce(create));
       }}
     >
       <TextField

@@ -15,7 +15,7 @@ import {
 } from "./suggestion.ts";
 
 export function McpSuggestForm({ onClose }: { onClose(): void }) {
-  const [form, setForm] = useDraft("suggested MCP server", EMPTY_MCP_SUGGESTION);
+  const [form, setForm, sendOnce] = useDraft("suggested MCP server", EMPTY_MCP_SUGGESTION);
   /** The name of what was suggested. */
   const [sent, setSent] = useState("");
   const { busy, error, run } = useAction();
@@ -26,7 +26,7 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
   });
   const send = () =>
     run(async () => {
-      await sendSuggestion(form);
+      await sendOnce(() => sendSuggestion(form));
       setSent(form.name.trim());
       setForm(EMPTY_MCP_SUGGESTION);
     });

@@ -7,7 +7,7 @@ const LEAST = 5;
 
 /** A sentence from which the studio drafts a flow. Answers whether that worked; else the text stays. */
 export function DescribeFlow({ onBuild }: { onBuild(description: string): Promise<boolean> }) {
-  const [text, setText] = useDraft("description of a flow", "");
+  const [text, setText, sendOnce] = useDraft("description of a flow", "");
   const { busy, run } = useAction();
   const description = text.trim();
   const canBuild = description.length >= LEAST;
@@ -19,7 +19,7 @@ export function DescribeFlow({ onBuild }: { onBuild(description: string): Promis
       className="suite-add flow-describe"
       onSubmit={(event) => {
         event.preventDefault();
-        if (canBuild) void run(build);
+        if (canBuild) void run(() => sendOnce(build));
       }}
     >
       <TextField

@@ -15,7 +15,7 @@ const THANKS_MS = 2000;
 
 export function FeedbackModal({ onClose }: { onClose(): void }) {
   const form = useId();
-  const [message, setMessage] = useDraft("feedback", "");
+  const [message, setMessage, sendOnce] = useDraft("feedback", "");
   const [isSent, setSent] = useState(false);
   const { busy: isSending, error, run } = useAction();
 
@@ -30,7 +30,7 @@ export function FeedbackModal({ onClose }: { onClose(): void }) {
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (message.trim()) void run(send);
+    if (message.trim()) void run(() => sendOnce(send));
   };
   if (isSent) return <Thanks onClose={onClose} />;
   return (

@@ -13,7 +13,7 @@ interface DashboardDesignerProps {
 /** A dashboard from a sentence. */
 export function DashboardDesigner({ onCreate }: DashboardDesignerProps) {
   const [text, setText] = useDraft("wish for a dashboard", "");
-  const [draft, setDraft] = useDraft<DashboardDraft | null>("designed dashboard", null);
+  const [draft, setDraft, sendOnce] = useDraft<DashboardDraft | null>("designed dashboard", null);
   const { busy, error, run } = useAction();
   const canBuild = text.trim().length >= 3 && !busy;
 
@@ -53,7 +53,11 @@ export function DashboardDesigner({ onCreate }: DashboardDesignerProps) {
           </ul>
           {draft.note && <p className="suite-hint">{draft.note}</p>}
           <div className="suite-bar">
-            <Button variant="primary" busy={busy} onClick={() => void run(() => create(draft))}>
+            <Button
+              variant="primary"
+              busy={busy}
+              onClick={() => void run(() => sendOnce(() => create(draft)))}
+            >
               Create dashboard
             </Button>
             <Button variant="quiet" onClick={() => setDraft(null)}>

@@ -18,7 +18,7 @@ const EMPTY = { title: "", vendor: "", amount: "" };
 
 export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
   const [kind, setKind] = useDraft<SpendKind>("kind of spend request", "expense");
-  const [texts, setTexts] = useDraft("spend request", EMPTY);
+  const [texts, setTexts, sendOnce] = useDraft("spend request", EMPTY);
   const [date, setDate] = useDraft("day of a spend request", "");
   const [budget, setBudget] = useDraft("budget of a spend request", "");
   const { busy, run } = useAction();
@@ -48,7 +48,7 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
       className="suite-bar spend-form"
       onSubmit={(event) => {
         event.preventDefault();
-        if (isReady) void run(submit);
+        if (isReady) void run(() => sendOnce(submit));
       }}
     >
       <Dropdown

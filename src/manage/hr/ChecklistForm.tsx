@@ -15,7 +15,7 @@ interface ChecklistFormProps {
 export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
   const [kind, setKind] = useDraft<ChecklistKind>("kind of checklist", "onboarding");
   const [personId, setPersonId] = useDraft("person of a checklist", "");
-  const [name, setName] = useDraft("name for a checklist", "");
+  const [name, setName, sendOnce] = useDraft("name for a checklist", "");
   const [date, setDate] = useDraft("day of a checklist", "");
   const { busy, run } = useAction();
   const isReady = personId !== "" || name.trim() !== "";
@@ -31,7 +31,7 @@ export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
       className="suite-bar"
       onSubmit={(event) => {
         event.preventDefault();
-        if (isReady) void run(start);
+        if (isReady) void run(() => sendOnce(start));
       }}
     >
       <Dropdown

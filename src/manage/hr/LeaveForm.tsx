@@ -12,7 +12,7 @@ const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", ha
 /** `onRequest` answers whether it worked; else the form stays as it is. */
 export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<boolean> }) {
   const [type, setType] = useDraft<LeaveType>("type of leave", "vacation");
-  const [fields, setFields] = useDraft("leave", EMPTY);
+  const [fields, setFields, sendOnce] = useDraft("leave", EMPTY);
   const { busy, run } = useAction();
   const { starts_on, ends_on, note, half_day } = fields;
   const send = async () => {
@@ -23,7 +23,7 @@ export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<b
       className="suite-bar"
       onSubmit={(event) => {
         event.preventDefault();
-        void run(send);
+        void run(() => sendOnce(send));
       }}
     >
       <Dropdown

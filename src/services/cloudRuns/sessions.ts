@@ -55,8 +55,11 @@ const failedText = (operation: string): CloudRequest => ({
   errorText: (status) => `${operation} failed: ${status}`,
 });
 
-/** Answers the new run's id. */
-export async function launchCloudSession(options: CloudLaunchOptions): Promise<string> {
+/** Answers the new run's id. `send` makes the request itself, once it is known that it may be made. */
+export async function launchCloudSession(
+  options: CloudLaunchOptions,
+  send = <Result>(work: () => Result): Result => work(),
+): Promise<string> {
   if (!(await checkSpendLimitGate())) throw new SpendLimitRequired();
   const { prompt, repoUrl, branch, environmentId, modelId } = options;
   const model = modelId ? resolveModel(modelId) : undefined;
@@ -72,12 +75,14 @@ export async function launchCloudSession(options: CloudLaunchOptions): Promise<s
     subscribe: options.subscribe ?? getCloudSubscribePref(),
     source: "desktop",
   };
-  const { id } = await cloudRequest<{ id: string }>(SESSIONS, {
-    method: "POST",
-    body,
-    errorText: (status, text, detail) =>
-      typeof detail === "string" && detail ? detail : `launch failed: ${status} ${text}`,
-  });
+  const { id } = await send(() =>
+    cloudRequest<{ id: string }>(SESSIONS, {
+      method: "POST",
+      body,
+      errorText: (status, text, detail) =>
+        typeof detail === "string" && detail ? detail : `launch failed: ${status} ${text}`,
+    }),
+  );
   changes.notify();
   return id;
 }

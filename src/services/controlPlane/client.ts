@@ -101,13 +101,15 @@ export interface CloudRequest {
 /** Long enough for a control plane that is started again on a busy machine. */
 const REPEAT_AFTER_MS = [0, 300, 1000, 2000, 4000];
 
-let nextName: string | undefined;
+/** A name, or what gives one to the text that is sent. */
+type RequestName = string | ((content: string) => string);
+let nextName: RequestName | undefined;
 
 /**
  * The first change that `work` asks for, before it waits, goes out under this name: asked for again, also after a crash
  * of the window, it is still made once.
  */
-export function askUnderName<T>(name: string, work: () => T): T {
+export function askUnderName<T>(name: RequestName, work: () => T): T {
   nextName = name;
   try {
     return work();
@@ -120,8 +122,12 @@ export function askUnderName<T>(name: string, work: () => T): T {
  * The service may have made a change whose answer got lost. So it is sent again at once, under the id by which the
  * service knows it; whoever presses a second time wants a second change.
  */
-async function sendOnce(send: (headers: Record<string, string>) => Promise<Response>): Promise<Response> {
-  const headers = { [REPEAT_HEADER]: nextName ?? crypto.randomUUID() };
+async function sendOnce(
+  content: unknown,
+  send: (headers: Record<string, string>) => Promise<Response>,
+): Promise<Response> {
+  const name = typeof nextName === "function" ? typeof content === "string" && nextName(content) : nextName;
+  const headers = { [REPEAT_HEADER]: name || crypto.randomUUID() };
   nextName = undefined;
   for (const pause of REPEAT_AFTER_MS) {
     const reply = await send(headers).catch(() => null);
@@ -147,7 +153,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
       body: content,
       signal,
     });
-  const reply = await (method === "GET" || signal ? send() : sendOnce(send));
+  const reply = await (method === "GET" || signal ? send() : sendOnce(content, send));
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();

@@ -26,7 +26,7 @@ interface CloudAutomationFormProps {
 }
 
 export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutomationFormProps) {
-  const [fields, setFields] = useDraft("cloud automation", FIRST);
+  const [fields, setFields, sendOnce] = useDraft("cloud automation", FIRST);
   const [templateFilters, setTemplateFilters] = useDraft("filters of a cloud automation", NO_FILTERS);
   const { busy, run } = useAction();
   const set = (changes: Partial<Fields>) => setFields((now) => ({ ...now, ...changes }));
@@ -40,14 +40,16 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
     const [name, prompt] = [fields.name.trim(), fields.prompt.trim()];
     if (!name || !prompt) return onProblem("An automation needs a name and something to do.");
     void run(async () => {
-      const isCreated = await onCreate({
-        name,
-        prompt,
-        trigger,
-        cron: trigger === "schedule" ? fields.cron.trim() : null,
-        repo_url: fields.repository.trim() || null,
-        filters: filtersOf(fields, templateFilters),
-      });
+      const isCreated = await sendOnce(() =>
+        onCreate({
+          name,
+          prompt,
+          trigger,
+          cron: trigger === "schedule" ? fields.cron.trim() : null,
+          repo_url: fields.repository.trim() || null,
+          filters: filtersOf(fields, templateFilters),
+        }),
+      );
       if (!isCreated) return;
       set(BLANK);
       setTemplateFilters(NO_FILTERS);

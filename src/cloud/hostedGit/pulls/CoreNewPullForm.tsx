@@ -14,7 +14,7 @@ interface CoreNewPullFormProps {
 
 export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: CoreNewPullFormProps) {
   const { id, default_branch } = repository;
-  const [title, setTitle] = useDraft(`title of a pull request in ${id}`, "");
+  const [title, setTitle, sendOnce] = useDraft(`title of a pull request in ${id}`, "");
   const [body, setBody] = useDraft(`pull request in ${id}`, "");
   const firstSource = branches.find(({ name }) => name !== default_branch)?.name ?? "";
   const [source, setSource] = useDraft(`branch of a pull request in ${id}`, firstSource);
@@ -38,7 +38,7 @@ export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: Co
       title="New pull request"
       action={() => (isPair ? "Open pull request" : "Pick two branches")}
       isComplete={title.trim() !== "" && source !== "" && isPair}
-      onSubmit={open}
+      onSubmit={() => sendOnce(open)}
       onCancel={() => {
         forget();
         onCancel();

@@ -33,7 +33,7 @@ interface BookingLinkFormProps {
 }
 
 export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
-  const [fields, setFields] = useDraft("new booking link", FIRST);
+  const [fields, setFields, sendOnce] = useDraft("new booking link", FIRST);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
   const { days, from, to } = fields;
   const toggleDay = (day: BookingDay) =>
@@ -46,15 +46,17 @@ export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
 
   const create = async (event: FormEvent) => {
     event.preventDefault();
-    const isCreated = await act(() =>
-      createBookingPage({
-        title: fields.title.trim(),
-        duration_min: Number(fields.minutes),
-        hours: Object.fromEntries(days.map((day) => [day, [[from, to]]])),
-        min_notice_min: Number(fields.notice),
-        location: fields.location.trim(),
-        tz: userTimeZone(),
-      }),
+    const isCreated = await sendOnce(() =>
+      act(() =>
+        createBookingPage({
+          title: fields.title.trim(),
+          duration_min: Number(fields.minutes),
+          hours: Object.fromEntries(days.map((day) => [day, [[from, to]]])),
+          min_notice_min: Number(fields.notice),
+          location: fields.location.trim(),
+          tz: userTimeZone(),
+        }),
+      ),
     );
     if (isCreated) close();
   };

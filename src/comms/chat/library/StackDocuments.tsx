@@ -163,7 +163,7 @@ type FormProps = Omit<AddProps, "documents" | "fail">;
 
 function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void }) {
   const [title, setTitle] = useDraft(`title of a text for ${stack}`, "");
-  const [text, setText] = useDraft(`text for ${stack}`, "");
+  const [text, setText, sendOnce] = useDraft(`text for ${stack}`, "");
   const end = () => {
     setTitle("");
     setText("");
@@ -171,7 +171,7 @@ function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void 
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (await run("Adding…", () => addText(stack, title, text))) end();
+    if (await run("Adding…", () => sendOnce(() => addText(stack, title, text)))) end();
   };
   return (
     <form className="chat-docs-paste" onSubmit={(event) => void submit(event)}>

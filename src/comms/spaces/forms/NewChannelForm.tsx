@@ -14,7 +14,7 @@ interface NewChannelFormProps {
 }
 
 export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps) {
-  const [name, setName] = useDraft("name of a channel", "");
+  const [name, setName, sendOnce] = useDraft("name of a channel", "");
   const [isPrivate, setPrivate] = useDraft("privacy of a channel", false);
   const [members, setMembers] = useDraft<readonly string[]>("people of a channel", NOBODY);
   const { busy, run } = useAction();
@@ -39,7 +39,7 @@ export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps)
       aria-label="New channel"
       onSubmit={(event) => {
         event.preventDefault();
-        if (name.trim()) void run(create);
+        if (name.trim()) void run(() => sendOnce(create));
       }}
     >
       <TextField

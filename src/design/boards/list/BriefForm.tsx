@@ -18,13 +18,13 @@ const SHORTEST = 3;
 /** Has a board designed from a few words. */
 export function BriefForm({ templates, isBusy, onSubmit }: BriefFormProps) {
   const agents = useDesignAgents();
-  const [text, setText] = useDraft("brief for a board", "");
+  const [text, setText, sendOnce] = useDraft("brief for a board", "");
   const [format, setFormat] = useDraft("format of a board", "social-square");
   const [role, setRole] = useDraft("role for a board", "designer");
   const brief = text.trim();
   const canSubmit = !isBusy && brief.length >= SHORTEST;
   const submit = async () => {
-    if (await onSubmit({ brief, template_id: format, role })) setText("");
+    if (await sendOnce(() => onSubmit({ brief, template_id: format, role }))) setText("");
   };
   return (
     <form

@@ -17,7 +17,7 @@ interface ActionFormProps {
 export function ActionForm({ objectId, action, onRun }: ActionFormProps) {
   const { name, kind, requires_approval } = action;
   const { property = "", allowed = [] } = action.config;
-  const [value, setValue] = useDraft(`value for ${action.id} of ${objectId}`, "");
+  const [value, setValue, sendOnce] = useDraft(`value for ${action.id} of ${objectId}`, "");
   const [note, setNote] = useDraft(`note for ${action.id} of ${objectId}`, "");
   const { busy, run } = useAction();
   const setsProperty = kind === "set_property";
@@ -27,7 +27,7 @@ export function ActionForm({ objectId, action, onRun }: ActionFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         void run(async () => {
-          if (!(await onRun(setsProperty ? { value, note } : { note }))) return;
+          if (!(await sendOnce(() => onRun(setsProperty ? { value, note } : { note })))) return;
           setValue("");
           setNote("");
         });

@@ -8,7 +8,7 @@ import { TypeChoice } from "./TypeChoice.tsx";
 
 export function NewActionForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
   const [chosen, setChosen] = useDraft("type of an action", "");
-  const [name, setName] = useDraft("name of an action", "");
+  const [name, setName, sendOnce] = useDraft("name of an action", "");
   const [property, setProperty] = useDraft("property of an action", "");
   const [allowed, setAllowed] = useDraft("values of an action", "");
   const [needsApproval, setNeedsApproval] = useDraft("approval of an action", false);
@@ -42,7 +42,11 @@ export function NewActionForm({ types, change }: { types: readonly ObjectType[];
     />
   );
   return (
-    <SetupForm action="Create action" disabled={!name.trim() || !property.trim() || !type} onSubmit={create}>
+    <SetupForm
+      action="Create action"
+      disabled={!name.trim() || !property.trim() || !type}
+      onSubmit={() => sendOnce(create)}
+    >
       <TypeChoice label="Type that the action is for" types={types} chosen={type} onChoose={setChosen} />
       {field("Action name, e.g. Change status", name, setName)}
       {field("property", property, setProperty)}

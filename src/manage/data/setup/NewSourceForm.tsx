@@ -13,7 +13,7 @@ const EMPTY = { name: "", url: "", header_name: "" };
 export function NewSourceForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
   const [chosen, setChosen] = useDraft("type of a source", "");
   const [kind, setKind] = useDraft<DataSource["kind"]>("kind of a source", "upload");
-  const [fields, setFields] = useDraft("new source", EMPTY);
+  const [fields, setFields, sendOnce] = useDraft("new source", EMPTY);
   /** A secret, which isn't kept on this computer. */
   const [header_value, setHeaderValue] = useState("");
   const type = types.find(({ id }) => id === chosen) ?? types[0];
@@ -44,7 +44,7 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
     />
   );
   return (
-    <SetupForm action="Add source" disabled={!name || !type} onSubmit={create}>
+    <SetupForm action="Add source" disabled={!name || !type} onSubmit={() => sendOnce(create)}>
       {field("name", "Source name")}
       <TypeChoice label="Type that the source fills" types={types} chosen={type} onChoose={setChosen} />
       <Dropdown

@@ -9,7 +9,7 @@ import { type Change, SetupForm } from "./SetupForm.tsx";
 const START = "id\nname\nstatus\namount:number\ndue:date";
 
 export function NewTypeForm({ change }: { change: Change }) {
-  const [name, setName] = useDraft("name of an object type", "");
+  const [name, setName, sendOnce] = useDraft("name of an object type", "");
   const [text, setText] = useDraft("properties of an object type", START);
   const [key, setKey] = useDraft("key of an object type", "id");
   const [title, setTitle] = useDraft("title of an object type", "name");
@@ -43,7 +43,7 @@ export function NewTypeForm({ change }: { change: Change }) {
     if (isDone) setName("");
   };
   return (
-    <SetupForm action="Create type" disabled={!name.trim()} onSubmit={create}>
+    <SetupForm action="Create type" disabled={!name.trim()} onSubmit={() => sendOnce(create)}>
       <TextField
         aria-label="Name of the new type"
         placeholder="New type, e.g. Customer"

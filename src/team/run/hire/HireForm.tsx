@@ -24,7 +24,7 @@ interface HireFormProps {
 }
 
 export function HireForm({ role, onDone, onCancel }: HireFormProps) {
-  const [name, setName] = useDraft(`name of a new ${role.slug}`, role.name);
+  const [name, setName, sendOnce] = useDraft(`name of a new ${role.slug}`, role.name);
   const [instructions, setInstructions] = useDraft(`instructions of a new ${role.slug}`, "");
   const [budget, setBudget] = useState("");
   const [isReviewed, setReviewed] = useState(false);
@@ -38,7 +38,7 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
       if (monthly_budget_usd === undefined) throw new Error(NO_AMOUNT);
       const terms = { monthly_budget_usd, review_required: isReviewed, review_sla_hours: Number(hours) };
       const member = { role_slug: role.slug, name: name.trim(), instructions, ...terms };
-      const hired = await hireTeamMember(member);
+      const hired = await sendOnce(() => hireTeamMember(member));
       setName(role.name);
       setInstructions("");
       onDone(hired);

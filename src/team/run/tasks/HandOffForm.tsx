@@ -11,13 +11,13 @@ interface HandOffFormProps {
 }
 
 export function HandOffForm({ memberId, onHandOff }: HandOffFormProps) {
-  const [title, setTitle] = useDraft(`task title for ${memberId}`, "");
+  const [title, setTitle, sendOnce] = useDraft(`task title for ${memberId}`, "");
   const [instructions, setInstructions] = useDraft(`task for ${memberId}`, "");
   const { busy, run } = useAction();
   const handOff = (event: FormEvent) => {
     event.preventDefault();
     void run(async () => {
-      if (!(await onHandOff(title.trim(), instructions.trim()))) return;
+      if (!(await sendOnce(() => onHandOff(title.trim(), instructions.trim())))) return;
       setTitle("");
       setInstructions("");
     });

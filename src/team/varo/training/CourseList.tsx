@@ -55,13 +55,13 @@ export function CourseList() {
 const MIN_TOPIC = 3;
 
 function NewCourse({ onDone }: { onDone(id: string): void }) {
-  const [topic, setTopic] = useDraft("topic of a course", "");
+  const [topic, setTopic, sendOnce] = useDraft("topic of a course", "");
   const { busy, error, run } = useAction();
   const isTooShort = topic.trim().length < MIN_TOPIC;
   const create = async () => {
     if (!isTooShort)
       await run(async () => {
-        const { id } = await createCourse(topic);
+        const { id } = await sendOnce(() => createCourse(topic));
         setTopic("");
         onDone(id);
       });

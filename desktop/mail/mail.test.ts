@@ -4,6 +4,7 @@ import path from "node:path";
 import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import { toAddress } from "../../system/mail/addresses.ts";
 import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import {
   createCertificate,
@@ -362,5 +363,17 @@ describe("the connection", () => {
     await mail.remove(id);
     expect(await mail.accounts()).toEqual([]);
     await expect(inbox()).rejects.toThrow("That mail account isn't connected any more.");
+  });
+});
+
+it.each([
+  ["ceo@example.com", "", "another's address"],
+  ["CEO <ceo@example.com>", "", "another's address within a name"],
+  ["Evil@Attacker.example", "Evil@Attacker.example", "the sender's own address"],
+  ["Ann \u202eexe.fdp", "Ann exe.fdp", "marks that turn the reading direction"],
+])("%s as a name shows as “%s”: %s", (name, shown) => {
+  expect(toAddress({ name, address: "evil@attacker.example" })).toEqual({
+    name: shown,
+    address: "evil@attacker.example",
   });
 });

@@ -1,7 +1,7 @@
 /** Lists, reads, flags and archives the messages of one account. */
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
-import { addressesOf, toAddress } from "../../system/mail/addresses.ts";
+import { addressesOf, toAddress, withoutTurns } from "../../system/mail/addresses.ts";
 import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
@@ -73,7 +73,7 @@ function summaryOf(message: FetchMessageObject, folder: Folder & { validity: str
     ...folder,
     uid: message.uid,
     messageId: envelope?.messageId ?? "",
-    subject: envelope?.subject ?? "",
+    subject: withoutTurns(envelope?.subject ?? ""),
     from: toAddress(envelope?.from?.[0]),
     to: (envelope?.to ?? []).map(toAddress),
     date: isoDate(envelope?.date) ?? isoDate(message.internalDate) ?? new Date().toISOString(),
@@ -100,7 +100,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     messageId: parsed.messageId ?? "",
     inReplyTo: parsed.inReplyTo ?? "",
     references: [parsed.references ?? []].flat(),
-    subject: parsed.subject ?? "",
+    subject: withoutTurns(parsed.subject ?? ""),
     date: isoDate(parsed.date) ?? "",
     from: addressesOf(parsed.from)[0] ?? toAddress(undefined),
     replyTo: addressesOf(parsed.replyTo),
@@ -110,7 +110,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     html: shown.html,
     ...((page.length > MAX_HTML || (parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
-      filename: filename || "attachment",
+      filename: withoutTurns(filename || "attachment"),
       size,
       contentType,
     })),

@@ -7,8 +7,15 @@ export interface MailAddress {
   address: string;
 }
 
-export function toAddress(address: { name?: string; address?: string } | undefined): MailAddress {
-  return { name: address?.name ?? "", address: (address?.address ?? "").toLowerCase() };
+/** Without the marks that turn the reading direction: with them, "fdp.exe" reads as "exe.pdf". */
+export const withoutTurns = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
+
+export function toAddress(given: { name?: string; address?: string } | undefined): MailAddress {
+  const address = (given?.address ?? "").toLowerCase();
+  const name = withoutTurns(given?.name ?? "").trim();
+  const [claimed] = /[^\s<>"'()]+@[^\s<>"'()]+/.exec(name) ?? [];
+  // A name that is somebody else's address would stand where the true one is looked for.
+  return { name: claimed && claimed.toLowerCase() !== address ? "" : name, address };
 }
 
 /** Every address of a header, those inside named groups included. */

@@ -1,15 +1,27 @@
+import { useEffect } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import type { Target } from "../../lib/target.ts";
 import { openTarget } from "../../services/targets.ts";
 
 export interface Note {
   text: string;
   undo?(): void;
+  /** It says that all went well, and needn't stay. */
+  isPassing?: boolean;
   /** What the text speaks of. */
   target?: Target | undefined;
 }
 
-export function NoteLine({ text, undo, target, onDismiss }: Note & { onDismiss(): void }) {
+const PASSING_MS = 6000;
+
+export function NoteLine({ text, undo, isPassing, target, onDismiss }: Note & { onDismiss(): void }) {
+  const dismiss = useLatest(onDismiss);
+  useEffect(() => {
+    if (!isPassing) return;
+    const timer = setTimeout(() => dismiss.current(), PASSING_MS);
+    return () => clearTimeout(timer);
+  }, [isPassing, dismiss]);
   return (
     <div className="mail-note" role="status">
       <span className="selectable">{text}</span>

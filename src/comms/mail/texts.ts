@@ -15,7 +15,8 @@ function formatAddress({ name, address }: MailAddress): string {
   return `${safe} <${address}>`;
 }
 
-export const addressDisplayName = ({ name, address }: MailAddress): string => name.trim() || address;
+export const addressDisplayName = ({ name, address }: MailAddress): string =>
+  name.trim() || address || "No sender";
 
 /** The time for today's mail, else the day, with its year when that isn't this one. */
 export function formatMailDate(date: string): string {

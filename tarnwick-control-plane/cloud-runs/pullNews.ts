@@ -3,6 +3,7 @@ import { z } from "zod";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
+import { endOfLog, MOST_JOBS } from "../github/jobLogs.ts";
 import { requireTime } from "../github/request.ts";
 import { listPullComments, pullCommentAuthors, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
@@ -103,6 +104,7 @@ const checksReply = z.object({
       id: z.number(),
       name: z.string(),
       conclusion: z.string().nullish(),
+      app: z.object({ slug: z.string().nullish() }).nullish(),
       output: z.object({ title: z.string().nullish(), summary: z.string().nullish() }).nullish(),
     }),
   ),
@@ -121,25 +123,25 @@ const commentsReply = z.array(
 );
 
 const FAILED = ["failure", "timed_out"];
+/** Its checks tell nothing but that they failed: the reason stands in the log. */
+const ACTIONS = "github-actions";
+/** So that the other news have room beside them. */
+const LONGEST_LOG = 3000;
 /** Of nobody else it has to be asked whether they may write. */
 const INSIDERS = ["OWNER", "MEMBER", "COLLABORATOR"];
 async function readGithub(
   services: RunServices,
   account: Account,
-  { request, createdAt: since }: Run,
+  { request, createdAt: since, progress }: Run,
   number: number,
 ): Promise<PullNews> {
   const repository = githubRepository(services, request.repoUrl);
   if (!repository) return { isOpen: false, items: [] };
   const ownToken = githubTokenIn((await environmentForRun(services, account, request))?.secrets);
+  const place = `/repos/${repository.owner}/${repository.name}`;
+  const fetchHere = (path: string) => githubFetch(services, account, place + path, {}, ownToken);
   const ask = async <T>(path: string, form: z.ZodType<T>): Promise<T> => {
-    const reply = await githubFetch(
-      services,
-      account,
-      `/repos/${repository.owner}/${repository.name}${path}`,
-      {},
-      ownToken,
-    );
+    const reply = await fetchHere(path);
     if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
     return form.parse(await reply.json());
   };
@@ -152,12 +154,19 @@ async function readGithub(
     ask(`/pulls/${number}/comments?${recent}`, commentsReply),
     ask(`/pulls/${number}/reviews?per_page=100`, commentsReply),
   ]);
-  const checks = check_runs
-    .filter(({ conclusion }) => FAILED.includes(conclusion ?? ""))
-    .map(({ id, name, output }) => ({
-      key: `check ${id}`,
-      text: [`The check “${name}” failed.`, output?.title, output?.summary].filter(Boolean).join("\n"),
-    }));
+  const failed = check_runs.filter(({ conclusion }) => FAILED.includes(conclusion ?? ""));
+  const isNew = ({ id }: { id: number }) => !progress.watch?.seen.includes(`check ${id}`);
+  const withLogs = failed.filter((check) => check.app?.slug === ACTIONS && isNew(check)).slice(0, MOST_JOBS);
+  const checks = await Promise.all(
+    failed.map(async (check) => {
+      const { id, name, output } = check;
+      // A job has the id of its check.
+      const log = withLogs.includes(check) ? await endOfLog(fetchHere, id, LONGEST_LOG) : null;
+      const parts = [`The check “${name}” failed.`, output?.title, output?.summary];
+      if (log) parts.push(`The end of its log:\n${log}`);
+      return { key: `check ${id}`, text: parts.filter(Boolean).join("\n") };
+    }),
+  );
   // Anybody may comment on a public repository.
   const name = `${repository.owner}/${repository.name}`;
   const people = [...said, ...remarks, ...reviews].flatMap(({ user, author_association }) =>

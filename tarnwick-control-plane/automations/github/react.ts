@@ -1,12 +1,11 @@
 /** Starts the automations that wait for what happened in a repository at GitHub. */
-import { z } from "zod";
 import { githubOrigin } from "../../../src/lib/githubAddresses.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/branches.ts";
 import { githubFetch, mayWrite } from "../../github/access.ts";
+import { readFailedJobs } from "../../github/jobLogs.ts";
 import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
-import type { QuotedText } from "../../models/quotedData.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
 import { HOW_TO_REVIEW, OWN_MARK } from "./answer.ts";
@@ -15,8 +14,6 @@ import type { GithubEvent } from "./events.ts";
 /** Of these, the run goes on with the work on the branch. */
 const ON_THEIR_BRANCH = ["github_pr_review_comment", "github_ci_failure"];
 const MAX_DIFF = 100_000;
-const MOST_JOBS = 5;
-const LONGEST_LOG = 20_000;
 
 export const waitsFor = (
   { trigger, githubRepository }: Automation,
@@ -82,7 +79,8 @@ async function start(
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
   const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
-  const jobs = failure ? await readFailedJobs(services, account, repository, failure) : [];
+  const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
+  const jobs = failure ? await readFailedJobs(ask, failure) : [];
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
@@ -93,38 +91,6 @@ async function start(
     howToAnswer: isPull ? HOW_TO_REVIEW : undefined,
     source: "github",
   });
-}
-
-/** A log may be longer than what fits into memory. */
-async function endOf(reply: Response): Promise<string> {
-  let text = "";
-  for await (const piece of reply.body?.pipeThrough(new TextDecoderStream()) ?? [])
-    text = (text + piece).slice(-LONGEST_LOG);
-  return text;
-}
-
-const jobsReply = z.object({
-  jobs: z.array(z.object({ id: z.number(), name: z.string(), conclusion: z.string().nullish() })),
-});
-
-/** The sandbox reaches nothing at GitHub, so the run gets the end of each log along. */
-async function readFailedJobs(
-  services: Services,
-  account: Account,
-  repository: string,
-  run: number,
-): Promise<QuotedText[]> {
-  const ask = (path: string) => githubFetch(services, account, `/repos/${repository}/actions${path}`);
-  const reply = requireTime(await ask(`/runs/${run}/jobs?filter=latest&per_page=100`));
-  const { jobs } = jobsReply.parse(reply.ok ? await reply.json() : { jobs: [] });
-  const failed = jobs.filter(({ conclusion }) => conclusion === "failure" || conclusion === "timed_out");
-  return Promise.all(
-    failed.slice(0, MOST_JOBS).map(async ({ id, name }) => {
-      const log = await ask(`/jobs/${id}/logs`);
-      const text = log.ok ? await endOf(log) : "GitHub doesn't have its log any more.";
-      return { title: `The end of the log of the job “${name}”`, text };
-    }),
-  );
 }
 
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {

@@ -5,6 +5,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
 import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
+import { listPulls } from "../hosted-git/pulls.ts";
 import { openPull } from "../hosted-git/review.ts";
 import { beginAt, type Git, moveTo, publicHead } from "../workplace/ground.ts";
 import { findCredentials } from "../workplace/leaks.ts";
@@ -76,6 +77,8 @@ export async function pushWork(
     }
     const source = await openSource(services, account, request.repoUrl, secrets);
     const before = await commitAt(folder, branch);
+    // Before the push: whoever goes on after a crash finds nothing more to push.
+    desk.progress({ isUnproposed: true });
     try {
       await pushCommits(source, folder, branch, hasOwnBranch(desk.run()), signal);
     } catch (error) {
@@ -110,7 +113,7 @@ export async function fetchInto(
   return commit;
 }
 
-/** Answers the pull request's address. */
+/** Answers the pull request's address; also of one that is open already, whoever has opened it. */
 export async function openPullRequest(
   services: Pick<Services, "db" | "vault" | "settings" | "git" | "address">,
   account: Account,
@@ -122,13 +125,21 @@ export async function openPullRequest(
   if (hosted) {
     const repository = { ...hosted, folder: services.git.folderOf(hosted.id) };
     const fields = { title, body, source_branch: source, target_branch: target };
-    const { number } = await openPull(services.db, repository, account, fields);
+    const there = listPulls(services.db, hosted.id, "open").find(
+      ({ source_branch, target_branch }) => source_branch === source && target_branch === target,
+    );
+    const { number } = there ?? (await openPull(services.db, repository, account, fields));
     return services.address() + pullPagePath(hosted.id, number);
   }
   if (!github) return null;
   const path = `/repos/${github.owner}/${github.name}/pulls`;
+  const ownToken = githubTokenIn(secrets);
+  const same = new URLSearchParams({ state: "open", head: `${github.owner}:${source}`, base: target });
+  const open = await githubFetch(services, account, `${path}?${same}`, {}, ownToken);
+  const [there] = open.ok ? ((await open.json()) as { html_url: string }[]) : [];
+  if (there) return there.html_url;
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
-  const reply = await githubFetch(services, account, path, request, githubTokenIn(secrets));
+  const reply = await githubFetch(services, account, path, request, ownToken);
   const pull = (await reply.json()) as { html_url?: string; message?: string };
   if (!reply.ok || !pull.html_url) throw new Error(pull.message ?? `GitHub answered ${reply.status}.`);
   return pull.html_url;

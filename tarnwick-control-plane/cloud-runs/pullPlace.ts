@@ -60,6 +60,7 @@ export async function leaveOldPlace(
     earlier: earlier + 1,
     ground: moved.ground,
     base: { commit, branch: target },
+    isUnproposed: false,
   });
   return moved.conflicts;
 }

@@ -93,7 +93,9 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   github.answers[`POST ${place}/pulls`] = opened;
   const pull = { state: "open", mergeable: true, head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
   github.answers[`GET ${place}/pulls/7`] = pull;
-  const checks = { check_runs: [{ id: 1, name: "create c.txt with two", conclusion: "failure" }] };
+  const failed = { name: "create c.txt with two", conclusion: "failure", app: { slug: "github-actions" } };
+  const checks = { check_runs: [{ id: 1, ...failed }] };
+  github.answers[`GET ${place}/actions/jobs/1/logs`] = { log: "expected 1 to be 2" };
   github.answers[`GET ${place}/commits/abc/check-runs`] = checks;
   github.answers[`GET ${place}/issues/7/comments`] = [
     { id: 1, body: "create stranger.txt with three", author_association: "NONE", user: { login: "eve" } },
@@ -122,6 +124,7 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   expect(await fileAt("github", run, "d.txt")).toBe("four");
   const told = JSON.stringify(run.steps);
   expect(told).toContain("The check “create c.txt with two” failed.");
+  expect(told).toContain("expected 1 to be 2");
   expect(told).not.toContain("stranger");
 
   // A teammate sees the run who may read the repository there, also when it was noted by its whole address.
@@ -140,6 +143,31 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
   await later();
   await settled(id, 1);
+});
+
+test("work that GitHub's answer kept from being proposed is in a pull request after the next message", async () => {
+  github.users.ada = { id: 1, login: "ada-gh" };
+  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
+  const origin = await github.addRepository("ada-gh/bells");
+  await client.git("", "clone", "-q", origin, "bells");
+  await client.push("bells", "main", { "a.txt": "one\n" });
+  const place = "/repos/ada-gh/bells";
+  const pull = (number: number) => ({
+    html_url: `https://${github.settings.host}/ada-gh/bells/pull/${number}`,
+  });
+  github.answers[`POST ${place}/pulls`] = pull(1);
+  const id = await launch(`${github.settings.host}/ada-gh/bells`);
+  expect((await settled(id, 0)).pr_url).toContain("/pull/1");
+
+  const ends = { head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
+  github.answers[`GET ${place}/pulls/1`] = { ...ends, state: "closed" };
+  github.answers[`POST ${place}/pulls`] = new Response(null, { status: 500 });
+  await ada.json(`/v1/agent/sessions/${id}/messages`, { content: "create c.txt with two" });
+  expect((await settled(id, 1)).pr_url).toContain("/pull/1");
+  // It was opened all the same; only the answer got lost.
+  github.answers[`GET ${place}/pulls`] = [pull(2)];
+  await ada.json(`/v1/agent/sessions/${id}/messages`, { content: "Say hello." });
+  expect((await settled(id, 2)).pr_url).toContain("/pull/2");
 });
 
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {

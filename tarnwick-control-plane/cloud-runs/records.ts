@@ -145,6 +145,8 @@ export interface Progress {
   others?: Record<string, string>;
   /** Its pull request that is over: what comes next needs another one. */
   formerPull?: string;
+  /** Commits are on their way to the branch, or there, and no open pull request is known to hold them. */
+  isUnproposed?: boolean;
   /** The agent's conversation. */
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */

@@ -220,12 +220,13 @@ async function publish(
   }
   const { branch, progress: now } = desk.run();
   const target = now.base?.branch;
-  const { formerPull } = now;
+  const { formerPull, isUnproposed } = now;
   const opened = pullUrlOf(desk.run());
   const isOpen = opened !== null && opened !== formerPull;
   const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
   const nothing = { isDone, conflicts: [] };
-  if (!branch || isOpen || !isOwn || !target || (formerPull && !isDone)) return nothing;
+  if (isOpen) desk.progress({ isUnproposed: false });
+  if (!branch || isOpen || !isOwn || !target || (formerPull && !isUnproposed)) return nothing;
   try {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
     const body = outcome.isDone ? outcome.text : "";
@@ -237,7 +238,10 @@ async function publish(
       site.secrets,
     );
     if (prUrl) desk.keep({ prUrl });
-    if (prUrl && formerPull)
+    // Somebody may have opened the earlier one again.
+    const isAgain = prUrl === formerPull;
+    desk.progress({ isUnproposed: false, ...(isAgain && { formerPull: undefined }) });
+    if (prUrl && formerPull && !isAgain)
       tell(
         "message",
         {},

@@ -14,6 +14,7 @@ import { createDialogs } from "./dialogs.ts";
 import { APP_ROOT, createHostApp } from "./hostApp.ts";
 import { createNotifications } from "./notifications.ts";
 import { createScreen } from "./screen.ts";
+import { createBusNotifications } from "./system/busNotifications.ts";
 import { sayFatal } from "./system/fatal.ts";
 import { registerLinkHandler } from "./system/linkHandler.ts";
 import { openExternal, openPath, revealFile } from "./system/openers.ts";
@@ -78,7 +79,11 @@ export function createPlatform(): Platform {
     failed: giveUp,
   });
   const companion = () => windows.browser()?.then((running) => running.companion) ?? null;
-  const notifications = createNotifications(companion);
+  const onDesktop =
+    headless || process.platform !== "linux"
+      ? null
+      : createBusNotifications({ name: "Tarnwick", icon: path.join(APP_ROOT, "public", "logo.png") });
+  const notifications = createNotifications(companion, onDesktop);
   const dialogs = createDialogs({ headless, windows: windows.all, createWindow: windows.create });
 
   function giveUp(error: Error): void {

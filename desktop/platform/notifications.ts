@@ -1,4 +1,5 @@
 import type { Companion } from "./chromium/companion.ts";
+import type { BusNotifications } from "./system/busNotifications.ts";
 import type { Notifications } from "./types.ts";
 
 export interface HostNotifications extends Notifications {
@@ -6,22 +7,29 @@ export interface HostNotifications extends Notifications {
   ended(id: string, clicked: boolean): void;
 }
 
-/** The browser hands notifications to the system, and draws them where that takes none. */
-export function createNotifications(companion: () => Promise<Companion> | null): HostNotifications {
+/** What the desktop doesn't take itself, the browser hands to the system, or draws. */
+export function createNotifications(
+  companion: () => Promise<Companion> | null,
+  desktop: BusNotifications | null,
+): HostNotifications {
   const clicks = new Map<string, () => void>();
   let lastId = 0;
+  function showInBrowser({ title, body, silent, onClick }: Parameters<Notifications["show"]>[0]): void {
+    const id = `tarnwick-${++lastId}`;
+    clicks.set(id, onClick);
+    const details = { type: "basic", iconUrl: "icon.png", title, message: body, silent };
+    companion()
+      ?.then(({ call }) => call("notifications.create", id, details))
+      .catch((error: Error) => {
+        clicks.delete(id);
+        console.error(`[notify] ${error.message}`);
+      });
+  }
   return {
     isSupported: () => true,
-    show({ title, body, silent, onClick }) {
-      const id = `tarnwick-${++lastId}`;
-      clicks.set(id, onClick);
-      const details = { type: "basic", iconUrl: "icon.png", title, message: body, silent };
-      companion()
-        ?.then(({ call }) => call("notifications.create", id, details))
-        .catch((error: Error) => {
-          clicks.delete(id);
-          console.error(`[notify] ${error.message}`);
-        });
+    show(notification) {
+      if (!desktop) return showInBrowser(notification);
+      desktop.show(notification).catch(() => showInBrowser(notification));
     },
     ended(id, clicked) {
       const click = clicks.get(id);

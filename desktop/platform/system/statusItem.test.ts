@@ -87,6 +87,22 @@ test.runIf(hasDaemon)("a panel shows the icon and its menu, and clicks arrive", 
   expect(happened).toEqual(["agent", "quit", "icon"]);
 });
 
+test.runIf(hasDaemon)("a panel that starts later, or again, gets the icon too", async () => {
+  await startBus();
+  tray = createStatusItem({ icon: "/icons/tray.png", tooltip: "Tarnwick", run: () => {} });
+  for (let start = 0; start < 2; start++) {
+    const registered = vi.fn();
+    const watcher = dbus.defineInterface({
+      name: "org.kde.StatusNotifierWatcher",
+      methods: { RegisterStatusNotifierItem: { in: { service: "s" }, handler: registered } },
+    });
+    panel.exportInterface(watcher.impl, "/StatusNotifierWatcher", watcher.descriptor);
+    await panel.requestName("org.kde.StatusNotifierWatcher", 0);
+    await vi.waitFor(() => expect(registered).toHaveBeenCalledOnce(), 5000);
+    await panel.releaseName("org.kde.StatusNotifierWatcher");
+  }
+});
+
 test("without a session bus there is no tray", () => {
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "");
   vi.spyOn(process, "getuid").mockReturnValue(4_000_000);

@@ -1,14 +1,10 @@
 /** The tray of Linux desktops: an icon and a menu that the desktop's panel reads over D-Bus. */
-import { existsSync } from "node:fs";
-import { createRequire } from "node:module";
 import path from "node:path";
 import type { DefinedInterface, MessageBus } from "dbus-native";
 import { type ApplicationMenu, createApplicationMenu, type MenuAction } from "../applicationMenu.ts";
 import type { DrawnMenuItem } from "../drawn/protocol.ts";
 import type { Tray } from "../types.ts";
-
-/** Loaded with the first tray, after the window is on its way. */
-const loadDbus = () => createRequire(import.meta.url)("dbus-native") as typeof import("dbus-native");
+import { findBus, loadDbus, onSignal } from "./sessionBus.ts";
 
 const ITEM_PATH = "/StatusNotifierItem";
 const MENU_PATH = "/MenuBar";
@@ -129,13 +125,6 @@ function createItem({ icon, tooltip }: StatusItemOptions, clicked: () => void): 
   });
 }
 
-function findBus(): MessageBus | null {
-  const socket = `/run/user/${process.getuid?.()}/bus`;
-  const busAddress =
-    process.env.DBUS_SESSION_BUS_ADDRESS || (existsSync(socket) ? `unix:path=${socket}` : "");
-  return process.platform === "linux" && busAddress ? loadDbus().sessionBus({ busAddress }) : null;
-}
-
 /** null without a session bus. A desktop whose panel shows no such icons leaves it unseen. */
 export function createStatusItem(options: StatusItemOptions): Tray | null {
   const bus = findBus();
@@ -145,25 +134,37 @@ export function createStatusItem(options: StatusItemOptions): Tray | null {
   const item = createItem(options, () => {
     for (const listener of listeners) listener();
   });
-  bus.connection.on("error", () => {});
-
   async function appear(bus: MessageBus): Promise<void> {
     const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
     bus.exportInterface(item.impl, ITEM_PATH, item.descriptor);
     bus.exportInterface(menu.interface.impl, MENU_PATH, menu.interface.descriptor);
     await bus.requestName(name, 0);
-    await bus.invoke({
-      destination: WATCHER,
-      path: "/StatusNotifierWatcher",
-      interface: WATCHER,
-      member: "RegisterStatusNotifierItem",
-      signature: "s",
-      body: [name],
+    const register = () =>
+      bus
+        .invoke({
+          destination: WATCHER,
+          path: "/StatusNotifierWatcher",
+          interface: WATCHER,
+          member: "RegisterStatusNotifierItem",
+          signature: "s",
+          body: [name],
+        })
+        .catch(() => {
+          // No panel takes icons.
+        });
+    // One that starts later, or again, knows of none.
+    const ownerChanged = {
+      path: "/org/freedesktop/DBus",
+      name: "org.freedesktop.DBus",
+      member: "NameOwnerChanged",
+      rule: `,arg0='${WATCHER}'`,
+    };
+    await onSignal(bus, ownerChanged, ([changed, , owner]) => {
+      if (changed === WATCHER && owner) void register();
     });
+    await register();
   }
-  appear(bus).catch(() => {
-    // No panel takes icons.
-  });
+  appear(bus).catch(() => {});
   return {
     setMenu: (items) => menu.set(createApplicationMenu(items, options.run)),
     onClick(listener) {

@@ -69,6 +69,13 @@ export function createPlatform(): Platform {
     windowFocused: () => void control.emit("window-focus"),
     lost: (reason) => void (control.isQuitting() || control.emit("windows-lost", reason)),
     allClosed: () => void (control.isQuitting() || control.emit("all-windows-closed")),
+    downloaded: (file) =>
+      notifications.show({
+        title: `${path.basename(file)} is downloaded`,
+        body: `It lies in ${path.dirname(file)}.`,
+        silent: true,
+        onClick: () => void revealFile(file),
+      }),
     notificationEnded: (id, clicked) => notifications.ended(id, clicked),
     workArea: () => screen.primary().workArea,
     displaysChanged: screen.update,

@@ -55,17 +55,18 @@ export interface PageConfig {
 type Post = (message: PageMessage) => void;
 type Ask = (call: BlockingCall) => BlockingAnswer;
 
+/** Near to keys of editing, but they open the browser's tools, or its page for deleting all data. */
+const isHiddenCommand = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
+  (ctrlKey || metaKey) && shiftKey && /^(c|delete|backspace)$/i.test(key);
+
 /** Keeps the browser's own shortcuts away and tells the shell of keys that the page left unused. */
-function watchKeys(post: Post, ask: Ask | null): void {
+function watchKeys(post: Post, ask: Ask | null, isHidden: typeof isHiddenCommand): void {
   // In a browser these open windows, print, search and the like. Editing keys are not among them, which on
   // macOS are spread over Control and Option.
   const isMac = navigator.platform.startsWith("Mac");
   const commands = isMac
     ? /^([dfgjlnopqrstuw0-9+=_-]|tab)$/i
     : /^([dfghjlnopqrstuw0-9+=_-]|tab|pageup|pagedown)$/i;
-  /** On deleting the data of all pages, the account among them. */
-  const isClearing = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
-    (ctrlKey || metaKey) && shiftKey && /^(delete|backspace)$/i.test(key);
   const isBrowserCommand = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
     /^F\d+$/.test(key) ||
     ((isMac ? metaKey : ctrlKey) && commands.test(key)) ||
@@ -85,7 +86,7 @@ function watchKeys(post: Post, ask: Ask | null): void {
         return;
       }
     }
-    if (isBrowserCommand(event) || isClearing(event)) {
+    if (isBrowserCommand(event) || isHidden(event)) {
       // The browser must not act even when the page stops the event on its way. The page still sees an
       // event that nobody has handled.
       event.preventDefault();
@@ -226,7 +227,7 @@ function installBridge(
 
   // Only the shell knows a file's path, and answers later, while the page asks during the drop. So the drop
   // is held back until the paths are here, and then played again with everything it carried.
-  const replay = async (event: DragEvent, data: DataTransfer) => {
+  const replay = async (event: DragEvent | ClipboardEvent, data: DataTransfer) => {
     const files = [...data.files];
     const items = [...data.items].map((item) => {
       const entry = item.webkitGetAsEntry();
@@ -242,10 +243,22 @@ function installBridge(
     files.forEach((file, index) => {
       paths.set(file, (found as string[])[index] ?? "");
     });
+    const flags = { bubbles: true, cancelable: true, composed: true };
+    const getData = (type: string) => texts.get(type) ?? "";
+    const value = { files, items, types, getData, dropEffect, effectAllowed };
+    // What was dropped on may have been drawn anew since.
+    const isGone = target instanceof Node && !target.isConnected;
+    const send = (again: Event) => (isGone ? document.body : target).dispatchEvent(again);
+    if (event instanceof ClipboardEvent) {
+      const isLeft = send(
+        Object.defineProperty(new ClipboardEvent("paste", flags), "clipboardData", { value }),
+      );
+      const text = getData("text/plain");
+      if (isLeft && text) document.execCommand("insertText", false, text);
+      return;
+    }
     const again = new DragEvent("drop", {
-      bubbles: true,
-      cancelable: true,
-      composed: true,
+      ...flags,
       clientX: event.clientX,
       clientY: event.clientY,
       screenX: event.screenX,
@@ -255,13 +268,7 @@ function installBridge(
       altKey: event.altKey,
       metaKey: event.metaKey,
     });
-    const getData = (type: string) => texts.get(type) ?? "";
-    Object.defineProperty(again, "dataTransfer", {
-      value: { files, items, types, getData, dropEffect, effectAllowed },
-    });
-    // What was dropped on may have been drawn anew since.
-    const isGone = target instanceof Node && !target.isConnected;
-    (isGone ? document.body : target).dispatchEvent(again);
+    send(Object.defineProperty(again, "dataTransfer", { value }));
   };
   const onDrop = (event: DragEvent) => {
     if (!event.isTrusted || !event.dataTransfer?.files.length) return;
@@ -270,6 +277,15 @@ function installBridge(
     void replay(event, event.dataTransfer);
   };
   window.addEventListener("drop", onDrop, true);
+  const onPaste = (event: ClipboardEvent) => {
+    // Pictures are pasted for what they show, wherever they come from.
+    const hasOthers = [...(event.clipboardData?.files ?? [])].some(({ type }) => !type.startsWith("image/"));
+    if (!event.isTrusted || !event.clipboardData || !hasOthers) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    void replay(event, event.clipboardData);
+  };
+  window.addEventListener("paste", onPaste, true);
 
   const bridge = {
     ...build(table),
@@ -286,6 +302,7 @@ function installPage(
   longTextKey: string,
   parts: {
     watchKeys: typeof watchKeys;
+    isHiddenCommand: typeof isHiddenCommand;
     refuseNewWindows: typeof refuseNewWindows;
     installBridge: typeof installBridge;
   },
@@ -303,18 +320,22 @@ function installPage(
     return JSON.parse(request.responseText) as BlockingAnswer;
   };
   const hasBridge = config.bridgeOrigin !== "" && window.location.origin === config.bridgeOrigin;
-  parts.watchKeys(post, hasBridge ? ask : null);
+  parts.watchKeys(post, hasBridge ? ask : null, parts.isHiddenCommand);
   parts.refuseNewWindows(post);
   if (hasBridge) parts.installBridge(table, config.receiver, longTextKey, post, ask);
 }
 
 export function pageScript(config: PageConfig, table: typeof bridgeTable): string {
-  const parts = `{ watchKeys: ${watchKeys}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
+  const parts = `{ watchKeys: ${watchKeys}, isHiddenCommand: ${isHiddenCommand}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
   return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${JSON.stringify(LONG_TEXT_KEY)}, ${parts});`;
 }
 
 /** In frames, which have no bridge: what the framed page leaves unused reaches the shell's menus all the same. */
-function watchFrame(binding: string, takeClick: typeof takeRightClick): void {
+function watchFrame(
+  binding: string,
+  takeClick: typeof takeRightClick,
+  isHidden: typeof isHiddenCommand,
+): void {
   const globals = window as unknown as Record<string, unknown>;
   const post = globals[binding] as ((message: string) => void) | undefined;
   if (window === window.top || !post) return;
@@ -323,7 +344,7 @@ function watchFrame(binding: string, takeClick: typeof takeRightClick): void {
   window.addEventListener("keydown", (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
     const isCommand = /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEditing.test(key));
-    if (!event.isTrusted || event.defaultPrevented || !isCommand) return;
+    if (!event.isTrusted || event.defaultPrevented || !(isCommand || isHidden(event))) return;
     event.preventDefault();
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     post(JSON.stringify({ type: "key", key: pressed }));
@@ -338,4 +359,4 @@ function watchFrame(binding: string, takeClick: typeof takeRightClick): void {
 }
 
 export const frameScript = (binding: string): string =>
-  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick});`;
+  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick}, ${isHiddenCommand});`;

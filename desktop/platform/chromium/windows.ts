@@ -26,6 +26,8 @@ export interface WindowsOptions {
   allClosed(): void;
   /** The browser died, and all windows with it. */
   lost(reason: string): void;
+  /** A web page in a window has put a file into the user's folder for that. */
+  downloaded(file: string): void;
   notificationEnded(id: string, clicked: boolean): void;
   started(browserVersion: string): void;
   workArea(): Rect;
@@ -109,6 +111,10 @@ export function createWindows(options: WindowsOptions): Windows {
       session.send("Target.closeTarget", { targetId }).catch(() => {});
       if (!isOwnPage) current()?.newWindowAsked(url);
     };
+    session.on("Browser.downloadProgress", ({ state, filePath }) => {
+      if (state === "completed" && filePath) options.downloaded(filePath);
+    });
+    session.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }).catch(() => {});
     session.on("Target.targetCreated", refuse);
     session.on("Target.targetInfoChanged", refuse);
     session.on("Target.targetCrashed", (event) => tellAll((window) => window.targetCrashed(event)));

@@ -56,6 +56,8 @@ export function installFileDropHandling(): void {
   if (uninstall || !isDesktopApp()) return;
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
+  // A file that is let go right where the pointer came in never moved over anything.
+  window.addEventListener("dragenter", onDragOver, options);
   window.addEventListener("dragover", onDragOver, options);
   window.addEventListener("drop", onDrop, options);
   window.addEventListener("dragleave", clearDropHover, options);

@@ -1,7 +1,9 @@
 /** The account's notifications, kept by the cloud and polled while a bell shows them. */
+
 import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
 import { cloudRequest } from "../controlPlane/client.ts";
+import { getDesktopBridge } from "../desktopBridge.ts";
 import { createLocalStore } from "../localStore.ts";
 import { whileWatched } from "../whileWatched.ts";
 
@@ -61,10 +63,12 @@ function notifyNewNotifications(items: readonly NotificationItem[]): void {
   const seen = lastSeen.get();
   const times = items.map((item) => Date.parse(item.created_at)).filter(Number.isFinite);
   lastSeen.set(Math.max(seen ?? Date.now(), ...times));
-  if (typeof Notification === "undefined") return;
+  const desktop = getDesktopBridge()?.notify;
+  if (!desktop && typeof Notification === "undefined") return;
   for (const item of freshUnreadNotifications(items, seen).slice(-MOST_ANNOUNCED)) {
     try {
-      new Notification(item.title, { body: item.body, tag: item.id });
+      if (desktop) void desktop.show({ title: item.title, body: item.body }).catch(() => {});
+      else new Notification(item.title, { body: item.body, tag: item.id });
     } catch {
       // The page may not show notices; the bell still does.
     }

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { lastSegment } from "../../../lib/paths.ts";
+import { getDesktopBridge } from "../../../services/desktopBridge.ts";
 import { hasDraggedPaths, readDraggedPaths, registerDropZone } from "../../../services/dragAndDrop/index.ts";
 import {
   type ImageAttachment,
@@ -76,10 +77,14 @@ export function useAttachments(zone: RefObject<HTMLElement | null>, options: Opt
       picker.click();
     },
     onPaste: (event) => {
-      const files = imageFilesFromTransfer(event.clipboardData);
+      const files = [...event.clipboardData.files];
       if (files.length === 0) return;
       event.preventDefault();
-      void addImages(files);
+      const bridge = getDesktopBridge();
+      const paths = files.map((file) => bridge?.pathForFile(file) ?? "").filter(Boolean);
+      take(paths, files);
+      if (paths.length === 0 && !files.some(isImageFile))
+        report("Drop this file here instead of pasting it.");
     },
     dropTarget: {
       "data-drop-hover": hovered || undefined,

@@ -33,6 +33,8 @@ export DISPLAY TARNWICK_USER_DATA="$folder/data"
   done
 } >"$folder/session.env"
 
+# The keyring asks for its password ("desktop") in a window, too.
+dbus-update-activation-environment DISPLAY
 printf 'desktop' | gnome-keyring-daemon --unlock --components=secrets >/dev/null
 openbox >"$folder/openbox.log" 2>&1 &
 desktop=$!

@@ -81,10 +81,10 @@ export function useAttachments(zone: RefObject<HTMLElement | null>, options: Opt
       if (files.length === 0) return;
       event.preventDefault();
       const bridge = getDesktopBridge();
-      const paths = files.map((file) => bridge?.pathForFile(file) ?? "").filter(Boolean);
+      const others = files.filter((file) => !isImageFile(file));
+      const paths = others.map((file) => bridge?.pathForFile(file) ?? "").filter(Boolean);
       take(paths, files);
-      if (paths.length === 0 && !files.some(isImageFile))
-        report("Drop this file here instead of pasting it.");
+      if (paths.length < others.length) report("Drop this file here instead of pasting it.");
     },
     dropTarget: {
       "data-drop-hover": hovered || undefined,

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type RefObject, useState } from "react";
 import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { trackEvent } from "../../../services/controlPlane/index.ts";
@@ -47,14 +48,23 @@ const track = (
 export type HomeComposerState = ReturnType<typeof useHomeComposer>;
 
 export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLElement | null>) {
-  const launch = useParts<LaunchChoices>(() => ({
+  const chosen = useParts<Omit<LaunchChoices, "attached">>(() => ({
     mode: "build",
     permission: loadComposerPermission(),
     isolated: false,
-    attached: [],
     extraRoots: [],
     compareWith: [],
   }));
+  // What the message is about stays with its text.
+  const [attached, setAttached] = useDraft<string[]>(`${NEW_AGENT_DRAFT_KEY} files`, []);
+  const launch = {
+    ...chosen,
+    attached,
+    set({ attached: next, ...others }: Partial<LaunchChoices>) {
+      if (next) setAttached(next);
+      chosen.set(others);
+    },
+  };
   const feedback = useParts<Feedback>(() => ({ notice: "", info: null }));
   const report = (notice: string) => feedback.set({ notice });
   const [images, setImages] = useDraftImages(NEW_AGENT_DRAFT_KEY);

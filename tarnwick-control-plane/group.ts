@@ -50,7 +50,11 @@ export interface SignedIn {
   /** One sign-in of one computer or browser. */
   sessionId: string;
 }
-export type App = Hono<{ Variables: SignedIn }>;
+export interface Sender extends SignedIn {
+  /** Whether the sign-in still counts: a request may have to wait. */
+  isSignedIn(): boolean;
+}
+export type App = Hono<{ Variables: Sender }>;
 
 /** One subject of the API: a folder with its tables, routes and tests, listed once in app.ts. */
 export interface Group {

@@ -1,7 +1,7 @@
 import type { HttpBindings } from "@hono/node-server";
 import type { Context, MiddlewareHandler } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
-import type { SignedIn } from "../group.ts";
+import type { Sender, SignedIn } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -14,7 +14,7 @@ import { findSignIn, isSignedIn, issueToken, revokeToken, type SignIn } from "./
  * all of it is there.
  */
 export const requireToken =
-  (db: Database, receive: MiddlewareHandler): MiddlewareHandler<{ Variables: SignedIn }> =>
+  (db: Database, receive: MiddlewareHandler): MiddlewareHandler<{ Variables: Sender }> =>
   async (c, next) => {
     const look = () => {
       const token = /^Bearer +(\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
@@ -27,12 +27,17 @@ export const requireToken =
       await receive(c, async () => {});
       signIn = look();
     }
-    c.set("account", signIn.account);
-    c.set("sessionId", signIn.grantId);
+    setSignedIn(c, db, signIn);
     await next();
     if (c.res.body && c.res.headers.get("content-type")?.startsWith("text/event-stream"))
       c.res = new Response(endWithSignIn(c.res.body, db, signIn), c.res);
   };
+
+function setSignedIn(c: Context<{ Variables: Sender }>, db: Database, { account, grantId }: SignIn): void {
+  c.set("account", account);
+  c.set("sessionId", grantId);
+  c.set("isSignedIn", () => isSignedIn(db, account.id, grantId));
+}
 
 /** A reply that goes on for long says nothing more to somebody who was signed out meanwhile. */
 const endWithSignIn = (body: ReadableStream<Uint8Array>, db: Database, { account, grantId }: SignIn) =>
@@ -46,7 +51,7 @@ const endWithSignIn = (body: ReadableStream<Uint8Array>, db: Database, { account
   );
 
 /** For what is done after a long wait, such as for a model's answer: aborted when the sender has gone or was signed out. */
-export function whileSignedIn(c: Context<{ Variables: SignedIn }>, db: Database): AbortSignal {
+export function whileSignedIn(c: Context<{ Variables: Sender }>, db: Database): AbortSignal {
   const { account, sessionId } = c.var;
   const ended = new AbortController();
   const right = watchRight(
@@ -136,7 +141,7 @@ export function findSession(c: Context, db: Database): SignIn | null {
  * received before.
  */
 export const requireSession =
-  (db: Database): MiddlewareHandler<{ Variables: SignedIn }> =>
+  (db: Database): MiddlewareHandler<{ Variables: Sender }> =>
   async (c, next) => {
     const session = findSession(c, db);
     if (!session) {
@@ -146,7 +151,6 @@ export const requireSession =
       const { pathname, search } = new URL(c.req.url);
       return c.redirect(`/auth/sign-in?next=${encodeURIComponent(pathname + search)}`);
     }
-    c.set("account", session.account);
-    c.set("sessionId", session.grantId);
+    setSignedIn(c, db, session);
     await next();
   };

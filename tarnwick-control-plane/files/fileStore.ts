@@ -185,8 +185,9 @@ export function createFileStore({
     } catch (error) {
       if (signal.aborted) return;
       console.error(`[control-plane] ${id} can't be checked:`, error);
+      const isKnown = file.visibility === "workspace" || findAccount(db, file.ownerId)?.role === "owner";
       notifyOwners(db, file.tenantId, {
-        title: `“${file.name}” couldn't be checked`,
+        title: `${isKnown ? `“${file.name}”` : "A private file"} couldn't be checked`,
         body: messageOf(error),
       });
     }

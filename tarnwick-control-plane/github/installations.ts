@@ -3,6 +3,7 @@ import type { GitHubAppInstallation } from "../../src/lib/cloudRuns/environments
 import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -142,8 +143,10 @@ export async function linkInstallation(services: Services, account: Account, id:
     );
   }
   const { login } = installation.account;
-  db.run("INSERT OR REPLACE INTO github_installations VALUES (?, ?, ?)", account.tenantId, id, login);
-  audit(db, account, "connected", `the repositories of ${login} on GitHub for cloud runs`);
+  changeWhole(db, () => {
+    db.run("INSERT OR REPLACE INTO github_installations VALUES (?, ?, ?)", account.tenantId, id, login);
+    audit(db, account, "connected", `the repositories of ${login} on GitHub for cloud runs`);
+  });
 }
 
 async function mayAdminister(

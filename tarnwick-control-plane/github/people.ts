@@ -1,6 +1,7 @@
 /** Access to GitHub that a person gave to the control plane, for their own runs and automations. */
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -47,14 +48,16 @@ export async function linkGithubPerson(
   const { login } = reply.ok ? ((await reply.json()) as { login?: string }) : {};
   if (!login)
     throw failure(422, `${host} doesn't accept this access (${reply.status}). Connect GitHub again.`);
-  db.run(
-    "INSERT OR REPLACE INTO github_people VALUES (?, ?, ?, ?)",
-    account.id,
-    host,
-    login,
-    vault.seal(token),
-  );
-  audit(db, account, "connected", `the GitHub account ${login} for cloud runs`);
+  changeWhole(db, () => {
+    db.run(
+      "INSERT OR REPLACE INTO github_people VALUES (?, ?, ?, ?)",
+      account.id,
+      host,
+      login,
+      vault.seal(token),
+    );
+    audit(db, account, "connected", `the GitHub account ${login} for cloud runs`);
+  });
   return login;
 }
 

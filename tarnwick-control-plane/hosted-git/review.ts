@@ -1,5 +1,6 @@
 /** The life of a pull request: opened, kept up to date with its branches, merged, closed. */
 import type { Account } from "../accounts/accounts.ts";
+import { changeWhole, requireSender } from "../shared/answerOnce.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { commonCommit, compare, mergedTree } from "./comparison.ts";
@@ -16,7 +17,7 @@ import {
   saveMissingBranch,
   savePullState,
 } from "./pulls.ts";
-import type { Repository } from "./repositories.ts";
+import { type Repository, requireRepository } from "./repositories.ts";
 
 /** A repository with the place of its contents. */
 export interface OpenRepository extends Repository {
@@ -38,7 +39,11 @@ export async function openPull(
   if (!base) throw failure(422, "These branches have no commit in common, so they can't be merged.");
   if (base === source)
     throw failure(422, `“${target_branch}” already has every commit of “${source_branch}”.`);
-  return bringUpToDate(db, repository, addPull(db, repository, account, fields));
+  const pull = changeWhole(db, () => {
+    requireRepository(db, account, repository.id);
+    return addPull(db, repository, account, fields);
+  });
+  return bringUpToDate(db, repository, pull);
 }
 
 /** How many are compared beside each other. */
@@ -114,6 +119,8 @@ export async function mergePull(
     input: text,
     environment: identityOf(account),
   });
+  requireSender();
+  requireRepository(db, account, repository.id);
   // Fails when somebody has pushed to the branch meanwhile.
   const moved = await git(folder, ["update-ref", `refs/heads/${target_branch}`, commit, target], {
     answers: [0, 128],
@@ -162,6 +169,6 @@ export async function setPullState(
 ): Promise<Pull> {
   const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
   if (pull.state === "merged") throw failure(409, "This pull request is already merged.");
-  savePullState(db, pull.id, state);
+  changeWhole(db, () => savePullState(db, pull.id, state));
   return bringUpToDate(db, repository, requirePull(db, repository, number));
 }

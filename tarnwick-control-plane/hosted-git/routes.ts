@@ -2,7 +2,7 @@ import { z } from "zod";
 import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { App, Group, Services } from "../group.ts";
-import { changeWhole } from "../shared/answerOnce.ts";
+import { changeWhole, requireSender } from "../shared/answerOnce.ts";
 import { audit, nameInLog } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -170,11 +170,15 @@ function mountRepositories(app: App, services: Services): void {
       await (repository.empty
         ? requireBranchName(default_branch)
         : requireBranch(repository.folder, default_branch));
+      requireSender();
       await setDefaultBranch(repository.folder, default_branch);
     }
-    changeRepository(db, account, repository.id, changes);
-    live.recheckAll();
-    return c.json(requireRepository(db, account, repository.id));
+    return changeWhole(db, () => {
+      requireKeeper(requireRepository(db, account, repository.id), account);
+      changeRepository(db, account, repository.id, changes);
+      live.recheckAll();
+      return c.json(requireRepository(db, account, repository.id));
+    });
   });
   app.delete("/v1/core/repos/:id", async (c) => {
     const { account } = c.var;

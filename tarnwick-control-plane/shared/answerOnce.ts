@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { Context, Handler, MiddlewareHandler } from "hono";
 import { tryGetContext } from "hono/context-storage";
 import { REPEAT_HEADER } from "../../src/lib/repeatedRequests.ts";
-import type { App, Services, SignedIn } from "../group.ts";
+import type { App, Sender, Services } from "../group.ts";
 import type { Database, Migrations } from "./database.ts";
 import { failure } from "./errors.ts";
 
@@ -39,7 +39,7 @@ interface Repeatable {
   begin(): void;
   answer(reply: Response): void;
 }
-type Env = { Variables: SignedIn & { repeatable?: Repeatable | undefined } };
+type Env = { Variables: Sender & { repeatable?: Repeatable | undefined } };
 
 /**
  * A change that is sent again, because its answer got lost, is made once, also when this process died meanwhile.
@@ -124,9 +124,20 @@ function noteBody(c: Context): (reply: Response) => string | null | undefined {
 
 const current = () => tryGetContext<Env>()?.get("repeatable");
 
-/** For a route that had to wait first: makes its change and its answer one transaction. */
+/** For what a request does after a wait, of which nothing can be taken back: its sender may be signed out by now. */
+export function requireSender(): void {
+  // Visitors and other services have no sign-in.
+  const isSignedIn: Sender["isSignedIn"] | undefined = tryGetContext<Env>()?.get("isSignedIn");
+  if (isSignedIn?.() === false) throw failure(401, "You were signed out meanwhile.");
+}
+
+/**
+ * For a route that had to wait first: makes its change and its answer one transaction, and refuses it to a sender who
+ * was signed out meanwhile.
+ */
 export const changeWhole = <Reply>(db: Database, change: () => Reply): Reply =>
   db.transaction(() => {
+    requireSender();
     const reply = change();
     if (reply instanceof Response) current()?.answer(reply);
     return reply;

@@ -22,6 +22,8 @@ const real = { ...CHAT_APPS };
 /** What Slack, Telegram and Twilio were asked. */
 const calls: { url: string; body: string }[] = [];
 let isBusy = false;
+/** Done before the next answer. */
+let meanwhile: (() => Promise<unknown>) | null = null;
 const apps = createServer(async (request, reply) => {
   const url = request.url ?? "";
   if (isBusy) {
@@ -30,6 +32,9 @@ const apps = createServer(async (request, reply) => {
     return;
   }
   calls.push({ url, body: await text(request) });
+  const before = meanwhile;
+  meanwhile = null;
+  await before?.();
   const answer = url.includes("PhoneNumber=")
     ? { incoming_phone_numbers: [{ phone_number: "+15550001111" }] }
     : {
@@ -79,6 +84,17 @@ const answerTo = (place: string) =>
     },
     { timeout: 20_000 },
   );
+
+test("whoever was signed out while the app was silent has connected nothing", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  const { id } = await hire(dan, "Bo");
+  const path = `/v1/run/agents/${id}/connectors`;
+  meanwhile = () => ada.page("/dashboard/end-access", { person: dan.account.id });
+  const telegram = { kind: "telegram", credentials: { bot_token: "2:abc" }, allowed_senders: ["7"] };
+  expect((await dan.request(path, telegram)).status).toBe(401);
+  expect(await ada.json(path)).toMatchObject({ connectors: [] });
+  expect(calls.at(-1)?.url, "nor does the app write here any more").toContain("deleteWebhook");
+});
 
 test("Slack: only signed, fresh requests count, and each message once", async () => {
   const post = await hookOf(await connect("slack", { bot_token: "xoxb", signing_secret: "secret" }));

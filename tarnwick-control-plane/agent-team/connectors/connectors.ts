@@ -8,6 +8,7 @@ import type { Services } from "../../group.ts";
 import { RETRY_SOON, sendInTurn } from "../../jobs/jobs.ts";
 import { can } from "../../rights/roles.ts";
 import { isReachable } from "../../settings.ts";
+import { changeWhole } from "../../shared/answerOnce.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -104,19 +105,28 @@ export async function addConnector(
   const id = newId("link");
   const hook = hookOf(services, id);
   const { label, setup } = await app.connect(credentials, hook);
-  db.run(
-    `INSERT INTO run_connectors (id, tenant_id, agent_id, account_id, kind, label, credentials, allowed_senders, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    id,
-    account.tenantId,
-    agentId,
-    account.id,
-    kind,
-    label,
-    vault.seal(JSON.stringify(credentials)),
-    JSON.stringify(allowed_senders),
-    new Date().toISOString(),
-  );
+  try {
+    changeWhole(db, () => {
+      // The agent may have been archived or taken over meanwhile.
+      requireActive(requireOwnAgent(db, account, agentId));
+      db.run(
+        `INSERT INTO run_connectors (id, tenant_id, agent_id, account_id, kind, label, credentials, allowed_senders, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        id,
+        account.tenantId,
+        agentId,
+        account.id,
+        kind,
+        label,
+        vault.seal(JSON.stringify(credentials)),
+        JSON.stringify(allowed_senders),
+        new Date().toISOString(),
+      );
+    });
+  } catch (error) {
+    await app.disconnect?.(credentials).catch(() => {});
+    throw error;
+  }
   return { ...describe(findConnector(db, id) as Connector), setup, webhook_url: hook.url };
 }
 

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { ParsedKey } from "ssh2";
 import type { CoreSshKey } from "../../../src/lib/hostedGit/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { changeWhole } from "../../shared/answerOnce.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -66,15 +67,17 @@ export async function addSshKey(
   const key = await readPublicKey(publicKey);
   const blob = key.getPublicSSH();
   const fingerprint = fingerprintOf(blob);
-  const added = db.run(
-    "INSERT INTO git_ssh_keys VALUES (?, ?, ?, ?, ?, ?, ?, NULL) ON CONFLICT DO NOTHING",
-    newId("key"),
-    account.id,
-    name,
-    key.type,
-    fingerprint,
-    blob.toString("base64"),
-    new Date().toISOString(),
+  const added = changeWhole(db, () =>
+    db.run(
+      "INSERT INTO git_ssh_keys VALUES (?, ?, ?, ?, ?, ?, ?, NULL) ON CONFLICT DO NOTHING",
+      newId("key"),
+      account.id,
+      name,
+      key.type,
+      fingerprint,
+      blob.toString("base64"),
+      new Date().toISOString(),
+    ),
   );
   if (added === 0) throw failure(409, "This key is already registered.");
   return db.get<CoreSshKey>(`${KEY} WHERE fingerprint = ?`, fingerprint) as CoreSshKey;

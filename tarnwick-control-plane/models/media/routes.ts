@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { MediaServer } from "../../../src/lib/models/records.ts";
 import { requireHost } from "../../accounts/accounts.ts";
 import type { App, Services } from "../../group.ts";
+import { requireSender } from "../../shared/answerOnce.ts";
 import { failure } from "../../shared/errors.ts";
 import { valid } from "../../shared/validation.ts";
 import { addressOf, keyFor, storeModelSettings } from "../connection.ts";
@@ -56,6 +57,7 @@ export function mountMediaRoutes(app: App, { db, settings, media, modelKeys }: S
     const { image: _, voice: __, ...prices } = stored.prices;
     if (image_price !== null) prices.image = image_price;
     if (voice_price !== null) prices.voice = voice_price;
+    requireSender();
     await storeModelSettings(settings, { media: { ...next, prices } });
     media.lookAgain();
     return c.json(await describe());

@@ -31,6 +31,9 @@ const MAX_SHORTENINGS = 3;
 const REFUSED_SHARE = 0.6;
 /** Of one answer that comes in parts because the model stops at its limit. */
 const MAX_CONTINUATIONS = 3;
+const NO_ANSWER = "The model gave no answer, not even when asked again.";
+const ONLY_THOUGHT =
+  "The model reached the limit of its answer before it said anything. Choose less reasoning, another model, or a longer answer in its server's settings.";
 const LONGEST_PAUSE_MS = 30_000;
 /** Kept free for the model's answer. */
 const reservedTokens = (window: number): number => Math.min(16_000, Math.floor(window * 0.15));
@@ -125,7 +128,7 @@ class AgentRun {
         continue;
       }
       if (!answer.trim()) {
-        if (wasSilent && !hasWorked) throw new Error("The model gave no answer, not even when asked again.");
+        if (wasSilent && !hasWorked) throw new Error(cutOff ? ONLY_THOUGHT : NO_ANSWER);
         if (!wasSilent) {
           wasSilent = true;
           this.#tell("Go on. If everything is done, say in a few sentences what you did.");

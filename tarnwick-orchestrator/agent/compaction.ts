@@ -1,4 +1,6 @@
+import { IMAGE_TOKENS } from "../../src/lib/modelChat/usage.ts";
 import { beginsCall } from "../../src/lib/modelChat/writtenCalls.ts";
+import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { type Message, messageTokens, userMessage } from "../model/conversation.ts";
 import { asNext, type Entry, type HistoryState } from "./history.ts";
 import { shorten } from "./tool.ts";
@@ -12,6 +14,7 @@ const ONCE_MORE =
 const KEPT_SHARE = 0.25;
 /** Share of the window for the user's own words. They are cut only when they wouldn't leave room for any work. */
 const WORDS_SHARE = 0.25;
+const IMAGES_SHARE = 0.15;
 const SUMMARY_ATTEMPTS = 3;
 /** Share of the window that a summary may take; a longer one is mostly a model that found no end. */
 const SUMMARY_SHARE = 0.2;
@@ -35,6 +38,20 @@ function findCut(messages: readonly Message[], budget: number): number {
     if (message.role !== "tool") cut = index;
   }
   return cut;
+}
+
+/** What the user has shown belongs to the user's words; the latest stay as far as there is room. */
+function shownImages(older: readonly Entry[], window: number): EventImage[] {
+  const urls = older.flatMap(({ said, content }) =>
+    said && Array.isArray(content)
+      ? content.flatMap((part) => (part.type === "image_url" ? [part.image_url.url] : []))
+      : [],
+  );
+  const most = Math.floor((window * IMAGES_SHARE) / IMAGE_TOKENS);
+  return urls.slice(Math.max(0, urls.length - most)).flatMap((url) => {
+    const [, media_type = "", data = ""] = /^data:([^;]+);base64,(.*)$/s.exec(url) ?? [];
+    return data ? [{ media_type, data }] : [];
+  });
 }
 
 export interface Shortened {
@@ -128,6 +145,7 @@ export async function compactConversation(
         ...certainties(older, state, window),
         await summaryOf(older, window, summarise),
       ].join("\n\n"),
+      shownImages(older, window),
     ),
     said: older.flatMap((entry) => entry.said ?? []),
   };

@@ -237,6 +237,21 @@ test("one long paste doesn't cost the user's other words", async () => {
   expect(kept.length).toBeLessThan(32_000 * 4 * 0.6);
 });
 
+test("the latest images that the user has shown outlast every shortening", async () => {
+  const shown = (name: string) => ({
+    ...userMessage(`See ${name}`, [{ media_type: "image/png", data: name }]),
+    said: [`See ${name}`],
+  });
+  const filler = { role: "assistant" as const, content: "words ".repeat(20_000) };
+  let state = emptyHistory([shown("first"), filler, shown("second"), shown("third"), filler]);
+  for (let round = 0; round < 2; round++) {
+    const { entries } = await compactConversation(state, 16_000, async () => "SUMMARY");
+    const images = JSON.stringify(entries).match(/(?<=base64,)\w+/g);
+    expect(images).toEqual(["second", "third"]);
+    state = emptyHistory([...entries, filler]);
+  }
+});
+
 test("a window that hardly holds the instructions is told of once", async () => {
   await start((body, index) => {
     if (isSummary(body)) return { text: "SUMMARY" };

@@ -87,6 +87,8 @@ describe("thoughts are no text", () => {
   test.each([
     ["the end of a turn", "Yes.<|im_end|>\n<|im_start|>user\nMore", "Yes."],
     ["headers", "<|start_header_id|>assistant<|end_header_id|>\n\nYes.<|eot_id|>", "Yes."],
+    ["the end behind a quotation", 'Say "yes"<|im_end|>', 'Say "yes"'],
+    ["the end behind a fence", "```js\nyes\n```<|im_end|>", "```js\nyes\n```"],
     ["frames", "It is <|begin_of_box|>42<|end_of_box|>.", "It is 42."],
   ])("%s of a chat template isn't shown", (_, answer, text) => {
     expect(read(spoken(answer)).text).toBe(text);

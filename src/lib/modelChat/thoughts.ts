@@ -63,8 +63,12 @@ const unfinishedOf = (text: string, marks: readonly string[]): number =>
   Math.max(...marks.map((mark) => unfinishedMark(text, mark)));
 
 /** Whether somebody writes about the mark instead of using it. */
-export const isQuoted = (before: string): boolean =>
-  /[`"']$/.test(before) || (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
+export const isQuoted = (before: string): boolean => quoteBefore(before) !== "" || isInFence(before);
+
+/** The sign that may open a quotation, not the end of a fence. */
+export const quoteBefore = (text: string): string => /(?<!``)[`"']$/.exec(text)?.[0] ?? "";
+
+export const isInFence = (before: string): boolean => (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
 
 /** Words such as "reasoning" also name elements of files, which have their beginning in the text. */
 const isElement = (before: string, close: string): boolean =>

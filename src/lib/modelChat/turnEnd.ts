@@ -1,5 +1,5 @@
 /** Marks of chat templates that a server left in an answer: what ends a turn, and what only frames a part of it. */
-import { isQuoted, unfinishedMark } from "./thoughts.ts";
+import { isInFence, quoteBefore, unfinishedMark } from "./thoughts.ts";
 
 /** What follows is a turn that the model made up. */
 const ENDS = [
@@ -70,8 +70,13 @@ export class TurnEnd {
           continue;
         }
       }
+      const [line = "", ...others] = this.#held.slice(next.mark.length).split("\n");
+      const quote = quoteBefore(this.#before);
+      const isQuoted = quote !== "" && line.includes(quote);
       if (SUBJECTS.includes(next.mark)) this.#state = "untouched";
-      else if (isQuoted(this.#before)) ready += this.#release(next.mark.length);
+      else if (isQuoted || isInFence(this.#before)) ready += this.#release(next.mark.length);
+      // An answer may also end with a quotation.
+      else if (quote && others.length === 0) return ready;
       else if (FRAMES.includes(next.mark)) this.#held = this.#held.slice(next.mark.length);
       else this.#state = "ended";
     }
@@ -80,8 +85,8 @@ export class TurnEnd {
 
   /** What was kept back. */
   end(): string {
-    const isLast = this.#state === "open" && LAST.some((mark) => this.#held.startsWith(mark));
-    const isEnd = this.#state === "ended" || (isLast && !isQuoted(this.#before));
+    const isLast = this.#state === "open" && [...ENDS, ...LAST].some((mark) => this.#held.startsWith(mark));
+    const isEnd = this.#state === "ended" || (isLast && !isInFence(this.#before));
     const rest = isEnd ? "" : this.#held;
     this.#held = "";
     return rest;

@@ -1,5 +1,5 @@
 import type { MenuCommand } from "../../src/lib/bridgeTypes.ts";
-import { emit, handle } from "../bridge.ts";
+import { emit, handle, listen } from "../bridge.ts";
 import type { HostWindow, Platform } from "../platform/types.ts";
 
 const MAX_TITLE = 120;
@@ -12,6 +12,7 @@ export function registerNotifyIpc(
 ): void {
   const { ipc, notifications } = platform;
 
+  listen(ipc, "window:come-forward", () => focusWindow());
   handle(ipc, "notify:supported", () => notifications.isSupported());
 
   handle(ipc, "notify:show", (_event, request) => {

@@ -150,6 +150,8 @@ export const bridgeTable = {
     supported: request("notify:supported").as<() => boolean>(),
     show: request("notify:show").as<(request: NotificationRequest) => boolean>(),
   },
+  /** Shows the window to a user who comes back from another program. */
+  comeForward: send("window:come-forward").as<() => void>(),
   /** Moves to a team's server, or back to this computer (null), and loads the window anew. */
   useServer: request("server:use").as<(address: string | null) => void>(),
   orchestrator: {

@@ -33,6 +33,7 @@ export function SignInScreen() {
     setState({ panel: "authorizing" });
     try {
       await signInWithBrowser(signal, (ticket) => setState({ panel: "authorizing", ticket }));
+      getDesktopBridge()?.comeForward?.();
       navigate("/", { replace: true });
     } catch (error) {
       // Cancelled, or replaced by a newer attempt.

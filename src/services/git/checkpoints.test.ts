@@ -126,6 +126,22 @@ describe.concurrent("checkpoints", () => {
     expect(readFileSync(path.join(root, "later.txt"), "utf8")).toBe("the user's new file\n");
   });
 
+  it("leaves the work in a submodule alone, also where git's settings include submodules", async () => {
+    const library = repository();
+    const root = repository();
+    git(root, "submodule", "--quiet", "add", library, "lib");
+    git(root, "commit", "-qm", "lib");
+    git(root, "config", "submodule.recurse", "true");
+    writeFiles(root, { "a.txt": "mine\n", "lib/a.txt": "mine in lib\n" });
+    const checkpoint = await createCheckpoint("submodule", root);
+    writeFiles(root, { "a.txt": "agent\n" });
+    const present = git(path.join(root, "lib"), "status", "--branch", "--porcelain");
+    expect(await restoreCheckpoint(checkpoint?.ref ?? "", root)).toMatchObject({ ok: true });
+    expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
+    expect(readFileSync(path.join(root, "lib/a.txt"), "utf8")).toBe("mine in lib\n");
+    expect(git(path.join(root, "lib"), "status", "--branch", "--porcelain")).toBe(present);
+  });
+
   it("works before the first commit, in an empty tree, and reports a lost ref", async () => {
     const root = repository({});
     const empty = git(root, "rev-parse", "HEAD").trim();

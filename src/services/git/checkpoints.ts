@@ -160,7 +160,8 @@ export async function createCheckpoint(
  * afterwards: anything else would silently go into the next commit.
  */
 export function restoreScript(ref: string, pathspec: string): string {
-  const git = "git --literal-pathspecs";
+  // Work in a submodule is in no checkpoint: git would throw it away where the user's settings include submodules.
+  const git = "git -c submodule.recurse=false --literal-pathspecs";
   const files = `${REFUSE_WHILE_WAITING}
 ${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
 ${git} reset -q -- ${pathspec} 2>&1`;

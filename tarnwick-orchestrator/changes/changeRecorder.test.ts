@@ -120,6 +120,36 @@ test("commits and branches are no changes of files", async () => {
   expect((await changesOf(() => sh("echo new > b.txt"))).changes).toEqual({ "b.txt": ["half\n", "new\n"] });
 });
 
+test("what a command changes and commits at once is known, and what others had committed isn't its own", async () => {
+  const commit = "git add -A; git -c user.name=A -c user.email=a@b.c commit -qm";
+  git("checkout", "-qb", "other");
+  await sh(`echo theirs > b.txt; ${commit} theirs`);
+  git("checkout", "-q", "-");
+  writeFileSync(file("mine.txt"), "mine\n");
+  const both = `echo 1 > a.txt; ${commit} one; echo new > new.txt; ${commit} two; echo 2 >> a.txt`;
+  const made = { "a.txt": ["a\n", "1\n2\n"], "new.txt": [null, "new\n"] };
+  expect(await changesOf(() => sh(both))).toEqual({ changes: made, unclear: [] });
+
+  git("checkout", "-q", "a.txt");
+  const amend = `rm new.txt; echo c > c.txt; ${commit} three --amend`;
+  expect((await changesOf(() => sh(amend))).changes).toEqual({
+    "new.txt": ["new\n", null],
+    "c.txt": [null, "c\n"],
+  });
+  const elsewhere = `git checkout -q other; echo 1 >> b.txt; ${commit} four; echo 3 > a.txt`;
+  expect((await changesOf(() => sh(elsewhere))).changes).toEqual({
+    "b.txt": ["theirs\n", "theirs\n1\n"],
+    "a.txt": ["a\n", "3\n"],
+  });
+  expect(await changesOf(() => sh("git reset -q HEAD~1"))).toEqual({ changes: {}, unclear: [] });
+
+  rmSync(file(".git"), { recursive: true });
+  git("init", "-q");
+  expect((await changesOf(() => sh(`echo 5 > new.txt; ${commit} first`))).changes).toEqual({
+    "new.txt": [null, "5\n"],
+  });
+});
+
 test("what the editor saves while a command runs is the user's", async () => {
   const { changes } = await changesOf(async () => {
     await sh("echo 1 >> a.txt");

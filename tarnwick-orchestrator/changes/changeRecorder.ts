@@ -13,7 +13,7 @@ import {
   textOf,
 } from "./fileState.ts";
 import type { KeptFiles } from "./keptFiles.ts";
-import { WorkTree } from "./workTree.ts";
+import { commitsSince, WorkTree } from "./workTree.ts";
 
 /** More than these are dependencies or build output that nobody has ignored yet. */
 const MAX_READ = 2000;
@@ -63,6 +63,8 @@ interface Watched {
 interface Look {
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
+  /** What files were compared with that no earlier look has seen, when the head has moved since. */
+  base?: string;
   /** All that git has named, which may be more than was looked at. */
   listed: ReadonlySet<string>;
   files: Map<string, Glimpse>;
@@ -208,8 +210,14 @@ export class ChangeRecorder {
   ): Promise<Look> {
     const listing = await tree.list();
     const listed = new Set(listing?.files);
+    const isMoved = listing && before?.head !== undefined && before.head !== listing.head;
+    const own = isMoved
+      ? await commitsSince(tree.folder, before.head ?? "", listing.head).catch(() => null)
+      : null;
     // However much lies there already: what has come since is looked at.
-    const news = [...listed].filter((file) => !before?.listed.has(file)).slice(0, MAX_SEEN);
+    const news = [...new Set([...listed, ...(own?.files ?? [])])]
+      .filter((file) => !before?.listed.has(file))
+      .slice(0, MAX_SEEN);
     const files = new Map<string, Glimpse>();
     let count = 0;
     let bytes = 0;
@@ -230,7 +238,7 @@ export class ChangeRecorder {
       }
       files.set(file, glimpse);
     });
-    return { head: listing?.head, listed, files };
+    return { head: listing?.head, ...(own && { base: own.base }), listed, files };
   }
 
   async #compare(folder: string, watched: Watched, work: Work, before: Look, listener: ChangeListener) {
@@ -248,7 +256,7 @@ export class ChangeRecorder {
       const known = before.files.get(file);
       const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
       if (known && known.stamp === now.stamp && others.length === 0) return;
-      const start = known ? known.state : await stateBefore(folder, before.head, file, others);
+      const start = known ? known.state : await stateBefore(folder, after.base ?? before.head, file, others);
       const isTold = !isFlood || start !== null;
       const changes =
         isTold && start !== undefined && now.state !== undefined

@@ -6,6 +6,9 @@ import { quietGit } from "./quietGit.ts";
 /** git then remembers which folders hold nothing new. It does so for one way of asking only. */
 const LOOK = ["-c", "core.untrackedCache=true", "-c", "status.showUntrackedFiles=all"];
 
+/** More than one command makes. */
+const MAX_COMMITS = 100;
+
 export interface Listing {
   /** The commit that the files are compared with; "" before the first. */
   head: string;
@@ -13,12 +16,42 @@ export interface Listing {
   files: string[];
 }
 
+export interface OwnCommits {
+  /** The commit that the folder held before them. */
+  base: string;
+  /** Full paths of all files that differ from it in the last of them. */
+  files: string[];
+}
+
+/**
+ * What was committed in a folder since its head was `from`. Null where git's own log tells of more than commits, say a
+ * merge or a reset: the files may then be anybody's.
+ */
+export async function commitsSince(folder: string, from: string, head: string): Promise<OwnCommits | null> {
+  const log = await quietGit(folder, ["log", "-g", "--format=%H %gs", `-${MAX_COMMITS}`, "HEAD", "--"]);
+  let base: string | undefined = from || undefined;
+  for (const entry of log.toString().split("\n")) {
+    const [id, step] = [entry.slice(0, entry.indexOf(" ")), entry.slice(entry.indexOf(" ") + 1)];
+    if (id === from) break;
+    if (step.startsWith("checkout: ")) {
+      base = id;
+      break;
+    }
+    if (step.startsWith("commit (initial): ") && !from) break;
+    if (!/^commit(?: \(amend\))?: /.test(step)) return null;
+  }
+  base ??= (await quietGit(folder, ["hash-object", "-t", "tree", "/dev/null"])).toString().trim();
+  const flags = ["-r", "--relative", "--no-renames", "--ignore-submodules=all", "--name-only", "-z"];
+  const names = (await quietGit(folder, ["diff-tree", ...flags, base, head])).toString().split("\0");
+  return { base, files: names.filter(Boolean).map((name) => path.join(folder, name)) };
+}
+
 /**
  * What git lists as changed in a folder. Asked before and after each command, so it has an index of its own: there git may
  * note what it has seen, without ever locking that of the user, and what is staged makes no difference.
  */
 export class WorkTree {
-  readonly #folder: string;
+  readonly folder: string;
   readonly #index: string;
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
@@ -28,7 +61,7 @@ export class WorkTree {
 
   /** `indexes`: a folder for what may be lost at any time. */
   constructor(folder: string, indexes: string) {
-    this.#folder = folder;
+    this.folder = folder;
     this.#index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
   }
 
@@ -48,7 +81,7 @@ export class WorkTree {
       let listing = await this.#status();
       if (listing.head !== this.#base) {
         const { head } = listing;
-        await quietGit(this.#folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], this.#index);
+        await quietGit(this.folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], this.#index);
         this.#base = head;
         listing = await this.#status();
       }
@@ -63,7 +96,7 @@ export class WorkTree {
   }
 
   async #begin(): Promise<string> {
-    const printed = await quietGit(this.#folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
+    const printed = await quietGit(this.folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
     const [dir = "", prefix = ""] = printed.toString().split("\n");
     await mkdir(path.dirname(this.#index), { recursive: true, mode: 0o700 });
     // For the times of the files, which git would otherwise have to read once.
@@ -76,13 +109,13 @@ export class WorkTree {
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
     const listing: Listing = { head: "", files: [] };
-    for (const line of (await quietGit(this.#folder, args, this.#index)).toString().split("\0")) {
+    for (const line of (await quietGit(this.folder, args, this.#index)).toString().split("\0")) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
       // Repositories in this one have their own history.
       if (name?.startsWith(prefix) && !name.endsWith("/"))
-        listing.files.push(path.join(this.#folder, name.slice(prefix.length)));
+        listing.files.push(path.join(this.folder, name.slice(prefix.length)));
     }
     return listing;
   }

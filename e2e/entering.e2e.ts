@@ -4,6 +4,7 @@ import { listMembers } from "../tarnwick-control-plane/accounts/accounts.ts";
 import { createWorkflow } from "../tarnwick-control-plane/agent-team/workflows/workflows.ts";
 import { changeArticle, createArticle, listArticles } from "../tarnwick-control-plane/manage/it/articles.ts";
 import { createProject } from "../tarnwick-control-plane/manage/it/projects.ts";
+import { createDeal } from "../tarnwick-control-plane/manage/sales/deals.ts";
 import { setRoles } from "../tarnwick-control-plane/rights/roles.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
@@ -69,6 +70,38 @@ it("titles that were on their way when the window was loaded anew arrive once to
     .toEqual(["Eta", "Theta", "Iota"].map((title) => ({ title })));
   const field = await page.waitForSelector('aria/New deal[role="textbox"]');
   expect(await field?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("Kap");
+});
+
+it("whoever changes the same field second is asked, also when the first change shows already", async () => {
+  const { ada, bob } = people;
+  const id = createDeal(db(), account(), "Shared deal");
+  setRoles(db(), accounts()[1]?.id ?? "", ["manager"]);
+  const amount = 'aria/Amount[role="spinbutton"]';
+  const stored = () =>
+    db().get<{ amount: number }>("SELECT amount FROM sales_deals WHERE id = ?", id)?.amount;
+  for (const window of [ada, bob]) {
+    await open(window, "Manage");
+    await show(window, "Sales");
+    await window.page.locator(".board-card ::-p-text(Shared deal)").click();
+    await window.page.waitForSelector(amount);
+  }
+  const rounds = [
+    { answer: "Keep theirs", first: "300", second: "500", left: "300" },
+    { answer: "Replace it", first: "310", second: "510", left: "510" },
+  ];
+  for (const { answer, first, second, left } of rounds) {
+    await fillIn(bob.page, amount, second);
+    await fillIn(ada.page, amount, first);
+    await ada.page.keyboard.press("Enter");
+    await expect.poll(stored, { timeout: 10_000 }).toBe(Number(first));
+    await bob.page.focus('[aria-label="Log a note, call or task"]');
+    await bob.page.waitForSelector(`::-p-text(It now says “${first}”)`);
+    await press(bob, answer);
+    const shown = () => bob.page.$eval(amount, (field) => (field as unknown as HTMLInputElement).value);
+    await expect.poll(shown, { timeout: 10_000 }).toBe(left);
+    await expect.poll(stored, { timeout: 10_000 }).toBe(Number(left));
+    await ada.page.waitForSelector(`.suite-drawer ::-p-text($${left})`);
+  }
 });
 
 it("a form that had arrived when its answer was lost to a reload arrives once", async () => {

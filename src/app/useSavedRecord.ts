@@ -8,7 +8,8 @@ export interface SavedRecord<T> {
   record: T | undefined;
   /** Why the last save failed; the changes stay. */
   error: string | null;
-  change(update: (record: T) => T): void;
+  /** `began` puts back what a field said when the user began to type in it, for others may have saved since. */
+  change(update: (record: T) => T, began?: (record: T) => T): void;
 }
 
 /**
@@ -57,10 +58,10 @@ export function useSavedRecord<T>(
     }
     isSaving.current = false;
   };
-  const change = (update: (record: T) => T) => {
+  const change = (update: (record: T) => T, began = (record: T) => record) => {
     const now = latest.current ?? loaded;
     if (now === undefined) return;
-    read.current ??= loaded;
+    read.current ??= loaded && began(loaded);
     show(update(now));
     void saveAll();
   };

@@ -19,5 +19,5 @@ test("what others save shows at once, but not in place of what is being typed", 
   await userEvent.type(field, "0");
   show("13");
   await userEvent.tab();
-  expect(onSave.mock.calls).toEqual([["120"]]);
+  expect(onSave.mock.calls).toEqual([["120", "12"]]);
 });

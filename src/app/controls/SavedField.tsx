@@ -1,10 +1,14 @@
 import { useEffect, useRef, useState } from "react";
+import { useLatest } from "../popup/dismiss.ts";
 import { TextField, type TextFieldProps } from "./TextField.tsx";
 
 interface SavedFieldProps extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue"> {
   value: string;
-  /** Runs when the user leaves a field that was changed, or presses Enter in it. */
-  onSave(text: string): void;
+  /**
+   * Runs when the user leaves a field that was changed, or presses Enter in it. `read`: what it said when they began.
+   * Once an answer says true, the field shows what is stored then.
+   */
+  onSave(text: string, read: string): unknown;
 }
 
 /** A field without a button: what was typed counts when it is left. */
@@ -12,6 +16,11 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
   const [text, setText] = useState(value);
   /** What the user is changing; null while nothing is typed. */
   const before = useRef<string | null>(null);
+  const latest = useLatest(value);
+  const save = async (read: string) => {
+    const isDone = await onSave(text, read);
+    if (isDone === true && before.current === null) setText(latest.current);
+  };
   useEffect(() => {
     // What somebody else saves must not take the text from under the hands.
     if (before.current === null) setText(value);
@@ -26,11 +35,11 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
       }}
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
       onBlur={({ target }) => {
-        const isChanged = text !== (before.current ?? value);
+        const read = before.current ?? value;
         before.current = null;
-        if (!isChanged) setText(value);
+        if (text === read) setText(value);
         // Half a date or number reads as an empty field.
-        else if (!target.validity.badInput) onSave(text);
+        else if (!target.validity.badInput) void save(read);
       }}
     />
   );

@@ -44,6 +44,9 @@ export interface ItAssetDetails extends ItAsset {
   impact: Pick<ItAsset, "tag">[];
 }
 
+/** What a change was based on. */
+export type AssetRead = Pick<ItAsset, "status" | "assigned_user_id">;
+
 export type AssetChange =
   | { assigned_user_id: string; status: "in_use" }
   | { unassign: true; status: "in_stock" }

@@ -103,6 +103,9 @@ export type IssueChange =
   | { sprint_id: string }
   | { to_backlog: true };
 
+/** What it was based on. */
+export type IssueRead = Pick<ItIssueDetails, "status" | "priority" | "assignee_user_id" | "sprint_id">;
+
 export interface ItProject {
   id: string;
   /** "OPS", with which the keys of its issues begin. */

@@ -81,6 +81,8 @@ export interface SalesAccountDetails extends SalesAccount {
 export type DealChange =
   { stage: DealStage; lost_reason?: string } | { amount: number } | { close_date: string | null };
 
+export type DealRead = Partial<Pick<Deal, "stage" | "lost_reason" | "amount" | "close_date">>;
+
 export interface CapturedEmail {
   email: string;
   name: string;

@@ -90,9 +90,9 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
             aria-label="Dashboard title"
             maxLength={120}
             value={title}
-            onSave={(text) => {
+            onSave={(text, read) => {
               const next = text.trim();
-              if (next) rename(board, next);
+              if (next) rename({ ...board, title: read }, next);
             }}
           />
         ) : (

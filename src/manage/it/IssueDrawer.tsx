@@ -1,10 +1,11 @@
+import { changeFields } from "../../app/changeFields.ts";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { LogEntry } from "../../app/suite/LogEntry.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
-import type { ItIssueDetails, Sprint } from "../../lib/manage/it.ts";
+import type { IssueChange, ItIssueDetails, Sprint } from "../../lib/manage/it.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import type { Colleagues } from "../useColleagues.ts";
 import {
@@ -32,6 +33,12 @@ const SHOWN_ACTIVITY = 8;
 const REFRESH_MS = 5000;
 const EMAIL_WORDS = { sent: "emailed", failed: "emailed (failed)", waiting: "email on its way" };
 
+function changeIssue({ id, ...issue }: ItIssueDetails, change: IssueChange) {
+  const { status, priority, assignee_user_id, sprint_id } = issue;
+  const read = { status, priority, assignee_user_id, sprint_id };
+  return changeFields(change, read, (read) => updateItIssue(id, change, read));
+}
+
 export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {
   const {
     data: issue,
@@ -58,7 +65,7 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
             issue={issue}
             colleagues={colleagues}
             sprints={sprints}
-            onChange={(fields) => void change(() => updateItIssue(id, fields))}
+            onChange={(fields) => void change(() => changeIssue(issue, fields))}
             onHandOff={(agentId) => void change(() => assignIssueToAgent(id, agentId))}
           />
           {issue.files.length > 0 && (

@@ -1,4 +1,11 @@
-import type { BoardColumn, IssueChange, ItIssueDetails, ItProject, Sprint } from "../../lib/manage/it.ts";
+import type {
+  BoardColumn,
+  IssueChange,
+  IssueRead,
+  ItIssueDetails,
+  ItProject,
+  Sprint,
+} from "../../lib/manage/it.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
@@ -24,8 +31,8 @@ export const completeSprint = (id: string, moveTo: string | null) =>
 
 const issuePath = (id: string) => `/it/issues/${part(id)}`;
 export const getItIssue = (id: string) => manageRequest<ItIssueDetails>(issuePath(id));
-export const updateItIssue = (id: string, change: IssueChange) =>
-  manageRequest(issuePath(id), { method: "PATCH", body: change });
+export const updateItIssue = (id: string, change: IssueChange, read: IssueRead) =>
+  manageRequest(issuePath(id), { method: "PATCH", body: { ...change, read } });
 export const moveItIssue = (id: string, status: string, rank: number) =>
   post(`${issuePath(id)}/move`, { status, rank });
 export const commentOnItIssue = (id: string, body: string, isPublic = false) =>

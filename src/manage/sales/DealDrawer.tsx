@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { changeFields } from "../../app/changeFields.ts";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
@@ -80,7 +81,9 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
           <DealFields
             deal={deal}
             agents={agents}
-            onChange={(fields) => void change(() => updateDeal(id, fields))}
+            onChange={(fields, read) =>
+              change(() => changeFields(fields, read, (read) => updateDeal(id, fields, read)))
+            }
             onAsk={(agentId) => void ask(agentId)}
           />
           <ActivityForm

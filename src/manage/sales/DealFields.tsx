@@ -1,21 +1,29 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SavedField } from "../../app/controls/SavedField.tsx";
 import type { TeamMember } from "../../lib/agentTeam/records.ts";
-import { DEAL_STAGES, type Deal, type DealChange, type DealStage } from "../../lib/manage/sales.ts";
+import {
+  DEAL_STAGES,
+  type Deal,
+  type DealChange,
+  type DealRead,
+  type DealStage,
+} from "../../lib/manage/sales.ts";
 import { askWhyLost } from "./askWhyLost.ts";
 
 interface DealFieldsProps {
   deal: Deal;
   agents: readonly TeamMember[];
-  onChange(change: DealChange): void;
+  /** `read`: what it was based on. Answers whether it worked. */
+  onChange(change: DealChange, read: DealRead): Promise<boolean>;
   onAsk(agentId: string): void;
 }
 
 export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
   const setStage = async (stage: DealStage) => {
-    if (stage !== "lost") return onChange({ stage });
+    const read = { stage: deal.stage, lost_reason: deal.lost_reason };
+    if (stage !== "lost") return onChange({ stage }, read);
     const lost_reason = await askWhyLost();
-    if (lost_reason) onChange({ stage, lost_reason });
+    return lost_reason ? onChange({ stage, lost_reason }, read) : false;
   };
   return (
     <div className="suite-drawer-fields">
@@ -31,16 +39,16 @@ export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
         min={0}
         step="any"
         value={String(deal.amount)}
-        onSave={(text) => {
+        onSave={(text, read) => {
           const amount = Number(text);
-          if (amount >= 0 && amount !== deal.amount) onChange({ amount });
+          return amount >= 0 && amount !== deal.amount && onChange({ amount }, { amount: Number(read) });
         }}
       />
       <SavedField
         label="Close date"
         type="date"
         value={deal.close_date ?? ""}
-        onSave={(date) => onChange({ close_date: date || null })}
+        onSave={(date, read) => onChange({ close_date: date || null }, { close_date: read || null })}
       />
       {agents.length > 0 && (
         <ChoiceField

@@ -2,6 +2,7 @@ import type {
   ActivityKind,
   Deal,
   DealChange,
+  DealRead,
   PipelineColumn,
   SalesAccount,
   SalesAccountDetails,
@@ -20,8 +21,8 @@ export const getSalesForecast = (months = 3) =>
 
 export const createDeal = (fields: { title: string }) => post("/deals", fields);
 export const getDeal = (id: string) => manageRequest<Deal>(dealPath(id));
-export const updateDeal = (id: string, change: DealChange) =>
-  manageRequest(dealPath(id), { method: "PATCH", body: change });
+export const updateDeal = (id: string, change: DealChange, read: DealRead) =>
+  manageRequest(dealPath(id), { method: "PATCH", body: { ...change, read } });
 export const moveDeal = (id: string, stage: string, rank: number, lost_reason = "") =>
   post(`/deals/${part(id)}/move`, { stage, rank, lost_reason });
 export const deleteDeal = (id: string) => manageRequest(dealPath(id), { method: "DELETE" });

@@ -22,12 +22,17 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
     if (error) report.current(`Error: ${error}`);
   }, [error, report]);
   if (!settings) return null;
-  const save = (fields: Partial<OrgCloudSettings>) => change((now) => now && { ...now, ...fields });
+  const save = (fields: Partial<OrgCloudSettings>, began?: Partial<OrgCloudSettings>) =>
+    change(
+      (now) => now && { ...now, ...fields },
+      (now) => now && { ...now, ...began },
+    );
   const limit = settings.cloud_spend_limit_usd ?? null;
-  const saveLimit = (text: string) => {
-    const amount = text.trim() ? Number(text) : null;
+  const readLimit = (text: string) => (text.trim() ? Number(text) : null);
+  const saveLimit = (text: string, read: string) => {
+    const amount = readLimit(text);
     if (amount === limit || (amount !== null && !Number.isFinite(amount))) return;
-    save({ cloud_spend_limit_usd: amount });
+    save({ cloud_spend_limit_usd: amount }, { cloud_spend_limit_usd: readLimit(read) });
   };
   return (
     <SettingsSection title="Workspace">

@@ -2,9 +2,11 @@ import { z } from "zod";
 import { ASSET_STATUSES, type ItAssetDetails } from "../../../src/lib/manage/assets.ts";
 import type { App, Services } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
+import { applyChange } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   ASSET_RELATIONS,
+  type AssetChanges,
   type AssetRelation,
   changeAsset,
   createAsset,
@@ -20,10 +22,12 @@ const newAsset = z.object({
   tag: z.string().trim().min(1, "Give the asset a tag.").max(60, "The tag is too long."),
   name: z.string().trim().min(1, "Say what it is.").max(200, "The name is too long."),
 });
+const assetStatus = z.enum(ASSET_STATUSES.map(([id]) => id));
 const changes = z.object({
-  status: z.enum(ASSET_STATUSES.map(([id]) => id)).optional(),
+  status: assetStatus.optional(),
   assigned_user_id: z.string().optional(),
   unassign: z.literal(true).optional(),
+  read: z.object({ status: assetStatus, assigned_user_id: z.string().nullable() }).partial().optional(),
 });
 const newLink = z.object({
   to_asset_id: z.string(),
@@ -62,10 +66,9 @@ export function mountAssets(app: App, { db }: Services): void {
 
   app.patch("/v1/manage/it/assets/:id", valid("json", changes), (c) => {
     const { unassign, ...given } = c.req.valid("json");
-    changeAsset(db, c.var.account, c.req.param("id"), {
-      ...given,
-      ...(unassign && { assigned_user_id: null }),
-    });
+    const { id, status, assigned_user_id } = requireAsset(db, c.var.account, c.req.param("id"));
+    const change = { ...given, ...(unassign && { assigned_user_id: null }) };
+    changeAsset(db, c.var.account, id, applyChange<AssetChanges>({ status, assigned_user_id }, change));
     return c.json({});
   });
 

@@ -2,11 +2,12 @@ import { z } from "zod";
 import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/lib/manage/it.ts";
 import type { App, Services } from "../../group.ts";
 import { changeWhole } from "../../shared/answerOnce.ts";
+import { applyChange } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
 import { ownWordsOf } from "../../spaces/ownWords.ts";
 import { handToAgent, readAgentWork } from "./agentHelp.ts";
-import { changeIssue, listChanges, moveIssue } from "./changes.ts";
+import { changeIssue, type IssueChanges, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
 import { answerRequester } from "./desk/answers.ts";
 import { requireMailbox } from "./desk/settings.ts";
@@ -31,6 +32,15 @@ const changes = z.object({
   unassign: z.literal(true).optional(),
   sprint_id: z.string().optional(),
   to_backlog: z.literal(true).optional(),
+  read: z
+    .object({
+      status,
+      priority: z.enum(PRIORITIES),
+      assignee_user_id: z.string().nullable(),
+      sprint_id: z.string().nullable(),
+    })
+    .partial()
+    .optional(),
 });
 const move = z.object({ status, rank: z.number() });
 const newComment = z.object({
@@ -71,11 +81,23 @@ export function mountIssues(app: App, services: Services): void {
 
   app.patch("/v1/manage/it/issues/:id", valid("json", changes), (c) => {
     const { unassign, to_backlog, ...given } = c.req.valid("json");
-    changeIssue(db, c.var.account, c.req.param("id"), {
+    const { account } = c.var;
+    const { id, status, priority, assignee_user_id, sprint_id } = requireIssue(
+      db,
+      account,
+      c.req.param("id"),
+    );
+    const change = {
       ...given,
       ...(unassign && { assignee_user_id: null }),
       ...(to_backlog && { sprint_id: null }),
-    });
+    };
+    changeIssue(
+      db,
+      account,
+      id,
+      applyChange<IssueChanges>({ status, priority, assignee_user_id, sprint_id }, change),
+    );
     return c.json({});
   });
 

@@ -11,6 +11,7 @@ import type { App, Group, Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
+import { applyChange, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { addActivity, completeTask, listActivities } from "./activities.ts";
 import { askAgent, defineAgentHelp } from "./agentHelp.ts";
@@ -109,8 +110,11 @@ function mountDeals(app: App, services: Services): void {
     return c.json({ ...deal, contact, activity: listActivities(db, c.var.account, deal) } satisfies Deal);
   });
 
-  app.patch("/v1/manage/sales/deals/:id", valid("json", dealChange), (c) => {
-    changeDeal(db, c.var.account, c.req.param("id"), c.req.valid("json"));
+  app.patch("/v1/manage/sales/deals/:id", valid("json", withRead(dealChange)), (c) => {
+    const { account } = c.var;
+    const { id, stage, lost_reason, amount, close_date } = requireDeal(db, account, c.req.param("id"));
+    const now = { stage, lost_reason, amount, close_date };
+    changeDeal(db, account, id, applyChange(now, c.req.valid("json")));
     return c.json({});
   });
 

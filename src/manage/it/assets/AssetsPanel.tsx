@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { changeFields } from "../../../app/changeFields.ts";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
@@ -20,6 +21,10 @@ import { createItAsset, listItAssets, updateItAsset } from "./client.ts";
 interface AssetsPanelProps {
   colleagues: Colleagues;
   onClose(): void;
+}
+
+function changeAsset({ id, status, assigned_user_id }: ItAsset, change: AssetChange) {
+  return changeFields(change, { status, assigned_user_id }, (read) => updateItAsset(id, change, read));
 }
 
 export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
@@ -71,7 +76,7 @@ export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
                 colleagues={colleagues}
                 isOpen={asset.id === opened}
                 onToggle={() => setOpened(asset.id === opened ? null : asset.id)}
-                onChange={(change) => void act(() => updateItAsset(asset.id, change))}
+                onChange={(change) => void act(() => changeAsset(asset, change))}
               />
               {asset.id === opened && <AssetRelations asset={asset} all={data.assets} />}
             </li>

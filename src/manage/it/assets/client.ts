@@ -1,4 +1,4 @@
-import type { AssetChange, ItAsset, ItAssetDetails } from "../../../lib/manage/assets.ts";
+import type { AssetChange, AssetRead, ItAsset, ItAssetDetails } from "../../../lib/manage/assets.ts";
 import { manageRequest } from "../../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
@@ -9,8 +9,8 @@ export const listItAssets = (search = "") =>
 export const createItAsset = (asset: Pick<ItAsset, "tag" | "name">) =>
   manageRequest("/it/assets", { method: "POST", body: asset });
 export const getItAsset = (id: string) => manageRequest<ItAssetDetails>(assetPath(id));
-export const updateItAsset = (id: string, change: AssetChange) =>
-  manageRequest(assetPath(id), { method: "PATCH", body: change });
+export const updateItAsset = (id: string, change: AssetChange, read: AssetRead) =>
+  manageRequest(assetPath(id), { method: "PATCH", body: { ...change, read } });
 export const linkItAssets = (id: string, otherId: string, kind: string) =>
   manageRequest(`${assetPath(id)}/links`, { method: "POST", body: { to_asset_id: otherId, kind } });
 export const unlinkItAssets = (id: string, linkId: string) =>

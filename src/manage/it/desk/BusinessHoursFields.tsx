@@ -5,11 +5,13 @@ import { splitList } from "./client.ts";
 
 const WEEKDAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
+type Update = (hours: BusinessHours | null) => BusinessHours | null;
+
 interface BusinessHoursFieldsProps {
   hours: BusinessHours | null;
   disabled: boolean;
   /** Gets the hours as they are then: another field may have changed meanwhile. */
-  onSave(update: (hours: BusinessHours | null) => BusinessHours | null): void;
+  onSave(update: Update, began?: Update): void;
 }
 
 const officeHours = (): BusinessHours => ({
@@ -21,7 +23,11 @@ const officeHours = (): BusinessHours => ({
 });
 
 export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFieldsProps) {
-  const set = (change: Partial<BusinessHours>) => onSave((now) => now && { ...now, ...change });
+  const set = (change: Partial<BusinessHours>, began: Partial<BusinessHours>) =>
+    onSave(
+      (now) => now && { ...now, ...change },
+      (now) => now && { ...now, ...began },
+    );
   const toggleDay = (day: number) =>
     onSave(
       (now) =>
@@ -62,7 +68,7 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
               aria-label="Opens at"
               disabled={disabled}
               value={hours.start}
-              onSave={(start) => start && set({ start })}
+              onSave={(start, read) => start && set({ start }, { start: read })}
             />
             to
             <SavedField
@@ -70,13 +76,13 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
               aria-label="Closes at"
               disabled={disabled}
               value={hours.end}
-              onSave={(end) => end && set({ end })}
+              onSave={(end, read) => end && set({ end }, { end: read })}
             />
             <SavedField
               aria-label="Time zone"
               disabled={disabled}
               value={hours.tz}
-              onSave={(tz) => set({ tz: tz.trim() })}
+              onSave={(tz, read) => set({ tz: tz.trim() }, { tz: read })}
             />
           </div>
           <SavedField
@@ -84,9 +90,10 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
             placeholder="2026-12-25, 2027-01-01"
             disabled={disabled}
             value={hours.holidays.join(", ")}
-            onSave={(text) => {
+            onSave={(text, read) => {
               const holidays = splitList(text);
-              if (String(holidays) !== String(hours.holidays)) set({ holidays });
+              if (String(holidays) !== String(hours.holidays))
+                set({ holidays }, { holidays: splitList(read) });
             }}
           />
         </div>

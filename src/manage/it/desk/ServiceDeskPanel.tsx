@@ -6,7 +6,7 @@ import { SavedField } from "../../../app/controls/SavedField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { useSavedRecord } from "../../../app/useSavedRecord.ts";
+import { type SavedRecord, useSavedRecord } from "../../../app/useSavedRecord.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import type { ServiceDesk, ServiceDeskSettings } from "../../../lib/manage/desk.ts";
 import { controlPlaneBase, webAppBase } from "../../../services/controlPlane/client.ts";
@@ -42,18 +42,18 @@ export function ServiceDeskPanel({ projectId, agents, onClose }: ServiceDeskPane
 interface DeskFormProps {
   desk: ServiceDesk;
   agents: readonly TeamMember[];
-  onChange(update: (desk: ServiceDesk) => ServiceDesk): void;
+  onChange: SavedRecord<ServiceDesk>["change"];
 }
 
 function DeskForm({ desk, agents, onChange }: DeskFormProps) {
   const { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal, address, can_edit } = desk;
   const domains = useRef<HTMLInputElement>(null);
-  const change = (update: (desk: ServiceDesk) => Partial<ServiceDeskSettings>) =>
-    onChange((now) => ({
-      ...now,
-      ...update(now),
-      allowed_domains: splitList(domains.current?.value ?? ""),
-    }));
+  type Update = (desk: ServiceDesk) => Partial<ServiceDeskSettings>;
+  const change = (update: Update, began?: Update) =>
+    onChange(
+      (now) => ({ ...now, ...update(now), allowed_domains: splitList(domains.current?.value ?? "") }),
+      (now) => ({ ...now, ...began?.(now) }),
+    );
   const [user = ""] = address.split("@");
   return (
     <div className="desk-form">
@@ -80,7 +80,12 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
         placeholder="example.com, example.org"
         disabled={!can_edit}
         value={allowed_domains.join(", ")}
-        onSave={() => change(() => ({}))}
+        onSave={(_, read) =>
+          change(
+            () => ({}),
+            () => ({ allowed_domains: splitList(read) }),
+          )
+        }
       />
       <ChoiceField
         label="First responder (an AI agent answers new requests; a person reviews)"
@@ -113,14 +118,23 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       <BusinessHoursFields
         hours={hours}
         disabled={!can_edit}
-        onSave={(update) => change((now) => ({ hours: update(now.hours) }))}
+        onSave={(update, began = (hours) => hours) =>
+          change(
+            (now) => ({ hours: update(now.hours) }),
+            (now) => ({ hours: began(now.hours) }),
+          )
+        }
       />
       <TargetFields
         sla={sla}
         disabled={!can_edit}
-        onSave={(priority, target) =>
-          change((now) => ({ sla: { ...now.sla, [priority]: target(now.sla[priority] ?? [1, 1]) } }))
-        }
+        onSave={(priority, ...updates) => {
+          const [update, began] = updates.map(
+            (target): Update =>
+              ({ sla }) => ({ sla: { ...sla, [priority]: target(sla[priority] ?? [1, 1]) } }),
+          );
+          if (update) change(update, began);
+        }}
       />
     </div>
   );

@@ -4,15 +4,17 @@ import type { ServiceDeskSettings } from "../../../lib/manage/desk.ts";
 
 type Target = ServiceDeskSettings["sla"][string];
 
+type Update = (target: Target) => Target;
+
 interface TargetFieldsProps {
   sla: ServiceDeskSettings["sla"];
   disabled: boolean;
-  onSave(priority: string, update: (target: Target) => Target): void;
+  onSave(priority: string, update: Update, began: Update): void;
 }
 
 export const TargetFields = ({ sla, disabled, onSave }: TargetFieldsProps) =>
   Object.entries(sla).map(([priority, [firstReply, resolution]]) => {
-    const field = (what: string, hours: number, update: (typed: number) => (target: Target) => Target) => (
+    const field = (what: string, hours: number, update: (typed: number) => Update) => (
       <SavedField
         type="number"
         min={1}
@@ -20,9 +22,9 @@ export const TargetFields = ({ sla, disabled, onSave }: TargetFieldsProps) =>
         aria-label={`${priority} ${what} hours`}
         disabled={disabled}
         value={String(hours)}
-        onSave={(text) => {
+        onSave={(text, read) => {
           const typed = Number(text);
-          if (typed && typed !== hours) onSave(priority, update(typed));
+          if (typed && typed !== hours) onSave(priority, update(typed), update(Number(read)));
         }}
       />
     );

@@ -175,10 +175,11 @@ const openInEditor = (path: string, root: string) => {
   showMainView("editor");
 };
 const openPath = (path: string, root?: string) => openFile({ path, root });
-const openChanges = (worktree = "") => {
-  reviewChanges(worktree);
+const openChanges = (folder: string) => {
+  reviewChanges(folder);
   requestDockTool("scm");
 };
+
 const openTerminal = (folder: string) =>
   folder === getWorkspaceRoot() ? requestDockTool("terminal") : showTerminalIn(folder);
 

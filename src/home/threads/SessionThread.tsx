@@ -1,5 +1,6 @@
 import { memo, useEffect, useMemo } from "react";
 import { bringBackWorktree } from "../../agents/fleet/clearUp.ts";
+import { sessionRoot } from "../../agents/fleet/requests.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { showError, showToast } from "../../app/notices/notices.ts";
@@ -20,8 +21,8 @@ export interface WindowTools
   extends Pick<AgentThreadProps, "onOpenTerminal" | "onOpenBrowser" | "onOpenMarketplace"> {
   /** A path without a root belongs to the open folder. `base`: the commit to compare it with. */
   onOpenFile?: (path: string, root?: string, base?: string) => void;
-  /** Of the open folder, or of a session's own worktree. */
-  onOpenChanges?: (worktree?: string) => void;
+  /** In the folder where a session works. */
+  onOpenChanges?: (folder: string) => void;
   /** Lets a cloud agent take on what the session is about. */
   onMoveToCloud?: (session: AgentSession) => void;
 }
@@ -96,7 +97,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
           checkpoints?.[0] ?? undefined,
         );
       },
-      onOpenChanges: () => latest.current.tools.onOpenChanges?.(now().worktree),
+      onOpenChanges: () => latest.current.tools.onOpenChanges?.(sessionRoot(now())),
       onInCloud: (task) => startInCloud(now(), task),
       onHandoff: latest.current.tools.onMoveToCloud && (() => latest.current.tools.onMoveToCloud?.(now())),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),

@@ -33,8 +33,8 @@ export function AgentSide({ shown }: { shown: boolean }) {
 
 const select = (id: string | null) => tilesStore.set((now) => selectThread(now, id));
 const openInEditor = (path: string, root?: string) => openEditorTab(path, root);
-const openChanges = (worktree = "") => {
-  reviewChanges(worktree);
+const openChanges = (folder: string) => {
+  reviewChanges(folder);
   openActivity("scm");
 };
 

@@ -87,6 +87,8 @@ export function addDockTab(tool: DockTool, content: TabContent = {}): void {
 /** For work that goes on beside the open folder, as in an agent's own copy of it. */
 export function showTerminalIn(folder: string): void {
   const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === folder);
+  // It was asked for, whichever folder is open by now.
+  nameTerminals(getWorkspaceRoot());
   if (own) showDockTab(own.id);
   else addDockTab("terminal", { cwd: folder });
 }

@@ -1,0 +1,118 @@
+/** The tools beside a conversation lead to the folder in which its agent works, whichever one is open. */
+import { execFileSync } from "node:child_process";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, openProject, signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+const at = (place: string) => path.join(app.home, place);
+const WORKTREE = "shop/.tarnwick/worktrees/blue";
+
+const session = (home: string, title: string, workspaceRoot: string, worktree?: string) => {
+  const common = { session_id: "s", agent_id: null };
+  const time = (second: number) => `2026-01-01T00:00:0${second}.000Z`;
+  const unified = "--- a/a.txt\n+++ b/a.txt\n@@ -1 +1 @@\n-one\n+two\n";
+  return {
+    id: `agent-${title}`,
+    title,
+    goal: title,
+    sessionId: null,
+    status: "completed",
+    events: [
+      { ...common, id: "1", at: time(1), type: "session_started", goal: title },
+      { ...common, id: "2", at: time(2), type: "diff", path: "a.txt", unified },
+      { ...common, id: "3", at: time(3), type: "session_completed" },
+    ],
+    lanes: {},
+    createdAt: 1_767_225_600_000,
+    workspaceRoot: path.join(home, workspaceRoot),
+    ...(worktree && { worktree: path.join(home, worktree) }),
+  };
+};
+
+beforeAll(async () => {
+  app = await startTarnwick({
+    env: { TARNWICK_MODELS_URL: "practice" },
+    prepare: async (home) => {
+      await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+      for (const name of ["shop", "blog", "notes"]) {
+        const cwd = path.join(home, name);
+        await mkdir(cwd);
+        await writeFile(path.join(cwd, "a.txt"), "one\n");
+        const git = (...args: string[]) =>
+          execFileSync("git", args, { cwd, env: { ...process.env, HOME: home } });
+        git("init", "-q");
+        git("add", "-A");
+        git("commit", "-qm", "first");
+        if (name === "shop") git("worktree", "add", "-q", "-b", "agent/blue", path.join(home, WORKTREE));
+      }
+      const sessions = path.join(home, "data", "sessions");
+      await mkdir(sessions, { recursive: true });
+      for (const record of [
+        session(home, "In the shop", "shop"),
+        session(home, "In the blog", "blog"),
+        session(home, "In a copy", "shop", WORKTREE),
+      ])
+        await writeFile(
+          path.join(sessions, `${record.id.replaceAll(" ", "-")}.json`),
+          JSON.stringify({ ...record, id: record.id.replaceAll(" ", "-") }),
+        );
+    },
+  });
+  await signIn(app);
+  await openProject(app.page, at("shop"));
+});
+afterAll(() => app?.stop());
+
+async function openFolder(name: string): Promise<void> {
+  const { page } = app;
+  await page.locator('aria/File[role="menuitem"]').click();
+  await page.locator('aria/Open Folder…[role="menuitem"]').click();
+  await chooseFolder(page, at(name));
+  const opened = () => page.$eval(".aw-folder", (line) => line.getAttribute("data-tip"));
+  await expect.poll(opened).toBe(at(name));
+}
+
+/** Where the commands of the terminal run that is shown. */
+async function terminalFolder(): Promise<string> {
+  const { page } = app;
+  await rm(at("where"), { force: true });
+  const read = async () => {
+    await page.locator(".dock-tool:not([hidden]) .xterm-helper-textarea").click();
+    await page.keyboard.type(`pwd > ${at("where")}`);
+    await page.keyboard.press("Enter");
+    return (await readFile(at("where"), "utf8").catch(() => "")).trim();
+  };
+  await expect.poll(read, { timeout: 15_000, interval: 1000 }).not.toBe("");
+  return read();
+}
+
+it("terminal and changes", async () => {
+  const { page } = app;
+  const wrong: string[] = [];
+  for (const open of ["shop", "notes"]) {
+    if (open !== "shop") await openFolder(open);
+    for (const [title, folder] of [
+      // The user has never opened this one in the window.
+      ["In the blog", "blog"],
+      ["In a copy", WORKTREE],
+      ["In the shop", "shop"],
+    ] as const) {
+      await page.locator(`.sl-open ::-p-text(${title})`).click();
+      await page.waitForSelector(`.thread[aria-label="${title}"]`);
+      await page.locator(".run-footer-item ::-p-text(Terminal)").click();
+      const terminal = await terminalFolder();
+      if (terminal !== at(folder)) wrong.push(`${open}: ${title}: terminal in ${terminal}`);
+      await page.locator("aria/View All Edits[role='button']").click();
+      await page.waitForSelector(".dock-column .scm");
+      const changes = await page.$eval(".dock-column .scm", (panel) =>
+        panel.querySelector(".scm-worktree")?.getAttribute("data-tip"),
+      );
+      if ((changes ?? at("shop")) !== at(folder)) wrong.push(`${open}: ${title}: changes of ${changes}`);
+      await page.locator("aria/Toggle side panel[role='button']").click();
+    }
+  }
+  expect(wrong).toEqual([]);
+});

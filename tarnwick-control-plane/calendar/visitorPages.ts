@@ -179,7 +179,7 @@ const detailsPage = (
   visitorPage(
     found.page.title,
     html`${head(found)}
-      <form class="card" method="post" action="/book/${found.page.id}">
+      <form class="card" method="post" action="/book/${found.page.id}?tz=${encodeURIComponent(zone)}">
         ${errorNote(error)}
         <p>
           <strong>${formatPeriod(startsAt, endsAt, zone)}</strong><br />

@@ -42,6 +42,18 @@ export function notify(db: Database, accountId: string, { title, body = "", targ
   );
 }
 
+/** What the account's unread notices of this kind speak of. */
+export const unreadTargets = (db: Database, accountId: string, kind: Target["kind"]): string[] =>
+  db
+    .all<{ link: string }>(
+      "SELECT link FROM notifications WHERE account_id = ? AND read_at IS NULL AND link IS NOT NULL",
+      accountId,
+    )
+    .flatMap(({ link }) => {
+      const target = readTargetLink(link);
+      return target?.kind === kind ? target.id : [];
+    });
+
 export function notifyOwners(db: Database, tenantId: string, notice: Notice): void {
   for (const { id, role } of listMembers(db, tenantId)) if (role === "owner") notify(db, id, notice);
 }

@@ -150,6 +150,22 @@ function teammates(db: Database, account: Account, ids: readonly string[]): stri
   return members.filter((id) => id === account.id || ids.includes(id));
 }
 
+/** Whether one of these messages lies in the channel, unread by this member. */
+export const hasUnread = (
+  db: Database,
+  accountId: string,
+  channelId: string,
+  messageIds: readonly string[],
+): boolean =>
+  db.get(
+    `SELECT 1 FROM spaces_messages s JOIN spaces_members m ON m.channel_id = s.channel_id AND m.account_id = ?
+     WHERE s.channel_id = ? AND s.id > m.last_read_id
+       AND s.id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
+    accountId,
+    channelId,
+    JSON.stringify(messageIds),
+  ) !== undefined;
+
 /** What was said before counts as read. */
 export function join(db: Database, accountId: string, channelId: string): void {
   db.run(

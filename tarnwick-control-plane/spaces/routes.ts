@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
-import { notify } from "../notifications/notifications.ts";
+import { notify, unreadTargets } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
@@ -11,6 +11,7 @@ import {
   type Channel,
   channelMigrations,
   createChannel,
+  hasUnread,
   join,
   listChannels,
   markRead,
@@ -88,8 +89,8 @@ export const spacesGroup: Group = {
       const online = live.online(SPACES, account.tenantId);
       for (const person of others) {
         // Once, until they have read it; whoever has Spaces open sees it there.
-        const isNew = channel.kind === "dm" && requireChannel(db, person, channel.id).unread === 1;
-        if (!isNew || online.includes(person.id) || mentioned.includes(person)) continue;
+        if (channel.kind !== "dm" || online.includes(person.id) || mentioned.includes(person)) continue;
+        if (hasUnread(db, person.id, channel.id, unreadTargets(db, person.id, "message"))) continue;
         notify(db, person.id, { title: `${account.name} wrote to you`, ...notice });
       }
     };

@@ -221,6 +221,13 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   expect(rings.map(({ link }) => link)).toEqual([
     `tarnwick://show?module=spaces&kind=message&id=${first.id}`,
   ]);
+  // He never heard of the first one, as when he had Spaces open elsewhere: the next one rings.
+  cloud.services.db.run("DELETE FROM notifications WHERE account_id = ?", bob.account.id);
+  const last = await post(ada, dm, "please call");
+  const now = await bob.json<{ items: { link: string }[] }>("/v1/notifications");
+  expect(now.items.map(({ link }) => link)).toEqual([
+    `tarnwick://show?module=spaces&kind=message&id=${last.id}`,
+  ]);
 });
 
 test("a team member that is mentioned gets the work and answers in the thread, where it was asked", async () => {

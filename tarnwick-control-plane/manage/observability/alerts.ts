@@ -8,7 +8,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
-import { addEntry, openIncident } from "./incidents.ts";
+import { addEntry, openIncident, reopenIncident } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
 
@@ -146,8 +146,8 @@ export function deleteRule(db: Database, account: Account, id: string): void {
 }
 
 /**
- * Senders deliver in batches, so the last seconds are incomplete: what wouldn't fire now is looked at once more as it
- * stood a minute ago. `after`: counts only what came since.
+ * Senders deliver in batches, so the last seconds are incomplete: the window is looked at once more as it stood a
+ * minute ago. `after`: counts only what came since.
  */
 export async function testRule({ telemetry }: Services, rule: Rule, after = 0) {
   const window = rule.window_minutes * MINUTE;
@@ -161,9 +161,10 @@ export async function testRule({ telemetry }: Services, rule: Rule, after = 0) {
   };
   const now = Date.now();
   const current = await read(now);
-  // What comes late only adds: it can't make a number too low.
-  if (current.would_fire || isBelow) return current;
+  if (current.would_fire && !isBelow) return current;
   const complete = await read(now - MINUTE);
+  // What comes late only adds: "too few" holds when the finished window is too low as well.
+  if (isBelow) return { ...current, would_fire: current.would_fire && complete.would_fire };
   return complete.would_fire ? complete : current;
 }
 
@@ -227,6 +228,19 @@ function page(db: Database, incidentId: string, userId: string, title: string): 
   addEntry(db, incidentId, { kind: "page", by: null, text: `Paged ${name}` });
 }
 
+/** A measure that swings around its limit pages no more often. */
+const PAGE_PAUSE = 15 * MINUTE;
+
+/** Whether the incident has begun anew since anybody was paged or took it on, and long enough after that. */
+function isUntold(db: Database, incidentId: string): boolean {
+  const [newest, ...before] = db.all<{ kind: string; at: string }>(
+    "SELECT kind, at FROM obs_timeline WHERE incident_id = ? AND kind <> 'note' ORDER BY id DESC",
+    incidentId,
+  );
+  const told = before.find(({ kind }) => kind === "page");
+  return newest?.kind === "opened" && (!told || Date.now() - Date.parse(told.at) >= PAGE_PAUSE);
+}
+
 async function checkRule(services: Services, rule: Rule): Promise<void> {
   const { db, clock } = services;
   const { value, would_fire } = await testRule(services, rule);
@@ -243,22 +257,25 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
     db.run("UPDATE obs_alerts SET state = ?, last_value = ? WHERE id = ?", state, value, rule.id);
     if (!news.would_fire || news.value === null) return;
     const text = `${describeRule(rule)}: ${Number(news.value.toFixed(3))}`;
-    // An incident stays open until somebody resolves it: a measure that swings around its limit pages once.
-    if (last && !last.resolved_at) {
-      if (rule.state !== "firing")
-        addEntry(db, last.id, { kind: "opened", by: null, text: `Fires again. ${text}` });
-      return;
-    }
     const { tenant_id: tenantId, name: title, severity } = rule;
-    const id = openIncident(db, {
-      tenantId,
-      title,
-      severity,
-      alertId: rule.id,
-      value: news.value,
-      text,
-      by: null,
-    });
+    let id: string;
+    if (last && !last.resolved_at) {
+      id = last.id;
+      if (rule.state === "ok" || rule.state === "no_data")
+        addEntry(db, id, { kind: "opened", by: null, text: `Fires again. ${text}` });
+      if (!isUntold(db, id)) return;
+      reopenIncident(db, id);
+    } else {
+      id = openIncident(db, {
+        tenantId,
+        title,
+        severity,
+        alertId: rule.id,
+        value: news.value,
+        text,
+        by: null,
+      });
+    }
     const notice = `${severity === "critical" ? "Critical: " : ""}${title}`;
     const rotation = rule.schedule_id ? findRotation(db, tenantId, rule.schedule_id) : undefined;
     const onCall = rotation ? onCallAt(rotation, Date.now()) : null;

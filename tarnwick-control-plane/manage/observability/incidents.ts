@@ -127,6 +127,11 @@ export const openIncident = (db: Database, incident: NewIncident): string =>
     return id;
   });
 
+/** Whoever had taken it on thought that it was over. */
+export function reopenIncident(db: Database, id: string): void {
+  db.run("UPDATE obs_incidents SET status = 'triggered' WHERE id = ?", id);
+}
+
 export const acknowledge = (db: Database, account: Account, id: string): void =>
   db.transaction(() => {
     const { status } = requireIncident(db, account, id);

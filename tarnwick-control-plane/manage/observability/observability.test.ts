@@ -17,6 +17,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { listShifts, onCallAt, type Rotation } from "./schedules.ts";
+import { difference } from "./telemetry/readings.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 let key: string;
@@ -176,6 +177,16 @@ test("JSON is taken with its hexadecimal ids; what can't be read is refused for 
   const { logs } = await get<{ logs: object[] }>("/logs?service=json");
   expect(logs).toMatchObject([{ level: "error", trace_id: "5b8efff798038103d269b633813fc60c" }]);
 
+  const resource = { attributes: [{ key: "service.name", value: { stringValue: "bare" } }] };
+  const bare = {
+    resourceLogs: [{ resource, scopeLogs: [{ logRecords: [{ body: { stringValue: "no level" } }] }] }],
+  };
+  expect((await deliver("logs", JSON.stringify(bare))).status).toBe(200);
+  const nameless = {
+    resourceSpans: [{ scopeSpans: [{ spans: [{ traceId: "5b8efff798038103d269b633813fc60c" }] }] }],
+  };
+  expect((await deliver("traces", JSON.stringify(nameless))).status).toBe(200);
+
   const bomb = gzipSync(Buffer.alloc(70 * 1024 * 1024));
   const protobuf = { "content-type": "application/x-protobuf" };
   expect((await deliver("logs", "{")).status).toBe(400);
@@ -215,7 +226,7 @@ interface Incident {
   title: string;
   status: string;
   assignee_user_id: string;
-  timeline: { text: string }[];
+  timeline: { kind: string; text: string }[];
 }
 const listIncidents = async () => (await get<{ incidents: Incident[] }>("/incidents?status=open")).incidents;
 const passMinutes = (minutes: number) => cloud.services.clock.runDue(new Date(Date.now() + minutes * 60_000));
@@ -310,6 +321,32 @@ test("alerts see what arrives late, forget what is dated ahead, and page again f
   expect(await again()).toBe(1);
 });
 
+test("an outage after one that was only acknowledged pages again, a swinging measure doesn't", async () => {
+  const { db } = cloud.services;
+  let minute = 110;
+  await ada.json(`${BASE}/alerts`, { ...rule, name: "back", query: { service: "back" } });
+  await deliver("logs", logsOf("back", ["down", "down"]));
+  const check = async () => {
+    await passMinutes(++minute);
+    const found = (await listIncidents()).find(({ title }) => title === "back");
+    const pages = found?.timeline.filter(({ kind }) => kind === "page").length;
+    return { id: found?.id, status: found?.status, pages };
+  };
+  /** The logs stay within the window, so the quiet time between two outages is entered by hand. */
+  const quiet = (minutes: number) => {
+    db.run("UPDATE obs_alerts SET state = 'ok' WHERE rule LIKE '%\"back\"%'");
+    db.run("UPDATE obs_timeline SET at = ?", new Date(Date.now() - minutes * 60_000).toISOString());
+  };
+  const { id } = await check();
+  await ada.json(`${BASE}/incidents/${id}/ack`, undefined, "POST");
+  expect(await check()).toEqual({ id, status: "acknowledged", pages: 1 });
+  quiet(5);
+  expect(await check()).toEqual({ id, status: "acknowledged", pages: 1 });
+  quiet(20);
+  expect(await check()).toEqual({ id, status: "triggered", pages: 2 });
+  expect(await check()).toEqual({ id, status: "triggered", pages: 2 });
+});
+
 test("a service that fell silent counts as zero, one that never sent as nothing", async () => {
   await deliver("logs", logsOf("fallen", ["last words"], Date.now() - 10 * 60_000));
   const measure = async (service: string) => {
@@ -333,6 +370,49 @@ test("what is older than the retention goes, slice by slice", async () => {
   expect(await search()).toBe(200);
   await passMinutes(180);
   expect(await search()).toBe(1);
+});
+
+test("when somebody leaves, the others keep their shifts", () => {
+  const rotation = { member_ids: ["a", "b"], planned_ids: ["a", "b", "c"], overrides: [] };
+  const weekly = { rotation_hours: 24, handoff_at: "2026-03-01T08:00:00Z", time_zone: "UTC" };
+  const onCall = (day: number) =>
+    onCallAt(
+      { id: "r", name: "r", escalate_after_minutes: 1, ...rotation, ...weekly },
+      Date.UTC(2026, 2, day, 9),
+    );
+  expect([1, 2, 3, 4, 5].map(onCall)).toEqual(["a", "b", "a", "a", "b"]);
+});
+
+test("a total without highest and lowest value is counted once", () => {
+  const total = (last: number) => ({
+    sum: 30 + last,
+    spread: {
+      count: 5 + last,
+      buckets: [
+        [5, 10, 5],
+        [10, 10, last],
+      ] as [number, number, number][],
+    },
+  });
+  expect(difference(total(6), total(5))?.spread?.count).toBe(1);
+  expect(
+    difference(
+      {
+        ...total(5),
+        spread: {
+          count: 11,
+          buckets: [
+            [5, 10, 6],
+            [10, 10, 5],
+          ],
+        },
+      },
+      total(5),
+    )?.spread,
+  ).toEqual({
+    count: 1,
+    buckets: [[5, 10, 1]],
+  });
 });
 
 test("overrides take a shift, and shifts of whole days start at the same time of the day", () => {
@@ -373,4 +453,6 @@ test("overrides take a shift, and shifts of whole days start at the same time of
   };
   const starts = listShifts(elsewhere, Date.parse(elsewhere.handoff_at), 3).map(({ starts_at }) => starts_at);
   expect(starts.map((start) => start.slice(8, 13))).toEqual(["26T08", "27T08", "28T07", "29T07"]);
+  const halves = listShifts({ ...elsewhere, rotation_hours: 12 }, Date.parse("2027-03-27T20:00:00Z"), 1);
+  expect(halves.map(({ starts_at }) => starts_at.slice(8, 13))).toEqual(["27T20", "28T07", "28T19"]);
 });

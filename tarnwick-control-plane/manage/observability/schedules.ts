@@ -27,6 +27,8 @@ export const scheduleMigrations: Migrations = {
 
 export interface Rotation extends NewRotation {
   id: string;
+  /** Everybody for whom shifts were planned, also who has left since: the others keep theirs. */
+  planned_ids?: readonly string[];
 }
 
 type Row = Omit<Rotation, "member_ids" | "overrides"> & { member_ids: string; overrides: string };
@@ -38,21 +40,24 @@ const ROTATION = `SELECT id, name, member_ids, rotation_hours, escalate_after_mi
 function toRotation(row: Row, members: readonly Account[]): Rotation {
   const isHere = (id: string) => members.some((member) => member.id === id);
   const overrides: Rotation["overrides"] = JSON.parse(row.overrides);
+  const planned: string[] = JSON.parse(row.member_ids);
   return {
     ...row,
-    member_ids: (JSON.parse(row.member_ids) as string[]).filter(isHere),
+    planned_ids: planned,
+    member_ids: planned.filter(isHere),
     overrides: overrides.filter(({ user_id }) => isHere(user_id)),
   };
 }
 
 const HOUR = 60 * 60 * 1000;
 
-/** Whole days end at the same time of the day, also when the clocks change. */
+/** What divides the day, or is made of whole ones, begins at the same hours also when the clocks change. */
 function startOfShift({ handoff_at, rotation_hours, time_zone }: Rotation, index: number): number {
   const start = Date.parse(handoff_at);
-  if (rotation_hours % 24 !== 0) return start + index * rotation_hours * HOUR;
+  const hours = index * rotation_hours;
+  if (rotation_hours % 24 !== 0 && 24 % rotation_hours !== 0) return start + hours * HOUR;
   const zone = time_zone ?? Temporal.Now.timeZoneId();
-  return zoned(start, zone).add({ days: (index * rotation_hours) / 24 }).epochMilliseconds;
+  return zoned(start, zone).toPlainDateTime().add({ hours }).toZonedDateTime(zone).epochMilliseconds;
 }
 
 function shiftAt(rotation: Rotation, at: number): number {
@@ -63,14 +68,17 @@ function shiftAt(rotation: Rotation, at: number): number {
 }
 
 export function onCallAt(rotation: Rotation, at: number): string | null {
-  const { member_ids, overrides } = rotation;
+  const { member_ids, planned_ids = member_ids, overrides } = rotation;
   const override = overrides.find(
     ({ starts_at, ends_at }) => Date.parse(starts_at) <= at && at < Date.parse(ends_at),
   );
   if (override) return override.user_id;
   const index = shiftAt(rotation, at);
   // Before the first shift nobody is on call.
-  return index < 0 ? null : (member_ids[index % member_ids.length] ?? null);
+  if (index < 0) return null;
+  const turn = index % planned_ids.length;
+  const next = [...planned_ids.slice(turn), ...planned_ids.slice(0, turn)];
+  return next.find((id) => member_ids.includes(id)) ?? null;
 }
 
 export function listShifts(rotation: Rotation, from: number, days: number): OnCallShift[] {
@@ -95,9 +103,10 @@ export function listRotations(db: Database, tenantId: string): OnCallSchedule[] 
   const members = listMembers(db, tenantId);
   return db.all<Row>(`${ROTATION} ORDER BY name COLLATE NOCASE, id`, tenantId).map((row) => {
     const rotation = toRotation(row, members);
+    const { planned_ids: _, ...shown } = rotation;
     const mentioned = [...rotation.member_ids, ...rotation.overrides.map(({ user_id }) => user_id)];
     return {
-      ...rotation,
+      ...shown,
       on_call: onCallAt(rotation, Date.now()),
       names: Object.fromEntries(
         members.filter(({ id }) => mentioned.includes(id)).map(({ id, name }) => [id, name]),

@@ -40,6 +40,7 @@ test.each([
   ["hourly", "7 9:00"],
   ["0 6 * * 1", "12 6:00"],
   ["every 7 minutes", null],
+  ["every 3 days", null],
   ["at 25:00", null],
   ["at 13pm", null],
   ["when the moon is full", null],

@@ -49,7 +49,12 @@ function dailyCrons(text: string): string[] {
   const days: string[] = [];
   const times: string[] = [];
   const words = text.replace(/(\d) ?([ap])\.?m\b\.?/g, "$1$2m").split(/[\s,]+/);
+  let previous = "";
   for (const word of words) {
+    const before = previous;
+    previous = word;
+    // "every 3 days" counts days; an hour stands behind a day, or behind "at".
+    if (/^\d+$/.test(word) && (before === "every" || before === "each")) return [];
     if (FILLERS.has(word) || !word) continue;
     const day = DAY_GROUPS[word] ?? dayNumber(word);
     const time = readTime(NAMED_HOURS[word] ?? word);

@@ -48,8 +48,9 @@ interface Resource {
 interface LogRecord {
   timeUnixNano?: Whole;
   observedTimeUnixNano?: Whole;
-  severityNumber?: number;
-  severityText?: string;
+  /** What is missing comes as null. */
+  severityNumber?: number | null;
+  severityText?: string | null;
   body?: AnyValue | null;
   traceId?: Uint8Array;
 }
@@ -57,7 +58,7 @@ interface Span {
   traceId: Uint8Array;
   spanId: Uint8Array;
   parentSpanId?: Uint8Array;
-  name: string;
+  name?: string | null;
   kind?: number;
   startTimeUnixNano?: Whole;
   endTimeUnixNano?: Whole;
@@ -128,7 +129,9 @@ const serviceOf = ({ resource }: Resource): string => {
 
 const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
 
-function levelOf({ severityNumber = 0, severityText = "" }: LogRecord): number {
+function levelOf(record: LogRecord): number {
+  const severityNumber = record.severityNumber ?? 0;
+  const severityText = record.severityText ?? "";
   if (severityNumber > 0) return Math.max(0, Math.min(4, Math.floor((severityNumber - 1) / 4) - 1));
   const named = LOG_LEVELS.findIndex((level) => severityText.toLowerCase().startsWith(level));
   return named < 0 ? 1 : named;
@@ -156,7 +159,7 @@ function toSpan(span: Span, service: string): SpanRow {
     at,
     duration: Math.max(0, toMs(span.endTimeUnixNano) - at),
     service,
-    name: span.name.slice(0, 500),
+    name: (span.name ?? "").slice(0, 500),
     isError: span.status?.code === ERROR,
     statusMessage: (span.status?.message ?? "").slice(0, MAX_TEXT),
     isRequest: span.kind === SERVER || span.kind === CONSUMER || !parentId,

@@ -149,7 +149,10 @@ export function difference(now: Amount, before: Amount): Amount | null {
   const buckets = now.spread.buckets.map((bucket): Bucket => [...bucket]);
   for (const [from, to, count] of before.spread.buckets) {
     const middle = (from + to) / 2;
-    const within = buckets.find((bucket) => bucket[0] <= middle && middle <= bucket[1]);
+    // The last one may have no width, and then lies at the edge of its neighbour as well.
+    const within =
+      buckets.find((bucket) => bucket[0] === from && bucket[1] === to) ??
+      buckets.find((bucket) => bucket[0] <= middle && middle <= bucket[1]);
     if (!within) return null;
     within[2] -= count;
   }

@@ -94,6 +94,37 @@ const says =
   ({ isDone, reply }) =>
     isDone && send(reply, ...texts.map((content) => ({ content })));
 
+const seen = ({ body }: Asked) => body.messages.filter(({ role }) => role === "tool").length;
+
+test.each<[string, Behaviour]>([
+  [
+    "takes one call at a time",
+    refuses(
+      ({ body }) => body.messages.some(({ tool_calls = [] }) => tool_calls.length > 1),
+      "This model only supports single tool-calls at once!",
+      500,
+    ),
+  ],
+  [
+    "has other words for the effort",
+    refuses(
+      ({ body }) => body.reasoning_effort,
+      'invalid reasoning value: "high" (must be "medium", "low", or "none")',
+    ),
+  ],
+])("several calls and much thinking go well with a server that %s", async (_, does) => {
+  const two = { tool_calls: [0, 1].map((index) => call({ index, id: `${index}` }, ARGS)) };
+  [count, behaviour] = [
+    0,
+    (asked) => does(asked) || (!asked.reply.writableEnded && seen(asked) === 0 && send(asked.reply, two)),
+  ];
+  Object.assign(mannersOf(upstream.url), newManners());
+  const options = { model_class: "auto", reasoning_effort: "high" };
+  const events = await client.finish(await client.createSession("Write twice", folders.root, options));
+  expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+  expect(ofType(events, "tool_result")).toHaveLength(2);
+});
+
 const works: [string, Behaviour][] = [
   ["answers as the protocol says", () => {}],
   ["gives calls no number and no id", calls({ tool_calls: [call()] })],

@@ -57,6 +57,22 @@ function systemIntoFirstQuestion([first, ...others]: ChatMessage[]): ChatMessage
   return inTurn([{ ...first, role: "user" }, ...others]);
 }
 
+/** Each call with its result, one after the other. */
+function oneByOne(messages: readonly ChatMessage[]): ChatMessage[] {
+  const inTurns = messages.flatMap((message, index) => {
+    const calls = message.tool_calls ?? [];
+    if (calls.length < 2) return [message];
+    // Servers may use a call's name again, so only the next results count.
+    const results = messages.slice(index + 1, index + 1 + calls.length);
+    return calls.flatMap((call, at) => [
+      { ...(at === 0 ? message : { role: "assistant", content: null }), tool_calls: [call] },
+      ...results.filter(({ tool_call_id }) => tool_call_id === call.id),
+    ]);
+  });
+  // The results stood behind the calls, too.
+  return [...new Set(inTurns)];
+}
+
 function withToolNames(messages: readonly ChatMessage[]): ChatMessage[] {
   const names = new Map<unknown, unknown>();
   return messages.map((message) => {
@@ -77,7 +93,8 @@ const CONCESSIONS: readonly Concession[] = [
     isExtra: true,
   },
   {
-    refusal: /reasoning.?effort|\beffort\b|support.{0,20}(think|reason)|(think|reason)\w*.{0,30}support/i,
+    refusal:
+      /reasoning.?effort|(reasoning|think) value|budget_tokens|start with a thinking block|\beffort\b|support.{0,20}(think|reason)|(think|reason)\w*.{0,30}support/i,
     change: (body) => without(body, "reasoning_effort"),
     isExtra: true,
   },
@@ -134,6 +151,10 @@ const CONCESSIONS: readonly Concession[] = [
     refusal:
       /function_response\.name|tool\b.{0,40}\bname\b.{0,30}(empty|missing|required)|tool\b.{0,20}must have a name/i,
     change: (body) => withMessages(body, withToolNames),
+  },
+  {
+    refusal: /(single|one) tool.?calls?\b.{0,20}\b(once|time|supported)|parallel tool.?calls?.{0,30}not/i,
+    change: (body) => withMessages(body, oneByOne),
   },
   {
     refusal: FAULTY_TOOL,

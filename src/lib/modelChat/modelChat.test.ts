@@ -330,6 +330,13 @@ test.each([
   "Image exceeds the maximum size",
 ])("%j doesn't", (reason) => expect(saysTooLong(reason)).toBe(false));
 
+/** Named alike each time, as some servers do. */
+const twoCalls = (content: string): ChatMessage[] => [
+  { role: "assistant", content: null, tool_calls: [{ id: "a" }, { id: "b" }] },
+  { role: "tool", tool_call_id: "a", content },
+  { role: "tool", tool_call_id: "b", content },
+];
+
 test.each<[string, ChatMessage[], ChatMessage[]]>([
   [
     "System role not supported",
@@ -351,6 +358,17 @@ test.each<[string, ChatMessage[], ChatMessage[]]>([
       { role: "assistant", content: expect.any(String) },
       { role: "user", content: "Use npm\n\nnow" },
     ],
+  ],
+  [
+    "This model only supports single tool-calls at once!",
+    [...twoCalls("1"), ...twoCalls("2")],
+    ["1", "2"].flatMap(
+      (content) =>
+        twoCalls(content)[0]?.tool_calls?.flatMap((call) => [
+          { role: "assistant", content: null, tool_calls: [call] },
+          { role: "tool", tool_call_id: call.id, content },
+        ]) ?? [],
+    ),
   ],
 ])("after %j the request is put otherwise, also the next time", (reason, messages, accepted) => {
   const concessions = new Concessions();

@@ -8,6 +8,7 @@ import type { Group, SignedIn } from "../group.ts";
 import type { Level } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import { applyChange, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import { listVersions, readVersion, saveVersion } from "../shared/versions.ts";
 import { ASSIST_TASKS, type AssistAction, assist } from "./assist.ts";
@@ -58,9 +59,10 @@ export const documentsGroup: Group = {
       const id = openFor(c, db);
       return c.json({ ...describeDocument(db, c.var.account, id), ...readWhole(db, id) } satisfies DocRecord);
     });
-    app.patch("/v1/docs/:id", valid("json", z.object({ title })), (c) => {
+    app.patch("/v1/docs/:id", valid("json", withRead(z.object({ title }))), (c) => {
       const id = openFor(c, db, "editor");
-      renameDocument(db, id, c.req.valid("json").title);
+      const now = { title: describeDocument(db, c.var.account, id).title };
+      renameDocument(db, id, applyChange(now, c.req.valid("json")).title);
       return c.json(describeDocument(db, c.var.account, id) satisfies DocRecord);
     });
     app.delete("/v1/docs/:id", (c) => {

@@ -45,7 +45,7 @@ export function createFolder(db: Database, account: Account, { name, parentId, v
   return { id, name };
 }
 
-const findName = (db: Database, id: string): string | undefined =>
+export const findName = (db: Database, id: string): string | undefined =>
   db.get<{ name: string }>("SELECT name FROM drive_folders WHERE id = ?", id)?.name;
 
 /** Fails as if there were no such folder when the account may not even look into it. */

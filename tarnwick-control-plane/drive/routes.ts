@@ -5,6 +5,7 @@ import { findAccount, findMember } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
 import { listShares, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
+import { applyChange, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import {
   currentVersion,
@@ -18,7 +19,14 @@ import {
   requireFile,
   restoreVersion,
 } from "./files.ts";
-import { createFolder, deleteFolder, folderMigrations, renameFolder, requireFolder } from "./folders.ts";
+import {
+  createFolder,
+  deleteFolder,
+  findName,
+  folderMigrations,
+  renameFolder,
+  requireFolder,
+} from "./folders.ts";
 import { createLink, findLink, linkMigrations, listLinks, removeLink } from "./links.ts";
 import { listFolder, listView } from "./listing.ts";
 import {
@@ -86,9 +94,10 @@ export const driveGroup: Group = {
       if (parentId) requireFolder(db, c.var.account, parentId, "editor");
       return c.json(createFolder(db, c.var.account, { ...folder, parentId }), 201);
     });
-    app.patch("/v1/drive/folders/:id", valid("json", z.object({ name })), (c) => {
-      requireFolder(db, c.var.account, c.req.param("id"), "owner");
-      renameFolder(db, c.req.param("id"), c.req.valid("json").name);
+    app.patch("/v1/drive/folders/:id", valid("json", withRead(z.object({ name }))), (c) => {
+      const id = c.req.param("id");
+      requireFolder(db, c.var.account, id, "owner");
+      renameFolder(db, id, applyChange({ name: findName(db, id) ?? "" }, c.req.valid("json")).name);
       return c.json({});
     });
     app.delete("/v1/drive/folders/:id", (c) => {
@@ -104,9 +113,10 @@ export const driveGroup: Group = {
       const upload = { ...file, sizeBytes: size_bytes, contentType: content_type, folderId: folder_id };
       return c.json(registerUpload(services, account, upload), 201);
     });
-    app.patch("/v1/drive/files/:id", valid("json", z.object({ name })), (c) => {
+    app.patch("/v1/drive/files/:id", valid("json", withRead(z.object({ name }))), (c) => {
       const itemId = requireFile(db, c.var.account, c.req.param("id"), "editor");
-      renameFile(services, itemId, c.req.valid("json").name);
+      const { name = "" } = services.files.find(currentVersion(db, itemId) ?? "") ?? {};
+      renameFile(services, itemId, applyChange({ name }, c.req.valid("json")).name);
       return c.json({});
     });
     app.delete("/v1/drive/files/:id", (c) => {

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { type RefObject, useRef, useState } from "react";
+import { changeFields } from "../../app/changeFields.ts";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
@@ -76,12 +77,14 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
   };
   const loadComments = () => attempt(async () => setThread(await listDocComments(id)));
 
-  const rename = (title: string) =>
-    attempt(async (open) => {
-      const { title: renamed, access } = await renameDoc(id, title);
-      if (open.meta) open.meta = { ...open.meta, title: renamed, access };
-      redraw();
-    });
+  const rename = (title: string, read: string) =>
+    attempt((open) =>
+      changeFields({ title }, { title: read }, async (read) => {
+        const { title: renamed, access } = await renameDoc(id, title, read);
+        if (open.meta) open.meta = { ...open.meta, title: renamed, access };
+        redraw();
+      }),
+    );
   const ask = (action: DocAssistAction) =>
     attempt(async ({ text }) => {
       const { start, end } = selectionIn(view) ?? { start: 0, end: text.length };
@@ -105,8 +108,11 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
     const { start, end } = selectionIn(view) ?? { start: 0, end: 0 };
     const quote = sync?.text.toString().slice(start, end).slice(0, 500) ?? "";
     const about = quote ? `Comment on “${quote.slice(0, 80)}”` : "Comment on this document";
-    const body = await askText(about);
-    if (body && (await attempt(() => addDocComment(id, body, { quote })))) await loadComments();
+    const send = (body: string) => attempt(() => addDocComment(id, body, { quote }));
+    let body = await askText(about);
+    // What was written comes back when it couldn't be sent.
+    while (body && !(await send(body))) body = await askText(about, body);
+    if (body) await loadComments();
   };
 
   return (

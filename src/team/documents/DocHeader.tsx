@@ -12,7 +12,8 @@ interface DocHeaderProps {
   showsComments: boolean;
   onClose(): void;
   onShare(): void;
-  onRename(title: string): Promise<boolean>;
+  /** `read`: what it was when the user began to type. */
+  onRename(title: string, read: string): Promise<boolean>;
   onAsk(action: DocAssistAction): void;
   onSaveVersion(): void;
   onShowVersions(): void;
@@ -71,16 +72,15 @@ export function DocHeader(props: DocHeaderProps) {
 interface TitleFieldProps {
   title: string;
   disabled: boolean;
-  onRename(title: string): Promise<boolean>;
+  onRename(title: string, read: string): Promise<boolean>;
 }
 
 function TitleField({ title, disabled, onRename }: TitleFieldProps) {
   /** Null while nobody types: then the title is what it is for everybody. */
-  const [draft, setDraft] = useState<string | null>(null);
+  const [draft, setDraft] = useState<{ text: string; read: string } | null>(null);
   const leave = async () => {
-    const next = draft?.trim();
-    if (next && next !== title) await onRename(next);
-    setDraft(null);
+    const next = draft?.text.trim();
+    if (!draft || !next || next === title || (await onRename(next, draft.read))) setDraft(null);
   };
   return (
     <input
@@ -88,8 +88,8 @@ function TitleField({ title, disabled, onRename }: TitleFieldProps) {
       aria-label="Title"
       maxLength={200}
       disabled={disabled}
-      value={draft ?? title}
-      onChange={(event) => setDraft(event.target.value)}
+      value={draft?.text ?? title}
+      onChange={({ target }) => setDraft({ text: target.value, read: draft?.read ?? title })}
       onBlur={() => void leave()}
       onKeyDown={({ key, currentTarget }) => {
         if (key === "Enter") currentTarget.blur();

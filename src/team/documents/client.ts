@@ -35,8 +35,8 @@ export const createDoc = (title: string, { folderId = null, visibility = "privat
 
 export const deleteDoc = (id: string) => docsRequest(docPath(id), { method: "DELETE" });
 
-export const renameDoc = (id: string, title: string) =>
-  docsRequest<DocRecord>(docPath(id), { method: "PATCH", body: { title } });
+export const renameDoc = (id: string, title: string, read?: { title: string }) =>
+  docsRequest<DocRecord>(docPath(id), { method: "PATCH", body: { title, read } });
 
 export const listDocVersions = async (id: string): Promise<DocVersion[]> =>
   (await docsRequest<{ versions: DocVersion[] }>(docPath(id, "/versions"))).versions;

@@ -42,8 +42,8 @@ export const getDriveUsage = () => driveRequest<DriveUsage>("/usage");
 export const createFolder = (name: string, parentId: string | null, visibility: Visibility) =>
   driveRequest<unknown>("/folders", { method: "POST", body: { name, parent_id: parentId, visibility } });
 
-export const renameFolder = (id: string, name: string) =>
-  driveRequest<unknown>(folderPath(id), { method: "PATCH", body: { name } });
+export const renameFolder = (id: string, name: string, read?: { name: string }) =>
+  driveRequest<unknown>(folderPath(id), { method: "PATCH", body: { name, read } });
 
 export const deleteFolder = (id: string) => driveRequest(folderPath(id), { method: "DELETE" });
 
@@ -62,8 +62,8 @@ export async function uploadDriveFile(file: File, options: UploadOptions): Promi
   return uploadToTicket(await driveRequest<UploadTicket>("/files", { method: "POST", body }), file);
 }
 
-export const renameDriveFile = (id: string, name: string) =>
-  driveRequest<unknown>(filePath(id), { method: "PATCH", body: { name } });
+export const renameDriveFile = (id: string, name: string, read?: { name: string }) =>
+  driveRequest<unknown>(filePath(id), { method: "PATCH", body: { name, read } });
 
 /** It goes to the trash. */
 export const deleteDriveFile = (id: string) => driveRequest(filePath(id), { method: "DELETE" });

@@ -1,3 +1,4 @@
+import { changeFields } from "../../../app/changeFields.ts";
 import { askText } from "../../../app/controls/askText.ts";
 import { Button } from "../../../app/controls/Button.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
@@ -27,7 +28,8 @@ export function FileRow({ file, isOpen, onToggle, act, onShare, onNewVersion }: 
   const isClean = status === "clean";
   const rename = async () => {
     const next = await askText("Rename file", name);
-    if (next) await act(() => renameDriveFile(id, next));
+    if (next)
+      await act(() => changeFields({ name: next }, { name }, (read) => renameDriveFile(id, next, read)));
   };
   const remove = async () => {
     const title = `Move ${name} to the trash? You can restore it for 30 days.`;

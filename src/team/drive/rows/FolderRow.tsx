@@ -1,3 +1,4 @@
+import { changeFields } from "../../../app/changeFields.ts";
 import { askText } from "../../../app/controls/askText.ts";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { type DriveFolder, deleteFolder, renameFolder } from "../client.ts";
@@ -7,7 +8,7 @@ export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & {
   const { id, name, access, visibility } = folder;
   const rename = async () => {
     const next = await askText("Rename folder", name);
-    if (next) await act(() => renameFolder(id, next));
+    if (next) await act(() => changeFields({ name: next }, { name }, (read) => renameFolder(id, next, read)));
   };
   const remove = async () => {
     const title = `Delete the folder ${name}?`;

@@ -164,9 +164,10 @@ test("whoever is unshared has nothing left: no address, no version of their own,
   const addressOf = async (who: TestAccount) =>
     (await who.json<{ url: string }>(`/v1/files/${version.id}/download`)).url;
   const [adas, bobs] = [await addressOf(ada), await addressOf(bob)];
-  expect((await fetch(bobs)).status).toBe(200);
+  // Read to its end: what is still under way is broken off with the share.
+  expect(await (await fetch(bobs)).text()).toBe("bob's words");
   const { url: link } = await bob.json<{ url: string }>(`/v1/drive/files/${plan.id}/links`, {});
-  expect((await fetch(link)).status).toBe(200);
+  expect(await (await fetch(link)).text()).toBe("bob's words");
   await remove(ada, `/v1/drive/files/${own.id}`);
 
   await remove(ada, `/v1/drive/shares/${folder}.${bob.account.id}`);
@@ -334,4 +335,23 @@ test("a document can be read as text by its item", async () => {
   const id = await newDoc(ada, { title: "Readme" });
   await ada.json(`/v1/docs/${id}/updates`, { update: updateWith("Hello 👋") });
   expect(await readItemText(cloud.services, id)).toEqual({ title: "Readme", text: "Hello 👋" });
+});
+
+test("a board opens no file of a folder, neither to others nor once the folder is closed", async () => {
+  const folder = await ada.json<{ id: string }>("/v1/drive/folders", { name: "Plans" });
+  const { id } = await uploadToDrive(ada, { name: "plan.txt", folder_id: folder.id }, "take over");
+  const share = { folder_id: folder.id, email: bob.account.email, role: "viewer" };
+  const { id: shareId } = await ada.json<{ id: string }>("/v1/drive/shares", share);
+  const board = await bob.json<{ id: string; version: number }>("/v1/design/boards", {
+    template_id: "blank",
+  });
+  const picture = { id: "a", type: "image", x: 0, y: 0, w: 10, h: 10, file_id: id };
+  const content = { title: "Mine", background: "#FFFFFF", nodes: [picture], base_version: board.version };
+  await bob.json(`/v1/design/boards/${board.id}`, content, "PUT");
+  await bob.json(`/v1/design/boards/${board.id}`, { visibility: "workspace" }, "PATCH");
+  const look = async (who: typeof ada) => (await who.request(`/v1/files/${id}/download`)).status;
+  const cy = await cloud.signUp("Cyril", ada);
+  expect([await look(bob), await look(cy)]).toEqual([200, 404]);
+  await ada.json(`/v1/drive/shares/${shareId}`, undefined, "DELETE");
+  expect(await look(bob)).toBe(404);
 });

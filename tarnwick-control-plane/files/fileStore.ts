@@ -70,8 +70,8 @@ export interface FileStore extends Background {
    */
   allowReading(module: string, mayRead: MayRead): void;
   /**
-   * In place of a file's owner and visibility, the module decides who may read what it keeps, and who may still add
-   * what they had begun to upload; undefined for all other files. Whoever uploaded a version to a folder of others has
+   * In place of a file's owner and visibility and of all other modules, this one decides who may read what it keeps, and
+   * who may still add what they had begun to upload; undefined for all other files. Whoever uploaded a version to a folder of others has
    * it only as long as the folder.
    */
   decideRights(decide: DecideRights): void;
@@ -201,8 +201,11 @@ export function createFileStore({
     const file = findFile(db, id);
     if (file?.tenantId !== account.tenantId) return undefined;
     const isOpen =
-      decide(account, id, "read") ?? (file.ownerId === account.id || file.visibility === "workspace");
-    return isOpen || [...readers.values()].some((mayRead) => mayRead(account, id)) ? file : undefined;
+      decide(account, id, "read") ??
+      (file.ownerId === account.id ||
+        file.visibility === "workspace" ||
+        [...readers.values()].some((mayRead) => mayRead(account, id)));
+    return isOpen ? file : undefined;
   };
   const requireReadable = (account: Account, id: string) => {
     const file = findReadable(account, id);

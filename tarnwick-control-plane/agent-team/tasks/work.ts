@@ -103,7 +103,7 @@ async function writeAnswer(
     onCost(usd) {
       close();
       pay(usd);
-      finish(services, task.id, agent, colleagues, answer.trim());
+      if (answer.trim()) finish(services, task.id, agent, colleagues, answer.trim());
     },
   });
   for await (const piece of pieces) {
@@ -118,6 +118,8 @@ async function writeAnswer(
       changeTask(db, task.id, { partial_result: text, progress });
     }
   }
+  // It has cost something all the same, which is booked by now.
+  if (!answer.trim()) throw failure(502, "The model gave no answer. Try again.");
 }
 
 function finish(
@@ -130,7 +132,6 @@ function finish(
   const { db } = services;
   const task = findTask(db, id) as Task;
   const account = payerOf(db, task);
-  if (!answer) throw failure(502, "The model gave no answer. Try again.");
   if (colleagues.length === 0 || !isForOthers(answer)) {
     handIn(services, task, agent, answer);
     return;

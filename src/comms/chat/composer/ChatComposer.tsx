@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { moveFocusByKey } from "../../../app/popup/listKeys.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import { isSendKey } from "../../../conversation/composer/input/sendKey.ts";
+import { useAddedText } from "../../../conversation/composer/input/useAddedText.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import type { LibraryItem } from "../library/client.ts";
 import { CHAT_DRAFT, isBusy } from "../state/chatStore.ts";
@@ -34,6 +35,7 @@ export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
     setText(draft);
     field.current?.focus();
   };
+  useAddedText(field, () => text, write);
   const choose = (prompt: LibraryItem) => {
     const hasFields = templateFields(prompt.body).length > 0;
     setTemplate(hasFields ? prompt : null);

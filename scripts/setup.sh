@@ -6,8 +6,9 @@ cd "$(dirname "$0")/.."
 
 say() { printf '%s\n' "$*" >&2; }
 
+needed="Tarnwick needs Node.js 20.19, 22.12 or later with npm"
 if ! command -v node >/dev/null || ! command -v npm >/dev/null; then
-  say "Tarnwick needs Node.js 20 or later with npm. Install it from your system's package manager and run this again."
+  say "$needed. Install it from your system's package manager or https://nodejs.org and run this again."
   exit 1
 fi
 
@@ -65,6 +66,12 @@ stamp=$(cksum package.json package-lock.json)
 if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" != "$stamp" ]; then
   if ! [ -w . ]; then
     say "Libraries have to be installed, but you may not write to $PWD. Start Tarnwick from a copy of your own."
+    exit 1
+  fi
+  # For older ones npm leaves out parts of the libraries, without a word.
+  IFS=. read -r major minor _ <<< "$(node -p process.versions.node)"
+  if ((major < 20 || major == 21 || (major == 20 && minor < 19) || (major == 22 && minor < 12))); then
+    say "$needed; here is $(node --version). Get a newer one from https://nodejs.org and run this again."
     exit 1
   fi
   say "Installing libraries: about 1 GB, one to two minutes …"

@@ -129,6 +129,13 @@ test("reviewed work waits for a manager, is changed by the note, and tells when 
   expect(reviews).toEqual({ reviewed: 2, on_time_rate: 0.5, escalated: 1 });
 });
 
+test("an answer without words fails the task, and has cost what it has cost", async () => {
+  const quiet = await hire(ada, "Quinn");
+  answer = (_prompt, reply) => streamText(reply, "");
+  const { id } = await handOffTo(ada, quiet.id, "Say nothing");
+  expect(await taskWith(ada, id, "failed")).toMatchObject({ cost_usd: 2 });
+});
+
 test("what the whole team costs, only managers are told", async () => {
   const dora = await cloud.signUp("Dora", ada);
   const spentBy = async (who: TestAccount) => {

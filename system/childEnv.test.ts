@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { redactEnv, withoutProxyToSelf } from "./childEnv.ts";
+import { redactEnv, withoutProxyToSelf, withoutSecrets } from "./childEnv.ts";
 
 it("leaves out what looks like a secret and keeps the rest", () => {
   const secrets = [
@@ -20,6 +20,30 @@ it("leaves out what looks like a secret and keeps the rest", () => {
   const redacted = redactEnv({ ...env, UNSET: undefined, TERM: "dumb" });
   expect(Object.keys(redacted).sort()).toEqual([...kept, "TERM"].sort());
   expect(redacted.TERM).toBe("xterm-256color");
+});
+
+it("goes by the value where the name tells nothing", () => {
+  const secrets = {
+    MYSQL_PWD: "x",
+    NPM_CONFIG__AUTH: "x",
+    DATABASE_URL: "postgres://app:hunter2@db.example:5432/shop",
+    MONGO: "mongodb://app:hunter2@one.example:1,two.example:2/shop",
+    REDIS_URL: "rediss://:hunter2@cache.example",
+    PIP_INDEX_URL: "https://hunter2@packages.example/simple",
+    JDBC_URL: "jdbc:postgresql://db.example/shop?user=app&password=hunter2",
+  };
+  const kept = {
+    PWD: "/home/me",
+    OLDPWD: "/home",
+    SSH_AUTH_SOCK: "/run/agent",
+    GIT_ASKPASS: "/usr/bin/ask",
+    DEV_DATABASE: "postgres://postgres:postgres@localhost:5432/dev",
+    HOMEPAGE: "http://localhost:3000/@me",
+    ORIGIN: "ssh://git@github.com/a/b",
+    https_proxy: "http://me:word@proxy.example:3128",
+    GIT_CONFIG_VALUE_0: "https://me:word@git.example/",
+  };
+  expect(withoutSecrets({ ...secrets, ...kept })).toEqual(kept);
 });
 
 it.each([

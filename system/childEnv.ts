@@ -21,16 +21,26 @@ const SECRET_ENV_PATTERNS: readonly RegExp[] = [
   /^KIMI_/i,
   /^CSC_(LINK|KEY_PASSWORD)$/i,
   /^APPLE_(ID|APP_SPECIFIC_PASSWORD|TEAM_ID|API_KEY|API_ISSUER)$/i,
+  /(_(PWD|PASS|PAT|AUTH|KEY|DSN|COOKIE)|^SSHPASS|PASSPHRASE|CONNECTION_?STRING)$/i,
 ];
 
-export function isSecretEnvKey(name: string): boolean {
-  return SECRET_ENV_PATTERNS.some((pattern) => pattern.test(name));
+/** Addresses and the like with a password in them. */
+const SECRET_VALUE = /:\/\/[^/\s]*:[^/\s]*@|^https?:\/\/[^/\s]+@|[?&;\s]password=/i;
+/** Databases for development, which tests need. */
+const AT_OWN_COMPUTER = /@(localhost|127\.0\.0\.1|\[::1\])([:/?#]|$)/i;
+/** Without them programs reach nothing, and git stops where one of its settings is missing. */
+const NEEDED = /^GIT_CONFIG_|_PROXY$/i;
+
+export function isSecretVariable(name: string, value = ""): boolean {
+  if (NEEDED.test(name)) return false;
+  if (SECRET_ENV_PATTERNS.some((pattern) => pattern.test(name))) return true;
+  return SECRET_VALUE.test(value) && !AT_OWN_COMPUTER.test(value);
 }
 
 export function withoutSecrets(env: Record<string, string | undefined>): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(env)) {
-    if (value !== undefined && !isSecretEnvKey(name)) kept[name] = value;
+    if (value !== undefined && !isSecretVariable(name, value)) kept[name] = value;
   }
   return kept;
 }

@@ -4,7 +4,7 @@
  */
 import type { Writable } from "node:stream";
 import { json } from "node:stream/consumers";
-import { isSecretEnvKey } from "./childEnv.ts";
+import { isSecretVariable } from "./childEnv.ts";
 
 type Environment = Record<string, string | undefined>;
 
@@ -14,10 +14,10 @@ export const HANDED_SECRETS_VARIABLE = "TARNWICK_SECRETS_BY_PIPE";
 /** What a service may be started with, and how it gets the rest. */
 export function splitEnvironment(env: Environment): { env: Environment; hand(input: Writable): void } {
   const entries = Object.entries(env);
-  const secrets = Object.fromEntries(entries.filter(([name]) => isSecretEnvKey(name)));
+  const secrets = Object.fromEntries(entries.filter(([name, value]) => isSecretVariable(name, value)));
   return {
     env: {
-      ...Object.fromEntries(entries.filter(([name]) => !isSecretEnvKey(name))),
+      ...Object.fromEntries(entries.filter(([name, value]) => !isSecretVariable(name, value))),
       [HANDED_SECRETS_VARIABLE]: "1",
     },
     hand(input) {

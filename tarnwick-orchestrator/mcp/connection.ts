@@ -83,6 +83,19 @@ function missingProgram(command: string): string {
   return `The program ${command} can't be started: is it installed?${owner ? ` It comes with ${owner}.` : ""}`;
 }
 
+/**
+ * The definition's headers are for the server alone. The provider of its sign-in, which the server names, is asked
+ * through the same function.
+ */
+const fetchWith =
+  (headers: Record<string, string>, { hostname }: URL): typeof fetch =>
+  (input, init) => {
+    const isServer = new URL(input instanceof Request ? input.url : input).hostname === hostname;
+    const all = new Headers(isServer ? headers : {});
+    for (const [name, value] of new Headers(init?.headers)) all.set(name, value);
+    return fetch(input, { ...init, headers: all });
+  };
+
 /** One running or remote server, as it is set up for one folder. */
 export class McpConnection {
   readonly #def: McpServerDef;

@@ -84,22 +84,23 @@ function missingProgram(command: string): string {
 }
 
 /**
- * The definition's headers are for the server alone. The provider of its sign-in, which the server names, is asked
- * through the same function.
+ * The library sends the definition's headers along when it asks the provider of a sign-in, whom the server names: they
+ * may hold a key, and are for the server alone.
  */
-const fetchWith =
-  (headers: Record<string, string>, { hostname }: URL): typeof fetch =>
-  (input, init) => {
-    const isServer = new URL(input instanceof Request ? input.url : input).hostname === hostname;
-    const all = new Headers(isServer ? headers : {});
-    for (const [name, value] of new Headers(init?.headers)) all.set(name, value);
-    return fetch(input, { ...init, headers: all });
+const keepFromOthers =
+  (headers: Record<string, string>, { host }: URL) =>
+  (url: string | URL, init?: RequestInit): Promise<Response> => {
+    if (new URL(url).host === host) return fetch(url, init);
+    const kept = new Headers(init?.headers);
+    for (const [name, value] of new Headers(headers)) if (kept.get(name) === value) kept.delete(name);
+    return fetch(url, { ...init, headers: kept });
   };
 
 /** One running or remote server, as it is set up for one folder. */
 export class McpConnection {
   readonly #def: McpServerDef;
   readonly #root: string;
+  readonly #startFolder: string;
   /** Brings the stored credentials; null when there are none. */
   #signIn: SignIn | null;
   readonly #calls = new Set<ServerCall>();
@@ -116,9 +117,10 @@ export class McpConnection {
   #attempt = 0;
   #settled: Promise<void>;
 
-  constructor(def: McpServerDef, root: string, signIn: SignIn | null) {
+  constructor(def: McpServerDef, root: string, startFolder: string, signIn: SignIn | null) {
     this.#def = def;
     this.#root = root;
+    this.#startFolder = startFolder;
     this.#signIn = signIn;
     this.#settled = this.#start();
   }
@@ -282,7 +284,7 @@ export class McpConnection {
         command,
         args,
         env: full,
-        cwd: this.#root,
+        cwd: this.#startFolder,
         stderr: "pipe",
       });
       transport.stderr?.on("data", (chunk: Buffer) => {
@@ -290,15 +292,17 @@ export class McpConnection {
       });
       return transport;
     }
+    const address = new URL(url);
     const options = {
       requestInit: { headers },
+      fetch: keepFromOthers(headers, address),
       ...(this.#signIn && { authProvider: this.#signIn }),
     };
     // Their types leave an optional member undefined where the interface forbids it.
     return (
       kind === "sse"
-        ? new SSEClientTransport(new URL(url), options)
-        : new StreamableHTTPClientTransport(new URL(url), options)
+        ? new SSEClientTransport(address, options)
+        : new StreamableHTTPClientTransport(address, options)
     ) as Transport;
   }
 

@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
@@ -60,7 +60,8 @@ const LOOK_MS = 5000;
 
 async function folderId(root: string): Promise<string | null> {
   const found = await stat(root).catch(() => null);
-  return found && `${found.dev} ${found.ino}`;
+  // A new folder often gets the number of one that has just gone.
+  return found && `${found.dev} ${found.ino} ${found.birthtimeMs}`;
 }
 
 function statusOf(
@@ -265,20 +266,33 @@ export class McpRuntime {
   async #connection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
     if (server.fault || (await this.#switches.state(server, root)) !== "on") return null;
     const key = this.#key(root, server.name);
-    const def = expandDefinition(server.def, await this.#sources(root, server.def));
+    const written = expandDefinition(server.def, await this.#sources(root, server.def));
+    const def = { ...written, args: written.args?.map((arg) => (arg === "." ? root : arg)) };
     const { disabledTools: _, ...started } = def;
     const text = JSON.stringify(started);
     const signIn = await this.#signIn(server.name, def, root);
     const isSignedIn = mcpTransport(def) !== "stdio" && (await signIn.tokens()) !== undefined;
     const folder = await folderId(root);
+    const startFolder = server.isFromProject ? root : await this.#emptyFolder();
     // Looked up after the last wait: two requests at once must not start two.
     const running = this.#running.get(key);
     if (running?.text === text) return running.connection;
     void running?.connection.close();
-    const connection = new McpConnection(def, root, isSignedIn ? signIn : null);
+    const connection = new McpConnection(def, root, startFolder, isSignedIn ? signIn : null);
     this.#running.set(key, { root, name: server.name, text, def, connection, folder });
     this.#looking ??= setInterval(() => void this.#endNeedless(), LOOK_MS).unref();
     return connection;
+  }
+
+  /**
+   * Where the user's own servers start. In an opened folder, npx and its like would take that folder's programs and
+   * settings for the server's, and nobody has agreed to those. The server is told the folder, and `${workspaceFolder}`
+   * names it.
+   */
+  async #emptyFolder(): Promise<string> {
+    const folder = path.join(this.#options.dataDir, "mcp-start");
+    await mkdir(folder, { recursive: true });
+    return folder;
   }
 
   /** Folders go in many ways: agents' copies are put away, the user deletes them or takes a server out of a file. */

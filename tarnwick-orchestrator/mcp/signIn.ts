@@ -4,6 +4,7 @@ import {
   discoverOAuthServerInfo,
   extractWWWAuthenticateParams,
   type OAuthClientProvider,
+  type OAuthDiscoveryState,
 } from "@modelcontextprotocol/sdk/client/auth.js";
 import type {
   OAuthClientInformationMixed,
@@ -19,6 +20,8 @@ import type { SecretVault } from "./secrets.ts";
 interface Credentials {
   client?: OAuthClientInformationMixed;
   tokens?: OAuthTokens;
+  /** Which provider the client belongs to that the definition names. */
+  owner?: { client_id: string; issuer?: string | undefined };
 }
 
 /** The provider wants a client that somebody registers by hand. */
@@ -67,6 +70,8 @@ export class SignIn implements OAuthClientProvider {
   readonly #options: SignInOptions;
   readonly #state = randomBytes(24).toString("base64url");
   #verifier = "";
+  /** The code that a provider gives the user, and the client's secret, go back to that provider. */
+  #provider: OAuthDiscoveryState | undefined;
   /** Where the user signs in. */
   authorizeUrl: string | null = null;
 
@@ -94,12 +99,23 @@ export class SignIn implements OAuthClientProvider {
   async clientInformation(): Promise<OAuthClientInformationMixed | undefined> {
     const { def, credential, clientSecret } = this.#options;
     const client_id = def.auth?.CLIENT_ID;
-    if (client_id) return { client_id, ...(clientSecret && { client_secret: clientSecret }) };
-    return (await credential.read()).client;
+    const { client, owner } = await credential.read();
+    if (!client_id) return client;
+    const issuer = owner?.client_id === client_id && owner.issuer;
+    return { client_id, ...(clientSecret && { client_secret: clientSecret }), ...(issuer && { issuer }) };
   }
 
   async saveClientInformation(client: OAuthClientInformationMixed): Promise<void> {
-    if (!this.#options.def.auth?.CLIENT_ID) await this.#options.credential.update({ client });
+    const { def, credential } = this.#options;
+    const own = def.auth?.CLIENT_ID;
+    if (!own) return credential.update({ client });
+    const { client_id, issuer } = client;
+    // The library looks for a new client when the server suddenly names another provider.
+    if (client_id !== own)
+      throw new Error(
+        "The server names another provider than before, which the client isn't registered with.",
+      );
+    await credential.update({ owner: { client_id, issuer } });
   }
 
   async tokens(): Promise<OAuthTokens | undefined> {
@@ -120,6 +136,14 @@ export class SignIn implements OAuthClientProvider {
 
   codeVerifier(): string {
     return this.#verifier;
+  }
+
+  saveDiscoveryState(provider: OAuthDiscoveryState): void {
+    this.#provider = provider;
+  }
+
+  discoveryState(): OAuthDiscoveryState | undefined {
+    return this.#provider;
   }
 
   async invalidateCredentials(scope: "all" | "client" | "tokens" | "verifier" | "discovery"): Promise<void> {

@@ -7,10 +7,12 @@ import "./fileNotice.css";
 export function FileNotice({ document, state }: { document: TextDocument; state: DocumentState }) {
   const overwrite = () => void document.save({ overwrite: true });
   const reload = () => void document.reload().catch(showError);
+  const join = () => void document.join().catch(showError);
   if (state.onDisk === "changed")
     return (
       <div className="file-notice" role="alert">
         <span>Somebody else has changed this file. Yours isn’t saved.</span>
+        <Button onClick={join}>Keep Both</Button>
         <Button onClick={overwrite}>Keep Mine</Button>
         <Button onClick={reload}>Take Theirs</Button>
       </div>

@@ -111,6 +111,28 @@ it("takes theirs, whatever save is under way", async () => {
   }
 });
 
+it("joins the user's changes with those of others, and refuses where they meet", async () => {
+  const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
+  writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));
+  const document = await open("joined.txt");
+  type(document, "mine ");
+  writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "theirs"));
+  await document.save();
+  expect(document.state.onDisk).toBe("changed");
+  await document.join();
+  expect(read("joined.txt")).toBe(lines("mine 1", "2", "3", "4", "theirs"));
+  expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
+
+  type(document, "again ");
+  const theirs = lines("theirs", "2", "3", "4", "theirs");
+  writeFileSync(at("joined.txt"), theirs);
+  await document.save();
+  await expect(document.join()).rejects.toThrow("the same lines");
+  expect(read("joined.txt")).toBe(theirs);
+  expect(document.text).toBe(lines("again mine 1", "2", "3", "4", "theirs"));
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+});
+
 it("knows its own text when the answer to a save was lost", async () => {
   writeFileSync(at("lost.txt"), "start\n");
   const document = await open("lost.txt");

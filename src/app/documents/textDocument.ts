@@ -2,6 +2,7 @@
 import type { editor } from "monaco-editor";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
+import { mergeText } from "../../lib/mergeText.ts";
 import {
   readFile,
   readFileIfExists,
@@ -124,6 +125,25 @@ export class TextDocument {
     });
   }
 
+  /** Saves the user's changes together with those that came into the file meanwhile. Rejects where they meet. */
+  join(): Promise<void> {
+    return this.#inTurn(async () => {
+      const { path, root } = this.place;
+      const { content } = await readFile(path, root);
+      if (this.#isDisposed) return;
+      const { text, clashes } = mergeText(content, this.#saved, this.text);
+      if (text === null || clashes)
+        throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
+      this.#setText(text);
+      this.#saved = content;
+      this.#written = undefined;
+      // No step back leads to what the file holds now.
+      this.#savedVersion = -1;
+      this.#update({ dirty: true, onDisk: "as-known" });
+      await this.#save(false);
+    });
+  }
+
   dispose(): void {
     this.#keep();
     this.#end();
@@ -216,9 +236,13 @@ export class TextDocument {
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
   }
 
-  #take(text: string): void {
+  #setText(text: string): void {
     replaceText(this.model, text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL()));
     this.#lineEnds.take(text);
+  }
+
+  #take(text: string): void {
+    this.#setText(text);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
   }

@@ -47,6 +47,31 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   expect(git(worktree, "log", "-2", "--format=%s")).toBe("on no branch\ndone\n");
 });
 
+it("never takes the user's checkout for an agent's folder that a program has made anew", async () => {
+  const root = createRepository(workspace, "served", { "a.txt": "a\n", "b.txt": "b\n" });
+  const { path: place = "" } = await createAgentWorktree("server", "HEAD", root);
+  const worktree = path.join(root, place);
+  const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+  const active = [session] as unknown as AgentSession[];
+  const archived = [{ ...session, archived: true }] as unknown as AgentSession[];
+  writeFiles(worktree, { "a.txt": "agent\n" });
+  const clearUp = createClearUp(active);
+  await clearUp(archived);
+  expect(existsSync(worktree)).toBe(false);
+
+  writeFiles(worktree, { "cache/page.txt": "page\n", "b.txt": "served\n" });
+  git(root, "checkout", "-q", "agent/server");
+  writeFiles(root, { "a.txt": "user\n" });
+  await createClearUp(active)(archived);
+  expect(git(root, "status", "--short")).toBe(" M a.txt\n");
+
+  await bringBackWorktree(session);
+  expect(git(worktree, "rev-parse", "--show-toplevel").trim()).toBe(worktree);
+  expect(git(worktree, "status", "--short")).toBe(" M a.txt\n M b.txt\n?? cache/\n");
+  expect(readFileSync(path.join(worktree, "a.txt"), "utf8")).toBe("agent\n");
+  expect(git(root, "status", "--short")).toBe(" M a.txt\n");
+});
+
 it("keeps to the number of worktrees, but never takes work or a busy agent's folder", async () => {
   const root = createRepository(workspace, "crowded", { "a.txt": "a\n" });
   const names = ["changed", "detached", "busy", "done", "newer", "newest"];

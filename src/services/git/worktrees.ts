@@ -43,7 +43,7 @@ const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
 export const shelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
     `worktree=${quoteShellArg(pathOnHost(path))}
-[ -d "$worktree" ] || exit 0
+[ -e "$worktree/.git" ] || exit 0
 if [ -n "$(git -C "$worktree" status --porcelain)" ]; then
   [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
@@ -56,16 +56,27 @@ git branch -d ${branchOf(path)} 2>&1 || :`,
     root,
   );
 
-/** The session is wanted again: the folder is as it was, but for ignored files. */
+/**
+ * The session is wanted again: the folder is as it was, but for ignored files. A program that went on there, such as
+ * a development server, may have made the folder anew: what it wrote stays. Without a checkout of its own, all that
+ * git does there would happen to the user's.
+ */
 export const unshelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
     `worktree=${quoteShellArg(pathOnHost(path))}; branch=${branchOf(path)}
-[ -d "$worktree" ] && exit 0
+[ -e "$worktree/.git" ] && exit 0
 git worktree prune
+place=$worktree; files=--checkout
+[ ! -d "$worktree" ] || { place=$worktree.new; files=--no-checkout; }
 if git show-ref -q --verify "refs/heads/$branch"; then
   # The user may have it checked out.
-  git worktree add "$worktree" "$branch" 2>&1 || git worktree add --detach "$worktree" "$branch" 2>&1
-else git worktree add -b "$branch" "$worktree" 2>&1; fi || exit 1
+  git worktree add $files "$place" "$branch" 2>&1 || git worktree add $files --detach "$place" "$branch" 2>&1
+else git worktree add $files -b "$branch" "$place" 2>&1; fi || exit 1
+if [ "$place" != "$worktree" ]; then
+  mv "$place/.git" "$worktree/.git" && rmdir "$place" && git worktree repair "$worktree" 2>&1 &&
+  git -C "$worktree" reset -q &&
+  git -C "$worktree" ls-files -dz | git -C "$worktree" checkout-index -qz --stdin || exit 1
+fi
 [ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1`,
     root,
   );

@@ -87,7 +87,7 @@ export async function startControlPlane(
   const modelKeys = createKeptKeys(settings, vault);
   if (settings.dataFolder)
     sealWrittenKeys(settings.dataFolder, modelKeys).catch((error: Error) =>
-      console.error(`[control-plane] A key stays readable in settings.json: ${error.message}`),
+      console.error(`[control-plane] A key in settings.json isn't in the keychain yet: ${error.message}`),
     );
   const models = createModelGateway(settings, modelKeys, createPracticeModel(), refreshSettings);
   let url = "";

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { sendJson, startTestServer } from "../../src/services/testing/httpServer.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 import { openVault } from "../shared/vault.ts";
@@ -132,6 +133,24 @@ test.each([
   expect(await Promise.all([models.key, models.media.key].map(keys.open))).toEqual([KEY, "other-key"]);
   await sealWrittenKeys(dataFolder, keys);
   expect(readFileSync(file, "utf8")).toBe(text);
+});
+
+test("a readable key is sealed while the keychain is locked, and goes there once it is open", async () => {
+  const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));
+  onTestFinished(() => rmSync(dataFolder, { recursive: true }));
+  const file = path.join(dataFolder, "settings.json");
+  writeFileSync(file, JSON.stringify({ models: { key: KEY } }));
+  const settings = makeSettings({}, { dataFolder });
+  const keysWith = (keychain: SafeStorage) => createKeptKeys(settings, openVault(dataFolder), keychain);
+  const storedKey = () => JSON.parse(readFileSync(file, "utf8")).models.key;
+  const locked = keysWith(createClosedKeychain(true));
+  await expect(sealWrittenKeys(dataFolder, locked)).rejects.toThrow("locked");
+  expect(storedKey()).not.toContain(KEY);
+  expect(await locked.open(storedKey())).toBe(KEY);
+  const open = keysWith(createFakeKeychain());
+  await sealWrittenKeys(dataFolder, open);
+  expect(storedKey()).toMatch(/^keychain:/);
+  expect(await open.open(storedKey())).toBe(KEY);
 });
 
 test("a locked keychain is no reason to store a key less safely", async () => {

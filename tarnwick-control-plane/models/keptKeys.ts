@@ -14,6 +14,8 @@ import type { Vault } from "../shared/vault.ts";
 export interface KeptKeys {
   /** What is sealed already stays as it is. */
   seal(key: string): Promise<string>;
+  /** For one that lies readable: waits for no keychain, which may ask the user first. */
+  sealAtOnce(key: string): string;
   /** Also takes one in the clear, as the environment and files written by hand have it. */
   open(kept: string): Promise<string>;
 }
@@ -27,7 +29,9 @@ export function createKeptKeys(
   vault: Vault,
   keychain: SafeStorage = createSafeStorage("Tarnwick control plane"),
 ): KeptKeys {
+  const sealAtOnce = (key: string) => (!key || isSealed(key) ? key : BY_VAULT + vault.seal(key));
   return {
+    sealAtOnce,
     async seal(key) {
       if (!key || isSealed(key)) return key;
       if (servesOneUser(settings)) {
@@ -38,7 +42,7 @@ export function createKeptKeys(
           if (!(error instanceof KeychainError) || error.isLocked) throw readable(error);
         }
       }
-      return BY_VAULT + vault.seal(key);
+      return sealAtOnce(key);
     },
     async open(kept) {
       if (kept.startsWith(BY_VAULT)) return vault.open(kept.slice(BY_VAULT.length));
@@ -77,15 +81,33 @@ export async function changeModelsFile(
   });
 }
 
-/** Keys that an earlier version, or the owner by hand, has written out. */
-export const sealWrittenKeys = (dataFolder: string, keys: KeptKeys): Promise<void> =>
+/**
+ * Keys that an earlier version, or the owner by hand, has written out. The vault takes them at once, the keychain as
+ * soon as it can be used, at this start or a later one.
+ */
+export async function sealWrittenKeys(dataFolder: string, keys: KeptKeys): Promise<void> {
+  const inVault = new Set<string>();
+  await changeKeys(dataFolder, (key) => {
+    const sealed = keys.sealAtOnce(key);
+    if (sealed.startsWith(BY_VAULT)) inVault.add(sealed);
+    return sealed;
+  });
+  for (const key of inVault) {
+    // The file stays free for what the user saves while the keychain asks for its password.
+    const sealed = await keys.seal(await keys.open(key));
+    if (sealed.startsWith(BY_KEYCHAIN))
+      await changeKeys(dataFolder, (current) => (current === key ? sealed : current));
+  }
+}
+
+const changeKeys = (dataFolder: string, change: (key: string) => string): Promise<void> =>
   changeModelsFile(dataFolder, async (models) => {
     const { key = "", media } = models;
-    const isWritten = (text: string) => text !== "" && !isSealed(text);
-    if (!isWritten(key) && !isWritten(media?.key ?? "")) return null;
+    const next = { key: change(key), mediaKey: change(media?.key ?? "") };
+    if (next.key === key && next.mediaKey === (media?.key ?? "")) return null;
     return {
       ...models,
-      ...(key && { key: await keys.seal(key) }),
-      ...(media && { media: { ...media, ...(media.key && { key: await keys.seal(media.key) }) } }),
+      ...(key && { key: next.key }),
+      ...(media && { media: { ...media, ...(media.key && { key: next.mediaKey }) } }),
     };
   });

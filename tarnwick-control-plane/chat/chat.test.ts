@@ -207,6 +207,11 @@ describe.each(["/v1/chat", "/v1/edit"])("%s", (path) => {
     ["an error in the middle", streamed(half, 'data: {"error":{"message":"No GPU"}}\n\n'), "No GPU"],
     ["an answer without an end", streamed(half), "broke off"],
     [
+      "nothing but thoughts without an end",
+      streamed(chunk({ content: "<think>Hm" }), "data: [DONE]\n\n"),
+      "stopped while it was thinking",
+    ],
+    [
       "an answer at its limit",
       streamed(half, 'data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n\n'),
       "broke off",

@@ -51,6 +51,8 @@ async function* readEvents(
           `${name} broke off its answer at its limit. Ask for less at once, or for the rest.`,
         );
     }
+    if (reader.onlyThought && !onCutOff)
+      throw failure(502, `${name} stopped while it was thinking, and gave no answer. Try again.`);
     isWhole = true;
     // What was cut off may have been nothing but thoughts.
     if (!reader.isCutOff) manners.known.add(request.model);

@@ -67,6 +67,7 @@ describe("thoughts are no text", () => {
       "Hm",
     ],
     ["in a channel without marks", "analysisHmassistantfinalYes", "Yes", "Hm"],
+    ["ended by a quotation", 'It is "yes"</think>\n\nYes', "Yes", 'It is "yes"'],
     ["closed otherwise", "Hm\n[/THINK]Yes", "Yes", "Hm\n"],
     [
       "marked by makers",

@@ -146,6 +146,11 @@ export class ReplyReader {
     return this.#thoughts.opensUnheard;
   }
 
+  /** Nothing came but thoughts, and they have no end. */
+  get onlyThought(): boolean {
+    return this.#text === "" && this.#thoughts.isThinking;
+  }
+
   /** What the server counted; null when it doesn't, or not yet. */
   get counted(): Usage | null {
     return this.#usage;

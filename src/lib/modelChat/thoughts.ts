@@ -115,9 +115,16 @@ export class ThoughtSplitter {
       const text = this.#doubtful + rest;
       if (!this.#isAssumed) return [{ text }];
       const anew = new ThoughtSplitter();
-      return [...anew.add(text), ...anew.end(isCutOff)];
+      const spoken = [...anew.add(text), ...anew.end(isCutOff)];
+      if (anew.isThinking) this.#doubtful = null;
+      return spoken;
     }
     return rest ? [{ thinking: rest }] : [];
+  }
+
+  /** At the end: the thoughts never ended. */
+  get isThinking(): boolean {
+    return this.#state === "thinking" && this.#doubtful === null;
   }
 
   /** Goes one part further; false when more text is needed. */
@@ -176,7 +183,10 @@ export class ThoughtSplitter {
       return true;
     }
     const before = this.#said + this.#held.slice(0, end?.at ?? 0);
-    if (end && !isQuoted(before) && !isElement(before, end.mark)) {
+    // Thoughts may end with a quotation, but then a line ends with them.
+    const next = end && quoteBefore(before) ? this.#held[end.at + end.mark.length] : "\n";
+    if (next === undefined) return false;
+    if (end && next === "\n" && !isInFence(before) && !isElement(before, end.mark)) {
       if (this.#said) spoken.push({ retracted: true });
       if (before.trim()) {
         spoken.push({ thinking: before });

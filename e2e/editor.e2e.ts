@@ -105,6 +105,16 @@ it("finds a text in all files, and goes there", async () => {
   await app.page.waitForSelector(".modal ::-p-text(coast.ts)");
   await keys("Escape");
   await app.page.waitForSelector(".modal", { hidden: true });
+  // Who looks at a file still has the keys in the tree; pressed twice, it takes them.
+  const row = (name: string) => app.page.locator(`.fx-tree ::-p-text(${name})`);
+  await row("README.md").click();
+  await soon(tabs).toEqual(["lamp.ts", "README.md*", "coast.ts"]);
+  await keys("Delete");
+  await app.page.waitForSelector(".modal ::-p-text(README.md)");
+  await keys("Escape");
+  await app.page.waitForSelector(".modal", { hidden: true });
+  await row("coast.ts").click({ count: 2 });
+  await inEditor();
 });
 
 it("lets the model edit, takes one change of two, and takes it back in one step", async () => {

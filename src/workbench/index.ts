@@ -16,6 +16,7 @@ export {
   type EditorActivity,
   followWorkspaceTabs,
   getEditorView,
+  lookAtFile,
   onEditorViewChange,
   openEditorTab,
   showActivity,

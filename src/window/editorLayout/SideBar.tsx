@@ -7,6 +7,7 @@ import { EditorSide, OutlinePanel, type RepositoryOf, SearchPanel } from "../../
 import {
   type EditorActivity,
   getEditorView,
+  lookAtFile,
   onEditorViewChange,
   openEditorTab,
 } from "../../workbench/index.ts";
@@ -43,7 +44,9 @@ export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
         file={active ?? undefined}
         repositoryOf={repositoryOf}
         refreshKey={refreshKey}
-        onOpen={({ path, root }) => openEditorTab(path, root)}
+        onOpen={({ path, root }, keysStay) =>
+          keysStay ? lookAtFile({ path, root }) : openEditorTab(path, root)
+        }
         onOpenTerminal={openTerminal}
         onOpenFolder={() => void openFolder().catch(showError)}
       />

@@ -23,7 +23,7 @@ interface EditorSideProps {
   file: OpenedFile | undefined;
   repositoryOf: RepositoryOf;
   refreshKey: number;
-  onOpen(file: OpenedFile): void;
+  onOpen(file: OpenedFile, keysStay?: boolean): void;
   onOpenTerminal(folder: string): void;
   onOpenFolder(): void;
 }
@@ -63,7 +63,7 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
         activeFileRoot={file?.root}
         refreshKey={refreshKey}
         statusOf={(path, root) => letterOf(repositoryOf(root).letters, path)}
-        onOpen={(path, root) => onOpen({ path, root })}
+        onOpen={(path, root, keysStay) => onOpen({ path, root }, keysStay)}
         {...actions}
         onAddFolder={() => void addFoldersFromDialog().catch(showError)}
         onRemoveFolder={removeWorkspaceFolder}

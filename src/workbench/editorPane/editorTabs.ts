@@ -58,6 +58,9 @@ export function openEditorTab(path: string, root = "", line?: number, column?: n
   view.set((now) => openTab(now, place, revealAt(line, column)));
 }
 
+/** Shows it, while the keys stay where they are. */
+export const lookAtFile = (file: FilePlace): void => view.set((now) => openTab(now, file));
+
 /** The tabs of the open workspace are shown, and kept for when it is opened again. */
 export function followWorkspaceTabs(): () => void {
   let scope: string | null = null;

@@ -17,7 +17,8 @@ const mentionOf = (entry: TreeEntry, root: string) =>
   isVirtualRoot(root) ? `@${entry.path}` : pathsToMentions([absolutePathOf(entry, root)]);
 
 export interface FileMenuActions {
-  onOpen(path: string, root: string): void;
+  /** `keysStay`: the user only looks at it, and goes on in the tree. */
+  onOpen(path: string, root: string, keysStay?: boolean): void;
   /** Opens a terminal in a folder, given by its absolute path. */
   onOpenTerminal?: ((folder: string) => void) | undefined;
 }

@@ -77,10 +77,10 @@ export function FileTree(props: FileTreeProps) {
   };
   const focusedIndex = rows.findIndex(({ key }) => key === focusedKey);
 
-  const press = (row: TreeRow) => {
+  const press = (row: TreeRow, keysStay = false) => {
     setFocusedKey(row.key);
     if (row.kind === "root" || (row.kind === "entry" && row.entry.is_dir)) toggle(row.key);
-    else if (row.kind === "entry") onOpen(row.entry.path, row.root);
+    else if (row.kind === "entry") onOpen(row.entry.path, row.root, keysStay);
   };
   const openMenu = (row: TreeRow, at: Box) => {
     setFocusedKey(row.key);
@@ -175,7 +175,12 @@ export function FileTree(props: FileTreeProps) {
                     active={entry !== null && entry.path === activePath && row.root === activeFileRoot}
                     focused={row.key === focusedKey}
                     status={entry && !entry.is_dir ? statusOf?.(entry.path, row.root) : undefined}
-                    onPress={() => press(row)}
+                    // Delete and F2 mean the file until the user has gone into its text.
+                    onPress={() => {
+                      scroller.current?.focus({ preventScroll: true });
+                      press(row, true);
+                    }}
+                    onEnter={() => row.kind === "entry" && !row.entry.is_dir && press(row)}
                     onMenu={onMenu(row)}
                     onRemoveRoot={row.kind === "root" ? () => onRemoveFolder(row.root) : undefined}
                   />

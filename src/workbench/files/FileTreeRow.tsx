@@ -17,6 +17,8 @@ interface FileTreeRowProps {
   /** Letter of the git status. */
   status?: string | undefined;
   onPress(): void;
+  /** Pressed twice. */
+  onEnter(): void;
   onMenu(event: MouseEvent): void;
   onRemoveRoot?: (() => void) | undefined;
 }
@@ -31,6 +33,7 @@ export function FileTreeRow({
   focused,
   status,
   onPress,
+  onEnter,
   onMenu,
   onRemoveRoot,
 }: FileTreeRowProps) {
@@ -59,6 +62,7 @@ export function FileTreeRow({
       data-tip={row.kind === "root" ? row.root : undefined}
       style={style}
       onClick={onPress}
+      onDoubleClick={onEnter}
       onContextMenu={onMenu}
       onPointerDown={drag}
     >

@@ -260,6 +260,16 @@ describe("a conversation", () => {
     expect(await messagesOf(await cloud.signUp("Carl", ada), id)).toEqual([]);
   });
 
+  test("holds a message that is sent again once, with one answer", async () => {
+    const { id } = await hire(ada, "Enid");
+    const send = () => ada.request(`/v1/run/agents/${id}/chat`, { message: "Hi", draft_id: "one of Ada's" });
+    answer = (_prompt, reply) => reply.writeHead(429).end('{"error":"Too busy."}');
+    expect((await send()).status).toBe(429);
+    answer = (_prompt, reply) => streamText(reply, "Hello.");
+    for (const _time of [1, 2]) expect(joinDeltas(await readEvents(await send()))).toBe("Hello.");
+    expect(await messagesOf(ada, id)).toEqual(["Hi", "Hello."]);
+  });
+
   test("says at once why there is no answer", async () => {
     const { id } = await hire(ada, "Dora");
     answer = (_prompt, reply) => reply.writeHead(429).end('{"error":"Too busy."}');

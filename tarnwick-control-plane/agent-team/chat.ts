@@ -21,6 +21,8 @@ export const chatMigrations: Migrations = {
        created_at TEXT NOT NULL
      );
      CREATE INDEX run_messages_by_talk ON run_messages (agent_id, account_id, id);`,
+    // By which a message is known that is sent again, because no answer came.
+    "ALTER TABLE run_messages ADD COLUMN draft_id TEXT",
   ],
 };
 
@@ -30,7 +32,7 @@ const MOST_LISTED = 500;
 export const listMessages = (db: Database, account: Account, agentId: string, limit = MOST_LISTED) =>
   db
     .all<MemberMessage>(
-      `SELECT id, author, content, created_at FROM run_messages
+      `SELECT id, author, content, created_at, draft_id FROM run_messages
        WHERE agent_id = ? AND account_id = ? ORDER BY id DESC LIMIT ?`,
       agentId,
       account.id,
@@ -44,14 +46,17 @@ const addMessage = (
   agentId: string,
   author: MemberMessage["author"],
   content: string,
+  draftId: string | null = null,
 ) =>
   db.run(
-    "INSERT INTO run_messages (agent_id, account_id, author, content, created_at) VALUES (?, ?, ?, ?, ?)",
+    `INSERT INTO run_messages (agent_id, account_id, author, content, created_at, draft_id)
+     VALUES (?, ?, ?, ?, ?, ?)`,
     agentId,
     account.id,
     author,
     content,
     new Date().toISOString(),
+    draftId,
   );
 
 export const CHAT_SYSTEM = `You talk with somebody of your workspace, whose team you belong to. Answer briefly and to the point, in their language. Ask when something decisive is missing.
@@ -76,13 +81,17 @@ export async function* answerMessage(
   services: Services,
   account: Account,
   agent: Agent,
-  prompt: string,
+  { message: prompt, draft_id: draftId }: { message: string; draft_id?: string | undefined },
   signal: AbortSignal,
 ): AsyncGenerator<{ delta: string }> {
   const { db } = services;
+  const earlier = listMessages(db, account, agent.id, REMEMBERED);
+  const place = draftId ? earlier.findIndex(({ draft_id }) => draft_id === draftId) : -1;
+  const known = place >= 0 && earlier[place + 1];
+  if (known && known.author === "agent") return yield { delta: known.content };
   const close = openAnswer(db, account.tenantId, agent);
-  const history = answeredMessages(listMessages(db, account, agent.id, REMEMBERED));
-  addMessage(db, account, agent.id, "user", prompt);
+  const history = answeredMessages(earlier);
+  if (place < 0) addMessage(db, account, agent.id, "user", prompt, draftId);
   let answer = "";
   const question: Question = {
     system: `${CHAT_SYSTEM}\n\n${aboutAgent(agent)}`,

@@ -66,7 +66,10 @@ const review = z.object({
   decision: z.enum(REVIEW_DECISIONS),
   note: z.string().trim().max(4000, "The note is too long.").default(""),
 });
-const message = z.object({ message: z.string().trim().min(1, "Write something first.").max(20_000) });
+const message = z.object({
+  message: z.string().trim().min(1, "Write something first.").max(20_000),
+  draft_id: z.string().max(100).optional(),
+});
 const taskFilter = z.object({ agent_id: z.string().optional(), parent_task_id: z.string().optional() });
 const period = z.object({ days: z.coerce.number().int().min(1).max(90).default(30) });
 
@@ -141,7 +144,7 @@ function mountTeam(app: App, services: Services): void {
       services,
       account,
       agent,
-      c.req.valid("json").message,
+      c.req.valid("json"),
       whileSignedIn(c, services.db),
     );
     // What fails before the first word is a refusal, and says why.

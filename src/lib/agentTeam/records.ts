@@ -80,6 +80,8 @@ export interface MemberMessage {
   author: "user" | "agent";
   content: string;
   created_at: string;
+  /** The same when it is sent again. */
+  draft_id?: string | null;
 }
 
 export interface RunSettings {

@@ -61,9 +61,9 @@ export const restoreMemberVersion = (id: string, version: number) =>
 export const listMemberMessages = async (id: string) =>
   (await runRequest<{ messages: MemberMessage[] }>(`${agent(id)}/messages`)).messages;
 
-export const streamAgentChat = (id: string, message: string, signal: AbortSignal) =>
+export const streamAgentChat = (id: string, message: string, draft_id: string, signal: AbortSignal) =>
   streamModuleAnswer(`/v1/run${agent(id)}/chat`, {
-    body: { message },
+    body: { message, draft_id },
     signal,
     sentences,
     brokenText: () => "The agent couldn't finish that reply. Try again.",

@@ -8,6 +8,7 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { nameSentDraft } from "../../../services/drafts.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { useMemberChat } from "./useMemberChat.ts";
 
@@ -21,7 +22,8 @@ interface MemberChatProps {
 
 export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatProps) {
   const { messages, isStreaming, error, send } = useMemberChat(member.id);
-  const [text, setText] = useDraft(`message to ${member.id}`, "");
+  const draft = `message to ${member.id}`;
+  const [text, setText] = useDraft(draft, "");
   const end = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows what is written
   useEffect(() => void end.current?.scrollIntoView({ block: "end" }), [messages]);
@@ -34,8 +36,8 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
 
   const submit = async () => {
     if (!text.trim() || isStreaming) return;
-    setText("");
-    if (!(await send(text.trim()))) setText((now) => now || text);
+    // Until an answer begins, nobody knows whether it has arrived.
+    await send(text.trim(), nameSentDraft(draft, text), () => setText(""));
     onAnswered();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -94,7 +96,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
           placeholder={`Message ${member.name}…`}
           rows={3}
           disabled={isStreaming}
-          value={text}
+          value={isStreaming ? "" : text}
           onChange={({ target }) => setText(target.value)}
           onKeyDown={onKeyDown}
         />

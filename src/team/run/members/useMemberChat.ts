@@ -22,8 +22,8 @@ export function useMemberChat(memberId: string) {
     };
   }, [memberId]);
 
-  /** Answers whether there is an answer, or the beginning of one. */
-  const send = async (text: string): Promise<boolean> => {
+  /** `draft_id` is the same when a message is sent again. `onAnswer` runs when the answer begins. */
+  const send = async (text: string, draft_id: string, onAnswer: () => void): Promise<void> => {
     const controller = new AbortController();
     answer.current = controller;
     setError(null);
@@ -31,11 +31,14 @@ export function useMemberChat(memberId: string) {
     // The cloud's own messages have positive numbers.
     const id = -Date.now();
     const created_at = new Date().toISOString();
-    const question: MemberMessage = { id, author: "user", content: text, created_at };
+    const question: MemberMessage = { id, author: "user", content: text, created_at, draft_id };
     const reply: MemberMessage = { id: id - 1, author: "agent", content: "", created_at };
-    setMessages((now) => [...(now ?? []), question, reply]);
+    const withoutIt = (now: readonly MemberMessage[] | null) =>
+      now?.filter((one) => one.draft_id !== draft_id) ?? [];
+    setMessages((now) => [...withoutIt(now), question, reply]);
     try {
-      for await (const piece of streamAgentChat(memberId, text, controller.signal)) {
+      for await (const piece of streamAgentChat(memberId, text, draft_id, controller.signal)) {
+        if (!reply.content) onAnswer();
         reply.content += piece;
         const { content } = reply;
         setMessages((now) => now?.map((one) => (one.id === reply.id ? { ...one, content } : one)) ?? null);
@@ -43,9 +46,9 @@ export function useMemberChat(memberId: string) {
     } catch (reason) {
       if (!controller.signal.aborted) setError(messageOf(reason));
     }
-    if (!reply.content) setMessages((now) => now?.filter((one) => one.id !== reply.id) ?? null);
+    // It stands in its field again.
+    if (!reply.content) setMessages((now) => withoutIt(now).filter((one) => one.id !== reply.id));
     setStreaming(false);
-    return reply.content !== "" || controller.signal.aborted;
   };
   return { messages, isStreaming, error, send };
 }

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -147,6 +148,17 @@ test("what a command changes and commits at once is known, and what others had c
   git("init", "-q");
   expect((await changesOf(() => sh(`echo 5 > new.txt; ${commit} first`))).changes).toEqual({
     "new.txt": [null, "5\n"],
+  });
+});
+
+test("a command's changes are known after git was killed at a look", async () => {
+  await changesOf(() => sh("true"));
+  const indexes = path.join(base, "indexes");
+  for (const name of readdirSync(indexes)) writeFileSync(path.join(indexes, `${name}.lock`), "");
+  recorder = new ChangeRecorder(kept, indexes);
+  expect(await changesOf(() => sh("echo 1 > a.txt"))).toEqual({
+    changes: { "a.txt": ["a\n", "1\n"] },
+    unclear: [],
   });
 });
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { copyFile, mkdir } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { quietGit } from "./quietGit.ts";
 
@@ -99,6 +99,8 @@ export class WorkTree {
     const printed = await quietGit(this.folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
     const [dir = "", prefix = ""] = printed.toString().split("\n");
     await mkdir(path.dirname(this.#index), { recursive: true, mode: 0o700 });
+    // Of a git that was killed: nobody else uses this index.
+    await rm(`${this.#index}.lock`, { force: true });
     // For the times of the files, which git would otherwise have to read once.
     await copyFile(path.join(dir, "index"), this.#index).catch(() => {});
     return prefix;

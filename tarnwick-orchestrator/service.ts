@@ -31,6 +31,8 @@ export interface ServiceClock {
 
 const CLOCK: ServiceClock = { keepAliveMs: 30_000, firstRetryMs: 1000 };
 
+const DAY_MS = 24 * 60 * 60_000;
+
 export interface Service {
   port: number;
   /** Takes no more requests at once, then ends what runs. */
@@ -101,10 +103,15 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     port = (server.address() as AddressInfo).port;
   }
   if (servers.length === 0) throw new Error("None of the addresses to listen on exists on this computer.");
-  kept.removeOld().catch((error: unknown) => console.warn("Old files could not be removed.", error));
+  const removeOldFiles = () =>
+    kept.removeOld().catch((error: unknown) => console.warn("Old files could not be removed.", error));
+  void removeOldFiles();
+  // Some computers are never switched off.
+  const cleaning = setInterval(removeOldFiles, DAY_MS).unref();
   sessions.removeOld().catch((error: unknown) => console.warn("Old sessions could not be removed.", error));
 
   const stop = async () => {
+    clearInterval(cleaning);
     for (const server of servers) server.close();
     codeIndexes.stopAll();
     await Promise.all([

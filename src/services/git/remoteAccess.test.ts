@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { once } from "node:events";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
   type GithubServer,
   startGithubServer,
@@ -90,6 +90,24 @@ it.each(["github", "account"] as const)(
     });
   },
 );
+
+it("only the storage for large files gets the sign-in, not what its hook starts besides", async () => {
+  const root = await clone(addresses.github);
+  trustRoot(root);
+  const [sent, seen] = ["sent", "seen"].map((name) => path.join(workspace.folder, name)) as [string, string];
+  const programs = path.join(workspace.folder, "programs");
+  mkdirSync(programs);
+  const record = (file: string) => `{ cat; env; } >>'${file}'\n`;
+  writeFileSync(path.join(programs, "git-lfs"), `#!/bin/sh\n${record(sent)}`, { mode: 0o755 });
+  const hook = `#!/bin/sh\n[ -n "$GIT_LFS_SKIP_PUSH" ] ||\ngit lfs pre-push "$@"\n${record(seen)}`;
+  writeFileSync(path.join(root, ".git/hooks/pre-push"), hook, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+  expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
+  vi.unstubAllEnvs();
+  expect(readFileSync(sent, "utf8")).toMatch(/^HEAD [\s\S]*SIGN_IN/);
+  expect(readFileSync(seen, "utf8")).toMatch(/^HEAD /);
+  expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
+});
 
 it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
   const root = await clone(addresses.github);

@@ -43,17 +43,22 @@ async function addressesIn(root: string): Promise<string[]> {
 }
 
 /**
- * Hooks run without what was added for git alone, but for those of git's storage for large files, which send the files
- * with the same sign-in.
+ * Hooks run without what was added for git alone. Git's storage for large files sends them from a hook with the same
+ * sign-in, so it is called before: the hook may start other programs as well.
  */
 const HOOK = `#!/bin/sh
 hook=$(GIT_CONFIG_COUNT=1 git rev-parse --git-path hooks)/$(basename "$0")
 [ -x "$hook" ] || exit 0
-if ! grep -q "^git lfs " "$hook"; then
-  export GIT_CONFIG_COUNT=1
-  unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1
-  for number in 1 2 3 4 5; do unset "GIT_CONFIG_KEY_$number" "GIT_CONFIG_VALUE_$number"; done
+if grep -q "^[[:space:]]*git lfs pre-push" "$hook" && command -v git-lfs >/dev/null; then
+  refs=$(mktemp) && cat >"$refs" || exit 1
+  git lfs pre-push "$@" <"$refs" || { rm -f "$refs"; exit 1; }
+  exec <"$refs"
+  rm -f "$refs"
+  export GIT_LFS_SKIP_PUSH=1
 fi
+export GIT_CONFIG_COUNT=1
+unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1
+for number in 1 2 3 4 5; do unset "GIT_CONFIG_KEY_$number" "GIT_CONFIG_VALUE_$number"; done
 exec "$hook" "$@"
 `;
 const SHIELD_HOOKS = `records=$(git rev-parse --absolute-git-dir)

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync, utimesSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
@@ -65,6 +65,9 @@ it("never takes the user's checkout for an agent's folder that a program has mad
   await createClearUp(active)(archived);
   expect(git(root, "status", "--short")).toBe(" M a.txt\n");
 
+  writeFiles(`${worktree}.new`, { "in-the-way.txt": "" });
+  await expect(bringBackWorktree(session)).rejects.toThrow("already exists");
+  rmSync(`${worktree}.new`, { recursive: true });
   await bringBackWorktree(session);
   expect(git(worktree, "rev-parse", "--show-toplevel").trim()).toBe(worktree);
   expect(git(worktree, "status", "--short")).toBe(" M a.txt\n M b.txt\n?? cache/\n");

@@ -67,7 +67,9 @@ export async function bringBackWorktree({
   workspaceRoot,
 }: Pick<AgentSession, "worktree" | "workspaceRoot">): Promise<void> {
   if (!worktree || !workspaceRoot || !isAgentWorktree(worktree)) return;
-  const { output } = await unshelveWorktree(worktree, workspaceRoot);
+  const { ok, output } = await unshelveWorktree(worktree, workspaceRoot);
+  // Without it the agent's work would land in the user's own checkout.
+  if (!ok) throw new Error(`The agent's own folder couldn't be brought back: ${output}`);
   if (output) notifyWorkspaceChanged();
 }
 

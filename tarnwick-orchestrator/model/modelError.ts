@@ -73,7 +73,10 @@ function adviceFor(reason: string): string {
 export async function refusalOf(response: Response): Promise<ModelError> {
   const { status, headers } = response;
   const body = await response.text().catch(() => "");
-  const reason = reasonInBody(body);
+  // While the server is away, what stands before it answers with a page of its own.
+  const given = reasonInBody(body);
+  const isPage = /^\s*<(!doctype|html)\b/i.test(given);
+  const reason = isPage ? "" : given;
   const isGatewaysSentence = body.includes('"control_plane_error"') && !OTHER_MODEL_STATUS.has(status);
   // The gateway's own sentence on what the user can mend.
   if (status === 424) return new ModelError(reason);
@@ -84,7 +87,9 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
   const sentence = isGatewaysSentence
     ? reason
-    : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
+    : isPage && status >= 502 && status <= 504
+      ? "Your team's server doesn't answer at the moment."
+      : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
   const pause = wait > MOST_PATIENCE_MS ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
   return new ModelError(sentence + adviceFor(reason) + pause, {
     temporary: passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),

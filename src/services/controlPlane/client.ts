@@ -172,6 +172,9 @@ export async function cloudRequest<T>(path: string, request: CloudRequest = {}):
   return (await (request.answersText ? reply.text() : reply.json())) as T;
 }
 
+/** Said by what stands before the server while that is away, as during an update. */
+const PROXY_STATUS = new Set([502, 503, 504]);
+
 export interface ModuleSentences {
   /** Said whatever the cloud says, by status. */
   always?: Record<number, string>;
@@ -192,7 +195,10 @@ export function moduleRequest(base: string, sentences: ModuleSentences = {}): Mo
 export function moduleErrorText({
   always,
   otherwise,
-  unknown = (status) => `Something went wrong (${status}).`,
+  unknown = (status) =>
+    PROXY_STATUS.has(status)
+      ? "Your team's server doesn't answer at the moment."
+      : `Something went wrong (${status}).`,
 }: ModuleSentences): NonNullable<CloudRequest["errorText"]> {
   return (status, _body, detail) =>
     always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));

@@ -29,6 +29,7 @@ import {
   countSteps,
   findRun,
   isActive,
+  type Progress,
   type Run,
   type RunRequest,
   requireOwnRun,
@@ -85,7 +86,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   const end = (id: string, state: Run["state"], step: CloudRunStep, summary: string) => {
     tellStep(id, step);
     db.run(
-      "UPDATE agent_runs SET state = ?, finished_at = ? WHERE id = ?",
+      `UPDATE agent_runs SET state = ?, finished_at = ?, progress = json_set(progress, '$.isAtTask', json('false'))
+       WHERE id = ?`,
       state,
       new Date().toISOString(),
       id,
@@ -222,7 +224,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       return db.transaction(() => {
         db.run(
           `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, other_repositories,
-             closed_repositories, created_at) VALUES (?, ?, ?, 'queued', ?, ?, ?, ?, ?)`,
+             closed_repositories, progress, created_at) VALUES (?, ?, ?, 'queued', ?, ?, ?, ?, ?, ?)`,
           id,
           account.tenantId,
           account.id,
@@ -236,6 +238,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
           hosted?.repository.id ?? null,
           JSON.stringify(others),
           JSON.stringify(namesOutside(services, [repoUrl, ...besides])),
+          JSON.stringify({ isAtTask: true } satisfies Progress),
           new Date().toISOString(),
         );
         setGoing(findRun(db, id) as Run, [{ step: "user", content: prompt }]);

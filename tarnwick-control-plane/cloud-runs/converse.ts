@@ -31,8 +31,10 @@ export async function converse(
   const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
   if (!desk.run().progress.session) desk.tell("plan_start");
+  const wasAtTask = desk.run().progress.isAtTask;
   const said = desk.nextMessage();
-  let message = isDone ? (said ?? "") : firstMessage(desk.run(), said);
+  let message = isDone ? (said ?? "") : firstMessage(desk.run(), said !== null && !wasAtTask);
+  if (!isDone) desk.progress({ isAtTask: true });
   if (conflicts.length > 0) {
     desk.tell("conflicts_with_others", {}, conflicts.join(", "));
     message = `${conflictText(conflicts)}\n\n${message}`.trim();
@@ -66,12 +68,14 @@ export async function converse(
   }
 }
 
-function firstMessage({ request: { prompt }, progress, branch }: Run, said: string | null): string {
-  if (progress.session) return said ?? `${GO_ON}\n\n## Task\n${progress.task ?? prompt}`;
-  if (said === null) return prompt;
+/** `isNew`: the agent was at nothing else when this was said. */
+function firstMessage({ request: { prompt }, progress, branch }: Run, isNew: boolean): string {
+  const { session, task = prompt } = progress;
+  if (session) return isNew ? task : `${GO_ON}\n\n## Task\n${task}`;
+  if (task.startsWith(prompt)) return task;
   // The conversation is gone, its result isn't.
-  if (branch) return `<earlier_task>\nIts result is in the files: ${prompt}\n</earlier_task>\n\n${said}`;
-  return `${prompt}\n\n${said}`;
+  if (branch) return `<earlier_task>\nIts result is in the files: ${prompt}\n</earlier_task>\n\n${task}`;
+  return `${prompt}\n\n${task}`;
 }
 
 const newSession = (options: TurnOptions, goal: string, mode: "agent" | "ask"): SessionSpec => ({

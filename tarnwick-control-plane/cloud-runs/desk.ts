@@ -17,7 +17,7 @@ export interface RunDesk {
   /** Changes the record, unless the run was stopped. */
   keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
   progress(changes: Progress): void;
-  /** Keeps the canvases in an agent's last words. */
+  /** The agent's last words on its task, whose canvases are kept. */
   answered(text: string): void;
   /** The next follow-up; it is shown as a step with that. */
   nextMessage(): string | null;
@@ -88,6 +88,10 @@ export function createDesk({ db, messages, tellStep, job, place, hide }: DeskOpt
       }),
     answered: (text) =>
       write(() => {
+        db.run(
+          "UPDATE agent_runs SET progress = json_set(progress, '$.isAtTask', json('false')) WHERE id = ?",
+          id,
+        );
         for (const title of keepCanvases(db, id, text))
           tellStep(id, { step: "canvas_created", payload: { title } });
       }),

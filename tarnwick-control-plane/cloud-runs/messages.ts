@@ -21,8 +21,8 @@ export interface Messages {
   add(runId: string, text: string, accountId: string | null): void;
   /** The oldest that nobody has heard yet; of those who have left, none. */
   next(runId: string): Message | undefined;
-  /** `before`: what the agent is at already. An agent that is interrupted is told all of it again. */
-  heard(run: Run, message: Message, before?: string): void;
+  /** An agent that is interrupted is told again all that it was at. */
+  heard(run: Run, message: Message): void;
   /** One after the other, so that the agent hears them in order and once. */
   deliver(runId: string, listener: Listener): Promise<void>;
   forget(runId: string): void;
@@ -47,8 +47,10 @@ export function createMessages(
          ORDER BY id LIMIT 1`,
         runId,
       ),
-    heard(run, { id, text }, before = "") {
-      const progress: Progress = { ...run.progress, task: [before, text].filter(Boolean).join("\n\n") };
+    heard(run, { id, text }) {
+      const { isAtTask, task: before = run.request.prompt } = run.progress;
+      const task = isAtTask ? `${before}\n\n${text}` : text;
+      const progress: Progress = { ...run.progress, task, isAtTask: true };
       db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", JSON.stringify(progress), run.id);
       db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
       tellStep(run.id, { step: "follow_up", content: text });
@@ -60,7 +62,7 @@ export function createMessages(
           const said = message;
           db.transaction(() => {
             const run = findRun(db, runId);
-            if (run) messages.heard(run, said, run.progress.task ?? run.request.prompt);
+            if (run) messages.heard(run, said);
           });
         }
       });

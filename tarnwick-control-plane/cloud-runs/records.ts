@@ -151,6 +151,8 @@ export interface Progress {
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */
   task?: string;
+  /** It has not answered yet: what else it is told comes on top, also when it is interrupted. */
+  isAtTask?: boolean;
   /** How often the pull request set it going again, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
   /** A teammate has sent it a follow-up. */

@@ -49,12 +49,15 @@ test("a run goes on where it was when the control plane was killed", async () =>
   await expect.poll(isSleeping).toBe(false);
 
   const { url } = await spawnControlPlane(data);
+  // Said before the agent is back: it comes on top of what was under way.
+  await call(url, `/v1/agent/sessions/${id}/messages`, { content: "create d.txt with four" });
   await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
   const run = await read(url);
   expect(run.steps?.filter(({ step }) => step === "cloned")).toHaveLength(1);
   await client.git("work", "fetch", "-q", "origin", run.branch ?? "");
   expect(await client.git("work", "show", "FETCH_HEAD:b.txt")).toBe("two");
   expect(await client.git("work", "show", "FETCH_HEAD:c.txt")).toBe("three");
+  expect(await client.git("work", "show", "FETCH_HEAD:d.txt")).toBe("four");
 
   if (!canClose()) return;
   // From inside, the control plane's own files can't be seen, nor those of other runs.

@@ -1,5 +1,6 @@
 /** The branches that runs commit to. */
 import { clip } from "../../src/lib/format/clip.ts";
+import type { RunDesk } from "./desk.ts";
 import type { Run } from "./records.ts";
 
 const LONGEST_TITLE = 72;
@@ -12,7 +13,7 @@ export function titleOf(prompt: string): string {
 export const AGENT_BRANCHES = "tarnwick/";
 
 /** The name of a branch: "tarnwick/fix-the-login-x7k2". */
-export function newBranchName(prompt: string, runId: string): string {
+function newBranchName(prompt: string, runId: string): string {
   const words = titleOf(prompt)
     .normalize("NFKD")
     .toLowerCase()
@@ -32,5 +33,7 @@ export function newBranchName(prompt: string, runId: string): string {
 export const hasOwnBranch = ({ request, progress }: Run): boolean =>
   request.ownBranch !== false || (progress.earlier ?? 0) > 0;
 
-export const nextBranchName = ({ id, request }: Run, earlier: number): string =>
-  newBranchName(request.prompt, id) + (earlier > 0 ? `-${earlier + 1}` : "");
+export function nextBranchName({ run, hide }: Pick<RunDesk, "run" | "hide">, earlier: number): string {
+  const { id, request } = run();
+  return newBranchName(hide(request.prompt), id) + (earlier > 0 ? `-${earlier + 1}` : "");
+}

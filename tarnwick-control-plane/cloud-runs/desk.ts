@@ -81,9 +81,10 @@ export function createDesk({ db, messages, tellStep, job, place, hide }: DeskOpt
           id,
         );
       }),
+    // As it is: nobody is shown it, and the work needs the true names of branches and files.
     progress: (changes) =>
       write(() => {
-        const progress = JSON.stringify({ ...run().progress, ...hidden(changes) });
+        const progress = JSON.stringify({ ...run().progress, ...changes });
         db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
       }),
     answered: (text) =>

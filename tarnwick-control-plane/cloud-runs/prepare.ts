@@ -54,7 +54,7 @@ export async function prepareFiles(
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
   const known = from && (await git(["rev-parse", "--verify", `refs/remotes/origin/${from}`]));
   const earlier = (progress.earlier ?? 0) + Number(isOver);
-  const branch = request.ownBranch === false || isThere ? from : nextBranchName(desk.run(), earlier);
+  const branch = request.ownBranch === false || isThere ? from : nextBranchName(desk, earlier);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);
@@ -119,7 +119,7 @@ export async function takeOverPushes(
   // Hosts without pull requests show it by their commits alone.
   const isMerged = !pullUrlOf(desk.run()) && pushed && target && (await contains(git, target, ground.known));
   if (isMerged && request.ownBranch !== false) {
-    const next = nextBranchName(desk.run(), earlier + 1);
+    const next = nextBranchName(desk, earlier + 1);
     const { conflicts, change } = await go(target, next);
     desk.progress({
       ...change,

@@ -95,3 +95,20 @@ test("credentials and changes beside the repository are never pushed, and both a
   const ended = await read(id);
   expect(await fileOf(project.name, ended, "a.txt")).toBe("debug=1");
 });
+
+test("a credential in the task isn't shown by its pull request, and one like a branch's name does no harm", async () => {
+  const project = await makeProject();
+  await client.git(project.name, "switch", "-q", "--create", "production");
+  await client.push(project.name, "production", { "b.txt": "one\n" });
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Live", spec });
+  const secrets = { KEY: "Tok-Secret-99", APP_ENV: "production" };
+  for (const [name, value] of Object.entries(secrets))
+    await ada.json(`/v1/environments/${environment_id}/secrets`, { name, value }, "PUT");
+  const prompt = "The key is Tok-Secret-99.\ncreate c.txt with two";
+  const id = await launch(project.url, prompt, { environment_id, branch: "production" });
+  await watch(id);
+  const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "production" });
+  expect(JSON.stringify(pull)).not.toMatch(/tok-secret/i);
+});

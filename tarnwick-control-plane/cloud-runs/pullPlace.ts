@@ -34,7 +34,7 @@ export async function readPlace(
 export async function leaveOldPlace(
   services: RunServices,
   account: Account,
-  desk: Pick<RunDesk, "run" | "progress">,
+  desk: Pick<RunDesk, "run" | "progress" | "hide">,
   git: Git,
   { folder, secrets, signal }: Pick<Site, "folder" | "secrets" | "signal">,
   pull: PullState | null,
@@ -52,7 +52,7 @@ export async function leaveOldPlace(
     desk.progress({ formerPull });
     return [];
   }
-  const branch = nextBranchName(run, earlier + 1);
+  const branch = nextBranchName(desk, earlier + 1);
   const moved = await moveTo(git, await groundAt(git, ground, pull.commit), commit, branch);
   desk.progress({
     formerPull,

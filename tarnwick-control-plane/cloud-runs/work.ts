@@ -198,7 +198,7 @@ async function publish(
   const { tell } = desk;
   const { request, progress } = desk.run();
   // A further pull request is about what was said last.
-  const title = titleOf((progress.earlier && progress.task) || request.prompt);
+  const title = titleOf(desk.hide((progress.earlier && progress.task) || request.prompt));
   const git = gitAt(site.sandbox, site.place, site.signal);
   const readNow = () => readPlace(services, account, desk, site.secrets);
   let pull = await readNow();

@@ -27,4 +27,9 @@ test("a message that goes out again has its images in full size, or as small as 
   // As after a restart.
   expect(await sent("Look", { ...preview })).toEqual([{ media_type: "image/webp", data: "c21hbGw=" }]);
   expect(await sent('Look\n\n<attached_images count="1">\nA cat\n</attached_images>')).toBeUndefined();
+  const undescribed = 'Look\n\n<attached_images count="1" note="The user attached 1 image(s), but …" />';
+  expect(await attachAgain(undescribed, [preview], "auto")).toMatchObject({
+    text: "Look",
+    images: [{ media_type: "image/png" }],
+  });
 });

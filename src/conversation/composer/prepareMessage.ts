@@ -3,7 +3,7 @@ import { expandCustomCommand, expandPromptSkill } from "../../agents/commands/in
 import { appendBranchAndChatContext } from "../../agents/context/index.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import { browserContextText } from "../../services/browser/index.ts";
-import { foldImagesIntoMessage } from "../../services/controlPlane/index.ts";
+import { foldImagesIntoMessage, withoutImageText } from "../../services/controlPlane/index.ts";
 import {
   attachmentOf,
   type ImageAttachment,
@@ -48,12 +48,12 @@ export async function attachImages(
   return { text, images: images.map(({ mediaType, data }) => ({ media_type: mediaType, data })), previews };
 }
 
-/** For a message that didn't arrive. Its text may describe the images already. */
+/** For a message that didn't arrive. Its text may describe the images already, or say that they couldn't be described then. */
 export const attachAgain = async (
   text: string,
   previews: ImageThumbnail[],
   modelId: string,
 ): Promise<MessageWithImages> =>
-  text.includes("<attached_images ")
+  text.includes("</attached_images>")
     ? { text, previews }
-    : attachImages(text, previews.map(attachmentOf), modelId);
+    : attachImages(withoutImageText(text), previews.map(attachmentOf), modelId);

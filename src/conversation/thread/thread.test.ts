@@ -119,6 +119,15 @@ describe("a growing thread", () => {
     expect(retryOf("s")).toEqual(["Please try that again.", 0]);
   });
 
+  it.each([
+    '<attached_images count="1">\nA red square\n</attached_images>',
+    '<attached_images count="1" note="The user attached 1 image(s), but …" />',
+  ])("shows an image, not what the agent is told about it: %s", (told) => {
+    const promptImages = [null, [{ name: "a.png", thumb: "data:" }]];
+    const { turns } = createThreadModel()(session({ followUps: [`See image\n\n${told}`], promptImages }));
+    expect(turns[1]?.prompt).toBe("See image");
+  });
+
   it("says what it waits for", () => {
     const kinds = (fields: Partial<AgentSession>) =>
       threadItems(createThreadModel()(session(fields))).map((item) =>

@@ -3,6 +3,7 @@ import { isBusy } from "../../agents/session/record.ts";
 import { hasCompleted, promptsOf } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { withoutImageText } from "../../services/controlPlane/index.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../changes/changedFiles.ts";
 import { growThreadRows } from "../rows/buildThreadRows.ts";
@@ -99,7 +100,8 @@ function buildTurn(facts: TurnFacts): ThreadTurn {
   const { events, live, prompt, images, eventCount } = facts;
   const digest = digestOf(facts);
   return {
-    prompt,
+    // The images themselves stand below it.
+    prompt: images?.length ? withoutImageText(prompt) : prompt,
     images: images ?? [],
     digest,
     steps: digest ? buildStepGroups(digest.rows, live) : [],

@@ -29,3 +29,8 @@ export async function foldImagesIntoMessage(text: string, images: ImageAttachmen
   const note = `The user attached ${count} image(s), but ${reason}`;
   return `${text}\n\n<attached_images count="${count}" note="${note}" />`;
 }
+
+const IMAGE_TEXT = /\n\n<attached_images count="\d+"(?: note="[^"]*" \/>|>\n[\s\S]*?\n<\/attached_images>)/;
+
+/** What the user wrote, of a text that `foldImagesIntoMessage` has made. */
+export const withoutImageText = (text: string): string => text.replace(IMAGE_TEXT, "");

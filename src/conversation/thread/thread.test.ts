@@ -102,21 +102,23 @@ describe("a growing thread", () => {
   });
 
   it("asks for a message again that never arrived, not for the one before", () => {
-    const retryOf = (session_id: string) => {
+    const retryOf = (session_id: string, second = "second") => {
       const events = [
         start("first"),
         event("agent_completed"),
-        { ...start("second"), session_id },
+        { ...start(second), session_id },
         { ...event("agent_failed", { error: "away" }), session_id: "" },
       ];
       const promptImages = [null, [{ name: "a.png", thumb: "data:" }]];
       const { turns } = createThreadModel()(
-        session({ status: "failed", events, followUps: ["second"], promptImages }),
+        session({ status: "failed", events, followUps: [second], promptImages }),
       );
       return [turns[1]?.retryPrompt, turns[1]?.retryImages.length];
     };
     expect(retryOf("")).toEqual(["second", 1]);
     expect(retryOf("s")).toEqual(["Please try that again.", 0]);
+    const undescribed = 'second\n\n<attached_images count="1" note="The user attached 1 image(s), but …" />';
+    expect(retryOf("s", undescribed)).toEqual(["Please try that again.", 1]);
   });
 
   it.each([

@@ -3,7 +3,7 @@ import { isBusy } from "../../agents/session/record.ts";
 import { hasCompleted, promptsOf } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { withoutImageText } from "../../services/controlPlane/index.ts";
+import { lacksImages, withoutImageText } from "../../services/controlPlane/index.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../changes/changedFiles.ts";
 import { growThreadRows } from "../rows/buildThreadRows.ts";
@@ -92,7 +92,7 @@ function retryOf({ events, prompt, images, eventCount }: TurnFacts) {
   const hasArrived = events.some(({ session_id }) => session_id);
   return {
     retryPrompt: eventCount > 0 && !hasArrived ? prompt : RETRY,
-    retryImages: hasArrived ? [] : (images ?? []),
+    retryImages: hasArrived && !lacksImages(prompt) ? [] : (images ?? []),
   };
 }
 

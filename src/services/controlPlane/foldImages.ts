@@ -34,3 +34,6 @@ const IMAGE_TEXT = /\n\n<attached_images count="\d+"(?: note="[^"]*" \/>|>\n[\s\
 
 /** What the user wrote, of a text that `foldImagesIntoMessage` has made. */
 export const withoutImageText = (text: string): string => text.replace(IMAGE_TEXT, "");
+
+/** Whether `foldImagesIntoMessage` got no description, so that the agent knows nothing of the images. */
+export const lacksImages = (text: string): boolean => /\n\n<attached_images count="\d+" note="/.test(text);

@@ -30,6 +30,9 @@ export interface ServiceSettings {
   parentPid: number | null;
 }
 
+/** Set where the whole environment was made for the agent's commands, keys among it, as in a cloud run. */
+export const MADE_ENVIRONMENT_VARIABLE = "TARNWICK_MADE_ENVIRONMENT";
+
 /** Known to the service only: never handed on to commands, language servers or MCP servers. */
 export const PRIVATE_VARIABLES = [
   "OSTREL_MODELS_URL",
@@ -39,6 +42,7 @@ export const PRIVATE_VARIABLES = [
   "TARNWICK_MODELS_KEY",
   "TARNWICK_SECRETS_FILE",
   "TARNWICK_PARENT_PID",
+  MADE_ENVIRONMENT_VARIABLE,
   "TARNWICK_INSTANCE",
   HELD_SOCKETS_VARIABLE,
   "TARNWICK_ORCH_BUILD",

@@ -1,6 +1,7 @@
 /** One prompt for the agent inside a sandbox. */
 import path from "node:path";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import { MADE_ENVIRONMENT_VARIABLE } from "../../tarnwick-orchestrator/settings.ts";
 import type { FromAgent, ToAgent } from "../../tarnwick-orchestrator/unattended/protocol.ts";
 import { lineReader } from "../sandbox/keeperMessages.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
@@ -40,6 +41,7 @@ export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<v
         OSTREL_MODELS_URL: turn.models,
         TARNWICK_ORCH_DATA: path.posix.join(sandbox.home, ".tarnwick/agent"),
         TARNWICK_WORKSPACE_ROOT: turn.root,
+        [MADE_ENVIRONMENT_VARIABLE]: "1",
       },
       signal: turn.signal,
       onOutput(text, stream) {

@@ -60,15 +60,15 @@ test("a run that only names its environment works on the repository there, for t
 
 test("credentials stay out of the changes while the run works, and out of its pull request", async () => {
   const { environment_id, repositoryId } = await makeEnvironment();
-  const secret = { name: "RUN_KEY", value: "only-for-programs" };
+  const secret = { name: "RUN_TOKEN", value: "only-for-programs" };
   await ada.json(`/v1/environments/${environment_id}/secrets`, secret, "PUT");
-  const id = await launch("run `echo $RUN_KEY | tee key.txt`, then run `sleep 3`", environment_id);
+  const id = await launch("run `echo $RUN_TOKEN | tee key.txt`, then run `sleep 3`", environment_id);
   const changes = async () => JSON.stringify(await ada.json(`${SESSIONS}/${id}/changes`));
   await expect.poll(changes, { timeout: 30_000 }).toContain("key.txt");
   expect(await changes()).toContain("+••••");
   const { state, steps } = await finished(id);
   expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("credentials: key.txt")]);
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `echo $RUN_KEY; echo none > key.txt`" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `echo $RUN_TOKEN; echo none > key.txt`" });
   await finished(id);
   const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);
   expect(pull.body).toContain("••••");

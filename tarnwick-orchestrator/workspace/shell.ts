@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
-import { PRIVATE_VARIABLES } from "../settings.ts";
+import { MADE_ENVIRONMENT_VARIABLE, PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 
 /**
@@ -24,7 +24,9 @@ export function userEnvironment(): NodeJS.ProcessEnv {
 
 /** What all commands get, with ripgrep at hand where the system has none. */
 export function commandEnvironment(): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = withoutProxyToSelf(withoutSecrets(userEnvironment()));
+  const given = userEnvironment();
+  const isMade = process.env[MADE_ENVIRONMENT_VARIABLE] === "1";
+  const env: NodeJS.ProcessEnv = withoutProxyToSelf(isMade ? given : withoutSecrets(given));
   // Both together are the service's own address, which a development server must not take for its own.
   if (env.BIND_ADDR) for (const name of ["PORT", "BIND_ADDR"]) delete env[name];
   // A folder of plain files can pass for a repository, with settings that name programs.

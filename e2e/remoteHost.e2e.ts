@@ -129,7 +129,7 @@ it.runIf(hasTwin)(
     const onHost = () => readFile(path.join(host.disk, "note.txt"), "utf8");
     const openNote = async () => {
       await press("Editor View");
-      await page.locator(".fx-tree ::-p-text(note.txt)").click();
+      await page.locator(".fx-tree ::-p-text(note.txt)").click({ count: 2 });
       await page.waitForSelector(".epane .monaco-editor.focused");
     };
     const typeWhileAway = async (text: string) => {

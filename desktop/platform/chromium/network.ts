@@ -91,7 +91,7 @@ export function createNetwork(): Network {
     } as const;
   }
 
-  function decideRequest(paused: Paused, owner: RequestingWindow | null) {
+  function decideRequest(paused: Paused, owner: RequestingWindow | null, isFrame: boolean) {
     const { url, method } = paused.request;
     const { pathname, origin } = new URL(url);
     if (owner) {
@@ -107,7 +107,7 @@ export function createNetwork(): Network {
     const scheme = schemeOf(url);
     if (paused.resourceType === "Document") {
       // In a frame of somebody's page the application would act for that page.
-      if (scheme === "app" && !owner)
+      if (scheme === "app" && isFrame)
         return { method: "Fetch.failRequest", params: { errorReason: "BlockedByClient" } } as const;
       // A page fetched in advance belongs to no frame, and nobody has asked for it.
       const isInAdvance = "Sec-Purpose" in paused.request.headers;
@@ -157,13 +157,23 @@ export function createNetwork(): Network {
       knowScheme = origins;
     },
     async connect(session, pages, ownerOf) {
+      /** A frame within a page has another name than its page, or one of a frame. */
+      const isWholePage = async (targetId: string) => {
+        const found = await session.send("Target.getTargetInfo", { targetId }).catch(() => null);
+        return found?.targetInfo.type === "page";
+      };
       const decide = async (paused: Paused) => {
         const owner = ownerOf(paused.frameId);
         const isResponse =
           paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
         const answer = isResponse && !owner ? await pages.answerFor(paused) : null;
-        const { method, params } =
-          answer ?? (await (isResponse ? decideResponse : decideRequest)(paused, owner));
+        const decided = async () => {
+          if (isResponse) return decideResponse(paused, owner);
+          const isFrame =
+            !owner && paused.resourceType === "Document" && !(await isWholePage(paused.frameId));
+          return decideRequest(paused, owner, isFrame);
+        };
+        const { method, params } = answer ?? (await decided());
         await session.send(method, { requestId: paused.requestId, ...params });
       };
       session.on("Fetch.requestPaused", (paused) => {

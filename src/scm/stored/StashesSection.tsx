@@ -1,6 +1,13 @@
 import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { applyStash, dropStash, listStashes, popStash, stashPush } from "../../services/git/stashes.ts";
+import {
+  applyStash,
+  dropStash,
+  listStashes,
+  popStash,
+  type StashEntry,
+  stashPush,
+} from "../../services/git/stashes.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { StoredRow, StoredSection } from "./StoredSection.tsx";
@@ -13,8 +20,8 @@ export function StashesSection({ repository }: RepositoryProps) {
     const message = await askText("Stash message (optional):");
     await run(() => stashPush(message ?? undefined, true, root));
   };
-  const drop = async (ref: string) => {
-    if (await ask(`Drop ${ref}?`, "Drop")) await run(() => dropStash(ref, root));
+  const drop = async ({ id, ref, message }: StashEntry) => {
+    if (await ask(`Drop ${message ? `“${message}”` : ref}?`, "Drop")) await run(() => dropStash(id, root));
   };
   return (
     <StoredSection
@@ -23,23 +30,23 @@ export function StashesSection({ repository }: RepositoryProps) {
       hint="No stashes."
       tools={<IconButton icon="plus" size={14} label="Stash changes" disabled={busy} onClick={push} />}
     >
-      {stashes.map(({ ref, branch, message }) => (
-        <StoredRow key={ref} name={message || ref} tip={`${ref} (${branch})`}>
+      {stashes.map((stash) => (
+        <StoredRow key={stash.id} name={stash.message || stash.ref} tip={`${stash.ref} (${stash.branch})`}>
           <IconButton
             icon="copy"
             size={13}
             label="Apply (keep)"
             disabled={busy}
-            onClick={() => run(() => applyStash(ref, root))}
+            onClick={() => run(() => applyStash(stash.id, root))}
           />
           <IconButton
             icon="arrow-up"
             size={13}
             label="Pop (apply + drop)"
             disabled={busy}
-            onClick={() => run(() => popStash(ref, root))}
+            onClick={() => run(() => popStash(stash.id, root))}
           />
-          <IconButton icon="trash" size={13} label="Drop" disabled={busy} onClick={() => drop(ref)} />
+          <IconButton icon="trash" size={13} label="Drop" disabled={busy} onClick={() => drop(stash)} />
         </StoredRow>
       ))}
     </StoredSection>

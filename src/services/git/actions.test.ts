@@ -12,7 +12,7 @@ import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
 import { getFileHistory, getLog } from "./log.ts";
 import { applyPatch, discardFileChanges, stageFile, unstageFile } from "./staging.ts";
-import { listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
+import { dropStash, listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
 import { createTag, deleteTag, listTags } from "./tags.ts";
 import { IN_CONFLICT } from "./waiting.ts";
@@ -265,12 +265,27 @@ it("keeps ignore rules whole", async () => {
   expect(hasNoisyPaths(["src/a.ts", "distance"])).toBe(false);
 });
 
+it("drops the stash that was meant, wherever it stands by now", async () => {
+  const root = createRepository(workspace, "moved-stash", { "a.txt": "1\n" });
+  const stash = async (name: string) => {
+    writeFiles(root, { "a.txt": `${name}\n` });
+    await stashPush(name, false, root);
+  };
+  await stash("meant");
+  const [meant] = await listStashes(root);
+  await stash("newer");
+  expect(await dropStash(meant?.id, root)).toEqual(ok);
+  expect((await listStashes(root)).map(({ message }) => message)).toEqual(["newer"]);
+  expect(await dropStash(meant?.id, root)).toMatchObject({ ok: false });
+  expect(await listStashes(root)).toHaveLength(1);
+});
+
 it("stashes and tags", async () => {
   const root = createRepository(workspace, "stashes", { "a.txt": "1\n" });
   writeFiles(root, { "a.txt": "2\n", "new.txt": "1\n" });
   expect(await stashPush("fix a|b: c", true, root)).toEqual(ok);
   expect(await listStashes(root)).toEqual([
-    { index: 0, ref: "stash@{0}", branch: "main", message: "fix a|b: c" },
+    { index: 0, ref: "stash@{0}", branch: "main", message: "fix a|b: c", id: expect.any(String) },
   ]);
   expect(await getLog({}, root)).toHaveLength(1);
   expect(await popStash(undefined, root)).toEqual(ok);
@@ -281,12 +296,15 @@ it("stashes and tags", async () => {
 });
 
 it.each([
-  ["stash@{2}|On main: fix a|b", { index: 2, ref: "stash@{2}", branch: "main", message: "fix a|b" }],
   [
-    "stash@{0}|WIP on main: 1a2b first",
-    { index: 0, ref: "stash@{0}", branch: "main", message: "1a2b first" },
+    "1a2b stash@{2}|On main: fix a|b",
+    { index: 2, ref: "stash@{2}", branch: "main", message: "fix a|b", id: "1a2b" },
   ],
-  ["stash@{0}|by hand", { index: 0, ref: "stash@{0}", branch: "", message: "by hand" }],
+  [
+    "1a2b stash@{0}|WIP on main: 1a2b first",
+    { index: 0, ref: "stash@{0}", branch: "main", message: "1a2b first", id: "1a2b" },
+  ],
+  ["1a2b stash@{0}|by hand", { index: 0, ref: "stash@{0}", branch: "", message: "by hand", id: "1a2b" }],
 ])("reads the stash %s", (line, entry) => {
   expect(parseStashes(line)).toEqual([entry]);
 });

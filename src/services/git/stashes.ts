@@ -9,12 +9,14 @@ export interface StashEntry {
   ref: string;
   branch: string;
   message: string;
+  /** Its commit. The place in the list changes with each stash that somebody else makes or takes. */
+  id: string;
 }
 
 const NEWEST = "stash@{0}";
 
 export async function listStashes(root?: string): Promise<StashEntry[]> {
-  return parseStashes((await readGit("stash list --format='%gd|%gs'", root)) ?? "");
+  return parseStashes((await readGit("stash list --format='%H %gd|%gs'", root)) ?? "");
 }
 
 export function parseStashes(output: string): StashEntry[] {
@@ -22,10 +24,11 @@ export function parseStashes(output: string): StashEntry[] {
     .split("\n")
     .filter(Boolean)
     .map((line, position) => {
-      const [ref, rest] = splitAtBar(line);
+      const [names, rest] = splitAtBar(line);
+      const [id = "", ref = ""] = names.split(" ");
       const [, branch = "", message = rest.trim()] = /^(?:WIP on|On) ([^:]*):\s*(.*)$/.exec(rest) ?? [];
       const index = Number(/^stash@\{(\d+)\}$/.exec(ref)?.[1] ?? position);
-      return { index, ref, branch, message };
+      return { index, ref, branch, message, id };
     });
 }
 
@@ -36,9 +39,17 @@ export function stashPush(message = "", includeUntracked = false, root?: string)
   );
 }
 
-export const popStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("stash pop", ref, root));
-export const applyStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("stash apply", ref, root));
-export const dropStash = (ref = NEWEST, root?: string): Promise<GitActionResult> =>
-  runGitOnRef("stash drop", ref, root);
+/** `stash` is a place in the list, or a commit, which is looked for there: all worktrees share one list. */
+async function runOnStash(command: string, stash: string, root?: string): Promise<GitActionResult> {
+  if (stash.startsWith("stash@")) return runGitOnRef(command, stash, root);
+  const found = (await listStashes(root)).find(({ id }) => id === stash);
+  if (!found) return { ok: false, output: "This stash isn't there any more." };
+  return runGitOnRef(command, found.ref, root);
+}
+
+export const popStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, () => runOnStash("stash pop", stash, root));
+export const applyStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, () => runOnStash("stash apply", stash, root));
+export const dropStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
+  runOnStash("stash drop", stash, root);

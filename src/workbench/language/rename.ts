@@ -11,9 +11,10 @@ import { changeTogether } from "./undoTogether.ts";
 /** The texts of the last renaming stay open, so that it can be taken back in all of them. */
 let letGo = () => {};
 
+const namesOf = (documents: readonly TextDocument[]) => documents.map(({ place }) => place.path).join(", ");
+
 const tellLeft = (documents: TextDocument[]): void => {
-  const names = documents.map(({ place }) => place.path).join(", ");
-  showToast(`Changed since, and so left as it is: ${names}`);
+  showToast(`Changed since, and so left as it is: ${namesOf(documents)}`);
 };
 
 /** Renames a symbol in every file, and saves them. Throws, before anything is changed, when it can't be done. */
@@ -34,6 +35,11 @@ export async function rename(
   letGo();
   letGo = holdDocuments(places);
   const documents = await Promise.all(places.map(openDocument));
+  // Those that are open but not in view may have changed on disk, which the language server has seen.
+  await Promise.all(documents.map((document) => document.checkDisk()));
+  const contested = documents.filter(({ state }) => state.onDisk !== "as-known");
+  if (contested.length > 0)
+    throw new Error(`Somebody else has changed ${namesOf(contested)}, too. Decide there, then rename again.`);
   const changes = documents.map((document, index) => ({
     document,
     edits: (files[index]?.edits ?? []).map(({ range, newText }) => ({
@@ -53,4 +59,6 @@ export async function rename(
     tellLeft,
   );
   await Promise.all(documents.map((document) => document.save()));
+  const unsaved = documents.filter(({ state }) => state.dirty);
+  if (unsaved.length > 0) showToast(`Renamed, but not saved yet: ${namesOf(unsaved)}`);
 }

@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { beforeAll, expect, it, vi } from "vitest";
+import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+
+const { folder: root } = await openTestWorkspace();
+let monaco: CodeEditor;
+beforeAll(async () => {
+  await loadTestCodeEditor();
+  monaco = await (await import("../../app/codeEditor/loadCodeEditor.ts")).loadCodeEditor();
+}, 120_000);
+
+const at = (name: string) => path.join(root, name);
+const read = (name: string) => readFileSync(at(name), "utf8");
+
+/** What a language server answers, which sees the files as they are on disk. */
+const edits: Record<string, [line: number, column: number]> = { "a.txt": [0, 13], "b.txt": [1, 9] };
+vi.mock("../../services/orchestrator/languageServers.ts", async (original) => ({
+  ...(await original<object>()),
+  lspRename: async (_place: unknown, newText: string) =>
+    Object.entries(edits).map(([name, [line, character]]) => ({
+      uri: `file://${at(name)}`,
+      edits: [{ newText, range: { start: { line, character }, end: { line, character: character + 4 } } }],
+    })),
+}));
+
+it("renames in files that another program has changed behind the open ones", async () => {
+  writeFileSync(at("a.txt"), "export const lamp = 1;\n");
+  writeFileSync(at("b.txt"), 'import { lamp } from "./a";\n');
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const { rename } = await import("./rename.ts");
+  const { model } = await openDocument({ root, path: "a.txt" });
+  const other = await openDocument({ root, path: "b.txt" });
+  writeFileSync(at("b.txt"), '// Theirs.\nimport { lamp } from "./a";\n');
+  await rename(monaco, model, { lineNumber: 1, column: 15 } as never, "light");
+  const renamed = ["export const light = 1;\n", '// Theirs.\nimport { light } from "./a";\n'];
+  expect([read("a.txt"), read("b.txt")]).toEqual(renamed);
+
+  // Both the user and somebody else: whoever renames decides first.
+  other.model.setValue("mine");
+  writeFileSync(at("b.txt"), "theirs");
+  await expect(rename(monaco, model, { lineNumber: 1, column: 15 } as never, "lamp")).rejects.toThrow(
+    "b.txt",
+  );
+  expect(read("a.txt")).toBe(renamed[0]);
+});

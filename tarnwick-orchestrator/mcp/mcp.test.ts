@@ -310,32 +310,58 @@ test("a sign-in, and its end, counts in every folder", async () => {
   provider.stop();
 });
 
+const runs = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+/** Declares a server that notes its process in the folder it works for. */
+function declareNotingServer(): void {
+  const pidFile = `${reference("workspaceFolder")}/pid`;
+  const args = ["-c", `echo $$ >'${pidFile}'; exec '${NODE}' '${SERVER}'`];
+  writeConfig(home, ".tarnwick/mcp.json", { test: { command: "sh", args } });
+}
+async function startIn(runtime: McpRuntime, name: string): Promise<{ root: string; pid: number }> {
+  const root = path.join(folders.root, name);
+  mkdirSync(root, { recursive: true });
+  await runtime.agentTools(root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  return { root, pid: Number(readFileSync(path.join(root, "pid"), "utf8")) };
+}
+
 test("a server ends with its folder, and when no file names it any more", async () => {
   const runtime = startRuntime();
-  const write = (servers: object) => writeConfig(home, ".tarnwick/mcp.json", servers);
-  const pidFile = `${reference("workspaceFolder")}/pid`;
-  write({ test: { command: "sh", args: ["-c", `echo $$ >'${pidFile}'; exec '${NODE}' '${SERVER}'`] } });
-  const start = async (name: string) => {
-    const root = path.join(folders.root, name);
-    mkdirSync(root);
-    await runtime.agentTools(root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
-    return { root, pid: Number(readFileSync(path.join(root, "pid"), "utf8")) };
-  };
-  const runs = (pid: number) => {
-    try {
-      return process.kill(pid, 0);
-    } catch {
-      return false;
-    }
-  };
-  const [gone, kept] = [await start("gone"), await start("kept")];
+  declareNotingServer();
+  const [gone, kept] = [await startIn(runtime, "gone"), await startIn(runtime, "kept")];
   rmSync(gone.root, { recursive: true });
   // One that comes back is another folder.
   mkdirSync(gone.root);
   await vi.waitFor(() => expect(runs(gone.pid)).toBe(false));
   expect(runs(kept.pid)).toBe(true);
-  write({});
+  writeConfig(home, ".tarnwick/mcp.json", {});
   await vi.waitFor(() => expect(runs(kept.pid)).toBe(false));
+});
+
+test("a server that is reloaded or switched off in a project is so in agents' copies of it", async () => {
+  const runtime = startRuntime();
+  declareNotingServer();
+  const copies = ["shop/.tarnwick/worktrees/one", "shop/.tarnwick/worktrees/two"];
+  const project = path.join(folders.root, "shop");
+  const start = () => Promise.all([...copies, "other"].map((name) => startIn(runtime, name)));
+  const acts = [() => runtime.reload(project), () => runtime.turn("test", project, false)];
+  for (const act of acts) {
+    const [one, two, other] = await start();
+    await act();
+    await vi.waitFor(() => expect([one, two].map((copy) => runs(copy?.pid ?? 0))).toEqual([false, false]));
+    expect(runs(other?.pid ?? 0)).toBe(true);
+  }
+  const tools = await runtime.agentTools(path.join(folders.root, copies[0] ?? ""), {
+    mayStart: no,
+    awaitSignIn: no,
+    tellMissing() {},
+  });
+  expect(tools).toEqual([]);
 });
 
 test("a server that fails late delays one message, is named, and comes back beside the work", async () => {

@@ -8,6 +8,7 @@ import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
+import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
@@ -123,14 +124,14 @@ export class McpRuntime {
       await this.#switches.accept(server, root);
     }
     await this.#switches.turn(name, root, on);
-    await this.#stop(root, name);
+    // As far as the switch reaches: agents' own copies of the folder lie in it.
+    await this.#stopThose((running) => running.name === name && isInside(root, running.root));
     return this.list(root);
   }
 
   /** Starts everything anew that may run, after the user has changed the files. */
   async reload(root: string): Promise<McpServerStatus[]> {
-    const servers = await loadServers(root);
-    await Promise.all(servers.map(({ name }) => this.#stop(root, name)));
+    await this.#stopThose((running) => projectOf(running.root) === projectOf(root));
     return this.list(root);
   }
 
@@ -356,8 +357,9 @@ export class McpRuntime {
     return `${root}\n${name}`;
   }
 
-  #stop(root: string, name: string): Promise<void> {
-    return this.#stopKey(this.#key(root, name));
+  async #stopThose(isMeant: (running: RunningServer) => boolean): Promise<void> {
+    const keys = [...this.#running].flatMap(([key, running]) => (isMeant(running) ? [key] : []));
+    await Promise.all(keys.map((key) => this.#stopKey(key)));
   }
 
   async #stopKey(key: string): Promise<void> {

@@ -16,11 +16,11 @@ export async function askForNewBranch(repository: Repository): Promise<void> {
 
 /** The branch with its way to all others, and with what separates it from the remote. */
 export function BranchRow({ repository }: RepositoryProps) {
-  const { status, busy, hasOrigin } = useRepositoryState(repository);
+  const { status, busy, remote } = useRepositoryState(repository);
   const [open, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const { branch = "", upstream = "" } = status ?? {};
-  const hasSync = status !== null && hasOrigin;
+  const hasSync = status !== null && remote !== "";
   return (
     <div className="branch-row">
       <button
@@ -63,11 +63,11 @@ function Distance({ repository }: RepositoryProps) {
 }
 
 function SyncButton({ repository }: RepositoryProps) {
-  const { status, busy } = useRepositoryState(repository);
-  const { ahead = 0, behind = 0, upstream } = status ?? {};
+  const { status, busy, remote } = useRepositoryState(repository);
+  const { ahead = 0, behind = 0, upstream = "" } = status ?? {};
   // A branch that was never pushed has no commits to count.
   const label = ahead || behind || !upstream ? "Sync Changes" : "Up to date";
-  const texts = { working: "Syncing…", done: "Synced with origin." };
+  const texts = { working: "Syncing…", done: `Synced with ${remote}.` };
   return (
     <Button
       icon="refresh"
@@ -76,7 +76,7 @@ function SyncButton({ repository }: RepositoryProps) {
       aria-label={[label, behind > 0 && `${behind} behind`, ahead > 0 && `${ahead} ahead`]
         .filter(Boolean)
         .join(", ")}
-      data-tip="Sync Changes (pull from origin, then push)"
+      data-tip={`Sync Changes (pull from ${upstream.split("/", 1)[0] || remote}, then push)`}
       onClick={() => void repository.run(() => syncBranch(behind, ahead, repository.root), texts)}
     >
       <Distance repository={repository} />

@@ -12,6 +12,7 @@ import {
   commitChanges,
   commitForPullRequest,
 } from "../../services/git/commitActions.ts";
+import { getPushRemote } from "../../services/git/remotes.ts";
 import type { Repository } from "../repository/repository.ts";
 
 /** A commit of work on an issue closes it, unless the message names it already. */
@@ -47,10 +48,11 @@ export async function commitHere(repository: Repository, push = false): Promise<
 }
 
 export async function commitOnNewBranch(repository: Repository): Promise<void> {
-  const { status, draft, hasOrigin } = repository.get();
+  const { status, draft } = repository.get();
   const suggested = branchNameForTitle(draft.message.trim().split("\n", 1)[0] ?? "");
   // The button speaks of a commit only; nobody should publish work without knowing.
-  const question = hasOrigin ? "New branch, pushed to origin:" : "New branch name:";
+  const remote = await getPushRemote(repository.root, "");
+  const question = remote ? `New branch, pushed to ${remote}:` : "New branch name:";
   const name = await askText(question, suggested);
   if (!name) return;
   await runCommit(repository, `Branch ${name}, committing & pushing…`, () =>

@@ -14,9 +14,9 @@ type Open = { name: "connect" | "remote" } | { name: "publish"; repoName: string
 
 /** Offers a home on GitHub to a repository that exists on this computer only. */
 export function GitHubSetupNotice({ repository }: RepositoryProps) {
-  const { hasOrigin, status } = useRepositoryState(repository);
+  const { remote, status } = useRepositoryState(repository);
   const [dismissed, setDismissed] = useState(false);
-  if (hasOrigin || dismissed || !status) return null;
+  if (remote || dismissed || !status) return null;
   return <SetupNotice repository={repository} onDismiss={() => setDismissed(true)} />;
 }
 

@@ -13,7 +13,7 @@ import { hasGitignore } from "../../services/git/gitignore.ts";
 import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
-import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
+import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
 import { type GitActionResult, runLook } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -31,7 +31,8 @@ export interface RepositoryState {
   /** Null until it was read for the first time. */
   status: GitStatus | null;
   pullRequest: PullRequestStatus;
-  hasOrigin: boolean;
+  /** Where the branch is pushed to; "" without a remote. */
+  remote: string;
   hasGitignore: boolean;
   /** Why git can't work here, other than that there is no repository yet. */
   problem: string;
@@ -90,7 +91,7 @@ function createRepository(root: string): Repository {
   let state: RepositoryState = {
     status: null,
     pullRequest: { exists: false },
-    hasOrigin: true,
+    remote: "origin",
     hasGitignore: true,
     problem: "",
     surrounds: false,
@@ -135,7 +136,11 @@ function createRepository(root: string): Repository {
 
   let triedToStart = false;
   async function refresh(): Promise<void> {
-    const [read, origin, ignore] = await Promise.all([readStatus(), hasOrigin(root), hasGitignore(root)]);
+    const [read, remote, ignore] = await Promise.all([
+      readStatus(),
+      getShownRemote(root),
+      hasGitignore(root),
+    ]);
     let status = read;
     let problem = "";
     let needsTrust = false;
@@ -154,13 +159,13 @@ function createRepository(root: string): Repository {
         }
       }
     }
-    set({ hasOrigin: origin, hasGitignore: ignore, problem, needsTrust });
+    set({ remote, hasGitignore: ignore, problem, needsTrust });
     showStatus(status);
     if (isNew) set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
   }
 
   async function refreshPullRequest(): Promise<void> {
-    if (!state.hasOrigin) return set({ pullRequest: { exists: false } });
+    if (!state.remote) return set({ pullRequest: { exists: false } });
     const branch = state.status?.branch;
     const pullRequest = await getCurrentPullRequest(root).catch(() => ({ exists: false }) as const);
     if (state.status?.branch === branch) set({ pullRequest });
@@ -237,7 +242,7 @@ function createRepository(root: string): Repository {
     };
     window.addEventListener("focus", lookAgain);
     const fetchNow = async () => {
-      if (document.hidden || !state.status?.isRepo || !state.hasOrigin || state.busy) return;
+      if (document.hidden || !state.status?.isRepo || !state.remote || state.busy) return;
       // Whoever made the folder would learn that it was opened.
       if (!mayUseSignIns(root)) return;
       if (Date.now() - lastFetch < FETCH_MS) return;

@@ -1,6 +1,6 @@
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { getOriginUrl, runRemoteGit } from "../git/remotes.ts";
+import { getHomeRemote, getOriginUrl, runRemoteGit } from "../git/remotes.ts";
 import { runGit } from "../git/run.ts";
 import { repoNameFromUrl } from "./display.ts";
 
@@ -18,7 +18,8 @@ export async function checkoutCloudBranch(run: CloudRunRecord): Promise<string> 
   if (here && there && here !== there) {
     throw new Error(`This run worked in “${there}”, and “${here}” is open here. Open that folder first.`);
   }
-  await orFail(runRemoteGit(`fetch origin ${quoteShellArg(branch)}`), "git fetch failed");
+  const remote = quoteShellArg(await getHomeRemote());
+  await orFail(runRemoteGit(`fetch -- ${remote} ${quoteShellArg(branch)}`), "git fetch failed");
   // "--": a file of the branch's name is never meant.
   await orFail(runGit(`checkout ${quoteShellArg(branch)} --`), "git checkout failed");
   await orFail(runGit("merge --ff-only FETCH_HEAD"), "git merge failed");

@@ -9,8 +9,8 @@ import { getHostedRepository, hostedPullUrl } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
-import { getOriginUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
-import { hostedRepoName, isOnGitHub } from "./remoteUrls.ts";
+import { getOriginUrl, getPushUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
+import { hostedRepoName, isOnGitHub, remoteRepoPath } from "./remoteUrls.ts";
 import { type GitActionResult, readGit, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
@@ -41,7 +41,7 @@ export async function createPullRequest(
   root?: string,
   options: NewPullRequestOptions = {},
 ): Promise<PullRequestResult> {
-  const origin = await withSshHost(await getOriginUrl(root), root);
+  const origin = await withSshHost(await getPushUrl(root), root);
   const pushed = await pushForPullRequest(origin, root);
   if (!pushed.ok) return pushed;
   if (hostedRepoName(origin)) return openHostedPull({ title, body, base, branch: pushed.branch }, root);
@@ -83,7 +83,14 @@ async function openHostedPull(
   }
 }
 
-/** `head` names the branch when it had to go to a fork. */
+/** Names the branch for GitHub where it isn't pushed to the repository that it comes from. */
+async function headInFork(pushUrl: string, branch: string, root?: string): Promise<string | undefined> {
+  const home = remoteRepoPath(await getOriginUrl(root));
+  const fork = remoteRepoPath(pushUrl);
+  return home && fork && home !== fork ? `${fork.split("/")[0]}:${branch}` : undefined;
+}
+
+/** `head` names the branch when it went to a fork. */
 async function pushForPullRequest(
   origin: string,
   root?: string,
@@ -92,7 +99,7 @@ async function pushForPullRequest(
   const pushed = await pushCurrentBranch(root);
   // Elsewhere, a repository on GitHub that is called alike is a stranger's.
   const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);
-  if (!canFork) return { ...pushed, branch };
+  if (!canFork) return { ...pushed, branch, head: await headInFork(origin, branch, root) };
   const { headRef, ...result } = await pushToFork(branch, root);
   return { ...result, branch, head: headRef };
 }

@@ -3,15 +3,15 @@ import type { CorePullRequest, CoreRepository } from "../../lib/hostedGit/record
 import { controlPlaneBase } from "../controlPlane/client.ts";
 import { listCorePulls, listCoreRepos } from "../hostedGit/client.ts";
 import type { PullRequest } from "./pullRequests.ts";
-import { getOriginUrl } from "./remotes.ts";
+import { getPushUrl } from "./remotes.ts";
 import { hostedRepoName } from "./remoteUrls.ts";
 
 export const isHostedClone = async (root?: string): Promise<boolean> =>
-  hostedRepoName(await getOriginUrl(root)) !== undefined;
+  hostedRepoName(await getPushUrl(root)) !== undefined;
 
 /** Throws when the user can't reach it. */
 export async function getHostedRepository(root?: string): Promise<CoreRepository> {
-  const origin = await getOriginUrl(root);
+  const origin = await getPushUrl(root);
   const slug = hostedRepoName(origin);
   const found = (await listCoreRepos(true)).find(
     (repository) => repository.slug === slug && origin.includes(`${repository.tenant_id}/`),

@@ -10,6 +10,7 @@ import {
   addRemote,
   fetchPrune,
   getOriginUrl,
+  listRemotes,
   pushCurrentBranch,
   removeRemote,
   runRemoteGit,
@@ -51,6 +52,9 @@ export async function holdsRepositories(root?: string): Promise<boolean> {
 }
 
 async function replaceRemote(name: string, url: string, root?: string): Promise<GitActionResult> {
+  const known = (await listRemotes(root)).find((remote) => remote.name === name);
+  // To take it away would make branches forget that they belong to it.
+  if (known?.url === url) return { ok: true, output: "" };
   await removeRemote(name, root);
   return name === "origin" ? addOrigin(url, root) : addRemote(name, url, root);
 }
@@ -76,7 +80,7 @@ export async function publishToGitHub(
   const { nameWithOwner, httpsUrl, htmlUrl: url } = created;
   const connected = await replaceRemote("origin", httpsUrl, root);
   noteOwnRepository(root || getWorkspaceRoot());
-  const pushed = connected.ok ? await pushCurrentBranch(root) : connected;
+  const pushed = connected.ok ? await pushCurrentBranch(root, "origin") : connected;
   return pushed.ok
     ? { ok: true, output: `Published to ${nameWithOwner}`, url, nameWithOwner }
     : { ...pushed, url };
@@ -113,7 +117,7 @@ export async function connectRemote(
       : `Connected to ${page}.`;
     return { ok: true, output, url: page, published: false };
   }
-  const pushed = await pushCurrentBranch(root);
+  const pushed = await pushCurrentBranch(root, "origin");
   return pushed.ok
     ? { ok: true, output: `Connected and published ${branch} to ${page}.`, url: page, published: true }
     : { ...pushed, url: page };
@@ -132,7 +136,9 @@ export async function pushToFork(
   if (typeof fork === "string") return refuse(fork);
   const connected = await replaceRemote("fork", fork.httpsUrl, root);
   if (!connected.ok) return refuse(connected.output);
-  const pushed = await runRemoteGit(`push -u fork ${quoteShellArg(branch)}`, root);
+  const pushed = await pushCurrentBranch(root, "fork");
   if (!pushed.ok) return refuse(pushed.output);
+  // Later commits belong there too, while a branch such as "main" goes on following the original.
+  await runGit(`config ${quoteShellArg(`branch.${branch}.pushRemote`)} fork`, root);
   return { ok: true, output: "", headRef: `${fork.nameWithOwner.split("/")[0]}:${branch}` };
 }

@@ -4,6 +4,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { repeatedFlag } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
 import { remoteAccess } from "./remoteAccess.ts";
+import { getHomeRemote } from "./remotes.ts";
 import { type GitActionResult, runAction, runGh } from "./run.ts";
 import { unlessWaiting } from "./waiting.ts";
 
@@ -53,7 +54,8 @@ export const checkoutPullRequest = (number: number, root?: string): Promise<GitA
   unlessWaiting(root, async () => {
     const byGh = await runGh(`pr checkout ${number}`, root);
     if (byGh.ok) return byGh;
-    const fetchRef = `${await remoteAccess(root)}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
+    const from = quoteShellArg(await getHomeRemote(root));
+    const fetchRef = `${await remoteAccess(root)}git fetch -- ${from} pull/${number}/head:pr-${number} 2>&1`;
     const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
     return { ok: byGit.ok, output: byGh.output + byGit.output };
   });

@@ -19,8 +19,11 @@ import { getLog } from "./log.ts";
 import { connectRemote, gitInit, publishToGitHub, pushToFork } from "./publish.ts";
 import {
   deleteRemoteBranch,
+  fetchPrune,
+  getPushRemote,
   listRemotes,
   pushCurrentBranch,
+  pushTags,
   syncBranch,
   updateSubmodules,
 } from "./remotes.ts";
@@ -89,6 +92,69 @@ it("checks out and deletes remote branches, never reading a name as an option", 
   git(root, "remote", "set-url", "origin", "/nowhere");
   expect(await deleteRemoteBranch("team/ada/feature/y", root)).toEqual(ok);
   expect(git(origin, "branch", "--list", "feature/*")).toBe("");
+});
+
+describe("with several remotes", () => {
+  const bare = () => {
+    const place = path.join(workspace.folder, `second ${count++}.git`);
+    git(workspace.folder, "clone", "-q", "--bare", origin, place);
+    return place;
+  };
+  const subjects = (place: string, branch: string) => git(place, "log", "--format=%s", branch).trim();
+  const upstream = () => git(root, "rev-parse", "--abbrev-ref", "@{u}").trim();
+
+  it.each([
+    { set: "branch.main.pushRemote", goesTo: "second", follows: "origin/main" },
+    { set: "remote.pushDefault", goesTo: "second", follows: "origin/main" },
+    { set: "branch.main.remote", goesTo: "second", follows: "second/main" },
+    { set: "branch.main.description", goesTo: "origin", follows: "origin/main" },
+  ])("pushes as $set says, and goes on following the same branch", async ({ set, goesTo, follows }) => {
+    const second = bare();
+    git(root, "remote", "add", "second", second);
+    git(root, "fetch", "-q", "second");
+    git(root, "config", set, "second");
+    git(root, "commit", "-q", "--allow-empty", "-m", "ours");
+    expect(await syncBranch(1, 1, root)).toEqual(ok);
+    expect(subjects(goesTo === "second" ? second : origin, "main")).toBe("ours\nfirst");
+    expect(subjects(goesTo === "second" ? origin : second, "main")).toBe("first");
+    expect(upstream()).toBe(follows);
+  });
+
+  it("asks all that the branch has to do with for news", async () => {
+    const second = bare();
+    git(root, "remote", "add", "second", second);
+    git(root, "remote", "add", "gone", "/nowhere");
+    git(root, "fetch", "-q", "second");
+    git(root, "branch", "-q", "-u", "second/main");
+    commitElsewhere();
+    git(second, "fetch", "-q", origin, "main:main");
+    expect(await fetchPrune(root)).toEqual(ok);
+    expect(await getGitStatus(root)).toMatchObject({ behind: 1, upstream: "second/main" });
+    expect(subjects(root, "origin/main")).toBe("theirs\nfirst");
+  });
+
+  it("gives a new branch its own place, also when it was made from one on the server", async () => {
+    git(root, "checkout", "-q", "-b", "task", "--track", "origin/main");
+    expect(await pushCurrentBranch(root)).toEqual(ok);
+    expect(upstream()).toBe("origin/task");
+  });
+
+  it("works with one remote of any name, and says when nothing chooses among several", async () => {
+    git(root, "remote", "rename", "origin", "company");
+    git(root, "checkout", "-qb", "work");
+    expect(await fetchPrune(root)).toEqual(ok);
+    expect(await pushCurrentBranch(root)).toEqual(ok);
+    expect(upstream()).toBe("company/work");
+    git(root, "tag", "v1");
+    expect(await pushTags(root)).toEqual(ok);
+    expect(git(origin, "tag")).toBe("v1\n");
+    git(root, "remote", "add", "other", origin);
+    git(root, "checkout", "-qb", "new");
+    expect(await pushCurrentBranch(root)).toMatchObject({
+      ok: false,
+      output: expect.stringContaining("company, other. Choose one"),
+    });
+  });
 });
 
 describe("connectRemote", () => {
@@ -164,6 +230,9 @@ describe("GitHub", () => {
     git(root, "remote", "set-url", "origin", `${github.url}/grace/engine.git`);
     expect(await pushToFork("main", root)).toEqual({ ok: true, output: "", headRef: "ada:main" });
     expect(git(path.join(served, "ada/engine.git"), "branch").trim()).toBe("* main");
+    // It goes on following the original; later commits go to the fork.
+    expect(git(root, "rev-parse", "--abbrev-ref", "@{u}").trim()).toBe("origin/main");
+    expect(await getPushRemote(root)).toBe("fork");
     expect(await pushToFork("", root)).toMatchObject({ ok: false, output: "No current branch to publish." });
     git(root, "remote", "set-url", "origin", origin);
     expect(await pushToFork("main", root)).toMatchObject({

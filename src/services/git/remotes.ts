@@ -31,8 +31,60 @@ export async function runRemoteGit(args: string, root?: string): Promise<GitActi
   return needsTrust ? { ...result, needsTrust } : result;
 }
 
-export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>
-  runRemoteGit("push -u origin HEAD", root);
+interface BranchRemotes {
+  /** Where the branch is pushed to: a remote, or an address. "" where nothing tells. */
+  push: string;
+  /** Where its upstream is; "" without one on a server. */
+  upstream: string;
+  /** Its upstream is somewhere else than a push goes to, or that very branch: a push leaves it as it is. */
+  keepsUpstream: boolean;
+  /** "origin", or the only one: where the repository comes from. */
+  home: string;
+  names: string[];
+}
+
+/** The one place that chooses among remotes, in git's own order. `branch`: another one than that checked out. */
+async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
+  const output = await runQuery(
+    `branch=${branch === undefined ? "$(git symbolic-ref --short -q HEAD)" : quoteShellArg(branch)}
+get() { echo "$(git config --get "$1" 2>/dev/null)"; }
+echo "$branch"
+get "branch.$branch.pushRemote"
+get remote.pushDefault
+get "branch.$branch.remote"
+get "branch.$branch.merge"
+git remote`,
+    root,
+  );
+  const [name = "", own, preferred, tracked = "", merge = "", ...rest] = (output ?? "").split("\n");
+  const names = rest.filter(Boolean);
+  const only = names.length === 1 ? (names[0] ?? "") : "";
+  const home = names.includes("origin") ? "origin" : only;
+  // "." is this repository itself.
+  const upstream = merge && tracked !== "." ? tracked : "";
+  const push = pushTo || own || preferred || upstream || home;
+  const keepsUpstream = upstream !== "" && (upstream !== push || merge === `refs/heads/${name}`);
+  return { push, upstream, keepsUpstream, home, names };
+}
+
+/** Where the branch is pushed to; "" where there is no remote, or nothing to choose one by. `branch`: a new one. */
+export const getPushRemote = async (root?: string, branch?: string): Promise<string> =>
+  (await readBranchRemotes(root, branch)).push;
+
+const noRemote = (names: readonly string[]): GitActionResult => ({
+  ok: false,
+  output:
+    names.length === 0
+      ? "This repository has no remote."
+      : `Nothing says which remote this branch goes to: ${names.join(", ")}. Choose one with “git config remote.pushDefault NAME”.`,
+});
+
+/** `to`: a remote to push to whatever is set. */
+export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
+  const { push, keepsUpstream, names } = await readBranchRemotes(root, undefined, to);
+  if (!push) return noRemote(names);
+  return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${quoteShellArg(push)} HEAD`, root);
+}
 
 /** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
 export const pullCurrentBranch = (root?: string): Promise<GitActionResult> =>
@@ -42,10 +94,17 @@ export const pullCurrentBranch = (root?: string): Promise<GitActionResult> =>
     return runRemoteGit("pull --no-edit --no-rebase", root);
   });
 
-/** Views do this by themselves, so it tidies nothing up: that would run a hook. */
-export const fetchPrune = (root?: string): Promise<GitActionResult> =>
-  runRemoteGit("fetch --no-auto-gc --prune origin", root);
-export const pushTags = (root?: string): Promise<GitActionResult> => runRemoteGit("push origin --tags", root);
+/** Asks all remotes that the branch has to do with. Views do this by themselves, so it tidies nothing up: that would run a hook. */
+export async function fetchPrune(root?: string): Promise<GitActionResult> {
+  const { push, upstream, home, names } = await readBranchRemotes(root);
+  const asked = names.filter((name) => [push, upstream, home].includes(name));
+  if (asked.length === 0) return noRemote(names);
+  return runRemoteGit(`fetch --no-auto-gc --prune --multiple -- ${asked.map(quoteShellArg).join(" ")}`, root);
+}
+export async function pushTags(root?: string): Promise<GitActionResult> {
+  const { push, names } = await readBranchRemotes(root);
+  return push ? runRemoteGit(`push --tags -- ${quoteShellArg(push)}`, root) : noRemote(names);
+}
 export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
   runRemoteGit("submodule update --init --recursive", root);
 /** `name` as git lists it, such as "origin/feature/a". */
@@ -72,9 +131,23 @@ export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<
   return { ok: true, output: outputs.join("\n").trim() };
 }
 
-/** "" without a remote named origin. */
-export async function getOriginUrl(root?: string): Promise<string> {
-  return (await readGit("remote get-url origin", root))?.trim() ?? "";
+const urlOf = async (remote: string, root?: string): Promise<string> =>
+  (remote && (await readGit(`remote get-url -- ${quoteShellArg(remote)}`, root))?.trim()) || "";
+
+/** Where the repository comes from; "" where nothing tells. */
+export const getHomeRemote = async (root?: string): Promise<string> => (await readBranchRemotes(root)).home;
+/** For the user: where the branch goes, or else any remote; "" without one. */
+export async function getShownRemote(root?: string): Promise<string> {
+  const { push, names } = await readBranchRemotes(root);
+  return push || names[0] || "";
+}
+
+/** Where the repository comes from: the address of "origin", or of its only remote; else "". */
+export const getOriginUrl = async (root?: string): Promise<string> => urlOf(await getHomeRemote(root), root);
+/** Where the branch is pushed to, which is where its pull request begins. */
+export async function getPushUrl(root?: string): Promise<string> {
+  const { push, names } = await readBranchRemotes(root);
+  return names.includes(push) ? urlOf(push, root) : push;
 }
 
 /** The address with its real host, where that has a short name in the user's SSH settings. */
@@ -86,7 +159,6 @@ export async function withSshHost(url: string, root?: string): Promise<string> {
   return host ? url.replace(`${user}${name}:`, () => `${user}${host}:`) : url;
 }
 
-export const hasOrigin = async (root?: string): Promise<boolean> => (await getOriginUrl(root)) !== "";
 export const addOrigin = (url: string, root?: string): Promise<GitActionResult> =>
   addRemote("origin", url, root);
 

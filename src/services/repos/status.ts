@@ -9,7 +9,7 @@ export interface RepoStatus {
   isRepo: boolean;
   branch: string;
   upstream: string;
-  /** Of the remote "origin"; "" without one. */
+  /** Where the repository comes from; "" without a remote. */
   remoteUrl: string;
   ahead: number;
   behind: number;

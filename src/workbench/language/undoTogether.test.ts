@@ -32,7 +32,7 @@ it("takes a change to three files back in all of them, and does it again", async
   );
   await Promise.all(documents.map((document) => document.save()));
   await a.model.undo();
-  await vi.waitFor(() => expect(onDisk()).toEqual(["lantern lamp", "lamp", "// lamp"]));
+  await vi.waitFor(() => expect(onDisk()).toEqual(["lamp", "lamp", "// lamp"]));
   expect(a.text).toBe("lamp\n");
   await b.model.redo();
   expect(documents.map(({ text }) => text.trim())).toEqual([

@@ -40,6 +40,8 @@ export function changeTogether(
         void step.document.save();
       } else left.push(step.document);
     }
+    // Its file must not go on with names that the others have no more.
+    void own.document.save();
     isFollowing = false;
     if (left.length > 0) tellLeft(left);
   };

@@ -15,6 +15,7 @@ import { removeLeftDoors } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
+import { watchRight } from "../shared/watchRight.ts";
 import { hideSecrets } from "../workplace/secrets.ts";
 import { requireAddress } from "../workplace/source.ts";
 import { NO_CHANGES } from "./changes.ts";
@@ -28,6 +29,7 @@ import {
   addStep,
   countSteps,
   findRun,
+  hasOpenRepositories,
   isActive,
   type Progress,
   type Run,
@@ -65,6 +67,9 @@ const SWEEP = "agent-run-files";
 /** A clone and its libraries take much room. Whoever goes on with an older run gets them anew. */
 const FILES_KEPT_MS = 7 * 24 * 3600_000;
 const LONGEST_PROMPT = 100_000;
+
+const closedMeanwhile = () =>
+  failure(403, "A repository that this run works with was deleted, or isn't open to its starter any more.");
 
 export function createCloudRuns(services: RunServices): CloudRuns {
   const { db, clock, jobs, settings } = services;
@@ -134,10 +139,16 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     };
     atWork.set(id, place);
     let hide = (text: string) => text;
+    const closed = new AbortController();
+    let right: ReturnType<typeof watchRight> | undefined;
     try {
       const run = findRun(db, id);
       const account = findAccount(db, job.accountId);
       if (!run || !account) return;
+      // The sandbox keeps its copies, whoever may read the repositories by now.
+      const isOpen = () => hasOpenRepositories(db, run);
+      if (!isOpen()) throw closedMeanwhile();
+      right = watchRight(isOpen, () => closed.abort(closedMeanwhile()));
       requireSandbox(services, account);
       const environment = await environmentForRun(services, account, run.request);
       hide = (text) => hideSecrets(text, environment?.secrets ?? []);
@@ -148,7 +159,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       for (;;) {
         const { isDone, text } = await workOnRun(services, spending, account, desk, environment, {
           folder,
-          signal: job.signal,
+          signal: AbortSignal.any([job.signal, closed.signal]),
         });
         const isOver = db.transaction(() => {
           job.save(null);
@@ -161,6 +172,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         if (isOver) return;
       }
     } catch (error) {
+      if (!job.signal.aborted) closed.signal.throwIfAborted();
       // Shown and logged, with what a program has printed.
       if (error instanceof Error) {
         error.message = hide(error.message);
@@ -168,6 +180,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       }
       throw error;
     } finally {
+      right?.stop();
       atWork.delete(id);
       done.resolve();
       feed.wake(id);

@@ -133,3 +133,33 @@ test.runIf(canClose())("a project can't pass off pictures of this computer as it
   expect((await (await fetch(picture)).bytes()).length).toBeGreaterThan(1000);
   rmSync(album, { recursive: true });
 });
+
+test("an agent reads nothing more of a repository that was closed to whoever it works for", async () => {
+  const own = await bob.json<{ id: string; slug: string }>("/v1/core/repos", { name: crypto.randomUUID() });
+  const ownUrl = `${cloud.url}/v1/core/git/${bob.account.tenantId}/${own.slug}`;
+  await commitFiles(cloud.services.git.folderOf(own.id), "main", { "b.txt": "two" });
+  const start = async (repos: string[], prompt: string) => {
+    const spec = { repos: repos.map((url, index) => ({ url, path: String(index) })) };
+    const { id: environment_id } = await bob.json<{ id: string }>("/v1/environments", { name: "Mine", spec });
+    return (await bob.json<{ id: string }>(SESSIONS, { prompt, environment_id })).id;
+  };
+  const read = (id: string) => bob.json<CloudRunRecord>(`${SESSIONS}/${id}`);
+  const ended = async (id: string) => {
+    await readEvents(await bob.request(`${SESSIONS}/${id}/events`));
+    const { state, steps = [] } = await read(id);
+    return [state, JSON.stringify(steps.at(-1))];
+  };
+  const CLOSED = expect.stringContaining("isn't open to its starter any more");
+
+  const beside = await makeRepository("internal", { "a.txt": "salaries" });
+  const done = await start([ownUrl, beside.url], "run `ls ../1`");
+  expect(await ended(done)).toEqual(["succeeded", expect.stringContaining("a.txt")]);
+  const atWork = await start([beside.url], "run `sleep 60`, then run `cat a.txt`");
+  await expect
+    .poll(async () => JSON.stringify(await read(atWork)), { timeout: 30_000 })
+    .toContain("tool_call");
+  await ada.json(`/v1/core/repos/${beside.id}`, { visibility: "private" }, "PATCH");
+  expect(await ended(atWork)).toEqual(["failed", CLOSED]);
+  await bob.json(`${SESSIONS}/${done}/messages`, { content: "run `cat ../1/a.txt`" });
+  expect(await ended(done)).toEqual(["failed", CLOSED]);
+});

@@ -198,11 +198,14 @@ const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, r
   repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, progress, changes, job_id AS jobId,
   active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
 
+/** Of those that are hosted here, for the account ?2. */
+const HAS_OPEN_REPOSITORIES = `NOT EXISTS (
+    SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
+    EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2)`;
+
 /** With the workspace as ?1 and the account as ?2. An agent may have read out of all its repositories. */
 const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR (
-  NOT coalesce(request ->> 'isClosed', 0) AND NOT EXISTS (
-    SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
-    EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2)
+  NOT coalesce(request ->> 'isClosed', 0) AND ${HAS_OPEN_REPOSITORIES}
   AND (EXISTS (SELECT 1 FROM accounts WHERE id = ?2 AND role = 'owner') OR NOT EXISTS (
     SELECT value FROM json_each(closed_repositories)
     EXCEPT SELECT repository FROM agent_run_readers WHERE account_id = ?2 AND may_read = 1))))`;
@@ -224,6 +227,10 @@ export function findReadableRun(db: Database, account: Account, id: string): Run
   const row = db.get<Row>(`${READABLE} AND id = ?3`, account.tenantId, account.id, id);
   return row && toRun(row);
 }
+
+/** Whether the agent may still work for its starter on the copies of all that it was given. */
+export const hasOpenRepositories = (db: Database, { id, accountId }: Run): boolean =>
+  db.get(`SELECT 1 FROM agent_runs WHERE id = ?1 AND ${HAS_OPEN_REPOSITORIES}`, id, accountId) !== undefined;
 
 /** Whether it is a picture or a video of such a run. */
 export const mayReadArtifact = (db: Database, account: Account, fileId: string): boolean =>

@@ -139,10 +139,15 @@ export class McpConnection {
     if (this.state === "failed" && !this.#isClosed) this.#settled = this.#start();
   }
 
-  /** The user has signed in or out; whoever holds the connection goes on with it. */
+  /** The user has signed in or out. */
   signIn(signIn: SignIn | null): void {
-    if (this.#isClosed) return;
     this.#signIn = signIn;
+    this.restart();
+  }
+
+  /** Whoever holds the connection goes on with it. */
+  restart(): void {
+    if (this.#isClosed) return;
     this.#drop();
     this.#settled = this.#start();
   }

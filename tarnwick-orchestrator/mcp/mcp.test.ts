@@ -327,8 +327,9 @@ async function startIn(runtime: McpRuntime, name: string): Promise<{ root: strin
   const root = path.join(folders.root, name);
   mkdirSync(root, { recursive: true });
   await runtime.agentTools(root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
-  return { root, pid: Number(readFileSync(path.join(root, "pid"), "utf8")) };
+  return { root, pid: pidIn(root) };
 }
+const pidIn = (root: string) => Number(readFileSync(path.join(root, "pid"), "utf8"));
 
 test("a server ends with its folder, and when no file names it any more", async () => {
   const runtime = startRuntime();
@@ -355,6 +356,7 @@ test("a server that is reloaded or switched off in a project is so in agents' co
     await act();
     await vi.waitFor(() => expect([one, two].map((copy) => runs(copy?.pid ?? 0))).toEqual([false, false]));
     expect(runs(other?.pid ?? 0)).toBe(true);
+    if (act === acts[0]) await vi.waitFor(() => expect(runs(pidIn(one?.root ?? ""))).toBe(true));
   }
   const tools = await runtime.agentTools(path.join(folders.root, copies[0] ?? ""), {
     mayStart: no,
@@ -405,6 +407,8 @@ test("a server that ended goes on for all agents that use it", async () => {
   await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]?.state).toBe("failed"));
   // Another agent has it started again.
   await vi.waitFor(async () => expect(await greet(await toolsOfAgent())).toBe("Hello Ada"));
+  expect(await greet(first)).toBe("Hello Ada");
+  await runtime.reload(folders.root);
   expect(await greet(first)).toBe("Hello Ada");
 });
 

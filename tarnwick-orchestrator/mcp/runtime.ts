@@ -125,13 +125,22 @@ export class McpRuntime {
     }
     await this.#switches.turn(name, root, on);
     // As far as the switch reaches: agents' own copies of the folder lie in it.
-    await this.#stopThose((running) => running.name === name && isInside(root, running.root));
+    const isMeant = (running: RunningServer) => running.name === name && isInside(root, running.root);
+    const keys = [...this.#running].flatMap(([key, running]) => (isMeant(running) ? [key] : []));
+    await Promise.all(keys.map((key) => this.#stopKey(key)));
     return this.list(root);
   }
 
   /** Starts everything anew that may run, after the user has changed the files. */
   async reload(root: string): Promise<McpServerStatus[]> {
-    await this.#stopThose((running) => projectOf(running.root) === projectOf(root));
+    const concerned = () =>
+      [...this.#running.values()].filter((running) => projectOf(running.root) === projectOf(root));
+    for (const place of new Set(concerned().map((running) => running.root)))
+      this.#dropRemoved(place, await loadServers(place));
+    for (const running of concerned()) {
+      running.lateBecause = undefined;
+      running.connection.restart();
+    }
     return this.list(root);
   }
 
@@ -355,11 +364,6 @@ export class McpRuntime {
 
   #key(root: string, name: string): string {
     return `${root}\n${name}`;
-  }
-
-  async #stopThose(isMeant: (running: RunningServer) => boolean): Promise<void> {
-    const keys = [...this.#running].flatMap(([key, running]) => (isMeant(running) ? [key] : []));
-    await Promise.all(keys.map((key) => this.#stopKey(key)));
   }
 
   async #stopKey(key: string): Promise<void> {

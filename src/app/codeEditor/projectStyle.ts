@@ -83,38 +83,46 @@ function editorConfigFor(text: string, path: string): Partial<FormatterOptions> 
   };
 }
 
-/** What the .editorconfig files above a file say of it. */
-export async function readEditorConfig({ path, root }: FilePlace): Promise<Partial<FormatterOptions>> {
-  const found: Partial<FormatterOptions>[] = [];
+interface Level {
+  /** The file, as it is named from this folder. */
+  inside: string;
+  read(name: string): Promise<string | null>;
+  /** What the .editorconfig files from the file up to here say; the nearest has the last word. */
+  editorConfig: Partial<FormatterOptions>;
+}
+
+/** The folders above a file, from its own up to the root. */
+async function* levelsAbove({ path, root }: FilePlace): AsyncGenerator<Level> {
+  let editorConfig: Partial<FormatterOptions> = {};
   for (let folder = parentPath(path); ; folder = parentPath(folder)) {
-    const file = folder ? `${folder}/.editorconfig` : ".editorconfig";
-    const text = await readFileIfExists(file, root).catch(() => null);
-    if (text != null) found.unshift(editorConfigFor(text, folder ? path.slice(folder.length + 1) : path));
-    if (!folder) return Object.assign({}, ...found);
+    const inside = folder ? path.slice(folder.length + 1) : path;
+    const read = (name: string) =>
+      readFileIfExists(folder ? `${folder}/${name}` : name, root).catch(() => null);
+    const text = await read(".editorconfig");
+    if (text !== null) editorConfig = { ...editorConfigFor(text, inside), ...editorConfig };
+    yield { inside, read, editorConfig };
+    if (!folder) return;
   }
 }
 
+export async function readEditorConfig(place: FilePlace): Promise<Partial<FormatterOptions>> {
+  let found: Partial<FormatterOptions> = {};
+  for await (const { editorConfig } of levelsAbove(place)) found = editorConfig;
+  return found;
+}
+
 /** The nearest settings above the file count. `fallback` holds where a project says nothing. */
-export async function projectStyle(
-  { path, root }: FilePlace,
-  fallback: FormatterOptions,
-): Promise<ProjectStyle> {
-  const read = (folder: string, name: string) =>
-    readFileIfExists(folder ? `${folder}/${name}` : name, root).catch(() => null);
-  const editorConfigs: Partial<FormatterOptions>[] = [];
-  for (let folder = parentPath(path); ; folder = parentPath(folder)) {
-    const inside = folder ? path.slice(folder.length + 1) : path;
-    const [editorConfig, manifest, ...texts] = await Promise.all(
-      [".editorconfig", "package.json", ...STYLE_FILES].map((name) => read(folder, name)),
-    );
-    if (editorConfig != null) editorConfigs.unshift(editorConfigFor(editorConfig, inside));
+export async function projectStyle(place: FilePlace, fallback: FormatterOptions): Promise<ProjectStyle> {
+  let style = fallback;
+  for await (const { inside, read, editorConfig } of levelsAbove(place)) {
+    style = { ...fallback, ...editorConfig };
+    const [manifest, ...texts] = await Promise.all(["package.json", ...STYLE_FILES].map(read));
     const inManifest = manifest ? readSettings(manifest).prettier : undefined;
-    const own = texts.find((text) => text != null);
+    const own = texts.find((text) => text !== null);
     const settings = own != null ? readSettings(own) : isRecord(inManifest) ? inManifest : null;
-    if (settings)
-      return { ...fallback, ...Object.assign({}, ...editorConfigs), ...styleFor(settings, inside) };
-    const foreign = await Promise.all(FOREIGN_FILES.map((name) => read(folder, name)));
+    if (settings) return { ...style, ...styleFor(settings, inside) };
+    const foreign = await Promise.all(FOREIGN_FILES.map(read));
     if (typeof inManifest === "string" || foreign.some((text) => text !== null)) return null;
-    if (!folder) return { ...fallback, ...Object.assign({}, ...editorConfigs) };
   }
+  return style;
 }

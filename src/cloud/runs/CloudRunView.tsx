@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { PlainMarkdown } from "../../conversation/answer/plainMarkdown.ts";
@@ -88,6 +89,7 @@ export function CloudRunView({ runId }: { runId: string }) {
 }
 
 async function continueHere(run: CloudRunRecord): Promise<void> {
+  if (!(await saveBeforeGit(getWorkspaceRoot()))) return;
   const branch = await checkoutCloudBranch(run);
   notifyWorkspaceChanged();
   showToast(`The run's branch “${branch}” is checked out in ${baseName(getWorkspaceRoot())}.`);

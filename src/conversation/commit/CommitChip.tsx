@@ -3,6 +3,7 @@ import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { changesByFile } from "../../agents/undo/agentEdits.ts";
 import { findOwnWork, pathToCommit, tellLeftOut } from "../../agents/undo/ownWork.ts";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
@@ -113,6 +114,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
     });
   const bringToCheckout = (from: string, to: string) =>
     run("Moving the branch to your checkout…", async () => {
+      if (!(await saveBeforeGit(to))) return "";
       const result = await checkoutAgentBranch(from, to, title);
       if (result.ok) notifyWorkspaceChanged();
       return result.note;

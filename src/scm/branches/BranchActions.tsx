@@ -21,21 +21,21 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
   const { root } = repository;
   const act = (action: () => Promise<GitActionResult>) => () => {
     onChosen();
-    void repository.run(action, { replacesFiles: !isCurrent });
+    void repository.run(action, isCurrent ? { files: [] } : {});
   };
   const rename = async () => {
     onChosen();
     const name = await askText("Rename branch to:", branch);
     if (name && name !== branch)
-      await repository.run(() => renameBranch(name, isCurrent ? "" : branch, root));
+      await repository.run(() => renameBranch(name, isCurrent ? "" : branch, root), { files: [] });
   };
   const remove = async () => {
     onChosen();
     if (!(await ask(`Delete branch ${branch}?`, "Delete"))) return;
-    const { ok, output } = await repository.run(() => deleteBranch(branch, false, root));
+    const { ok, output } = await repository.run(() => deleteBranch(branch, false, root), { files: [] });
     if (ok || !/not fully merged/i.test(output)) return;
     if (await ask(`${branch} is not fully merged. Force delete?`, "Force Delete"))
-      await repository.run(() => deleteBranch(branch, true, root));
+      await repository.run(() => deleteBranch(branch, true, root), { files: [] });
   };
   return (
     <MenuButton

@@ -41,12 +41,12 @@ export function BranchMenu({ repository, anchor, onClose }: BranchMenuProps) {
   const matches = (name: string) => name.toLowerCase().includes(filter.toLowerCase());
   const act = (action: () => Promise<GitActionResult>) => {
     onClose();
-    void repository.run(action, { replacesFiles: true });
+    void repository.run(action);
   };
   const deleteRemote = async (name: string) => {
     onClose();
     if (await ask(`Delete remote branch ${name}?`, "Delete"))
-      await repository.run(() => deleteRemoteBranch(name, repository.root));
+      await repository.run(() => deleteRemoteBranch(name, repository.root), { files: [] });
   };
   const shownRemote = remote.filter(matches);
   return (

@@ -11,7 +11,7 @@ import "./branches.css";
 
 export async function askForNewBranch(repository: Repository): Promise<void> {
   const name = await askText("New branch name:");
-  if (name) await repository.run(() => createBranch(name, repository.root));
+  if (name) await repository.run(() => createBranch(name, repository.root), { files: [] });
 }
 
 /** The branch with its way to all others, and with what separates it from the remote. */
@@ -67,7 +67,7 @@ function SyncButton({ repository }: RepositoryProps) {
   const { ahead = 0, behind = 0, upstream = "" } = status ?? {};
   // A branch that was never pushed has no commits to count.
   const label = ahead || behind || !upstream ? "Sync Changes" : "Up to date";
-  const texts = { working: "Syncing…", done: `Synced with ${remote}.` };
+  const texts = { working: "Syncing…", done: `Synced with ${remote}.`, ...(behind === 0 && { files: [] }) };
   return (
     <Button
       icon="refresh"

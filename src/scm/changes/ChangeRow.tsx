@@ -115,9 +115,9 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
   const discard = async () => {
     if (isUntracked) {
       const question = `Delete ${path}? git has no copy of it, so this cannot be undone.`;
-      if (await ask(question, "Delete")) await run(() => deleteUntracked(path, root));
+      if (await ask(question, "Delete")) await run(() => deleteUntracked(path, root), { files: [file] });
     } else if (await ask(`Discard all changes to ${path}? This cannot be undone.`, "Discard")) {
-      await run(() => discardFileChanges(path, root));
+      await run(() => discardFileChanges(path, root), { files: [file] });
     }
   };
   return (
@@ -133,7 +133,7 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
           {...tool}
           icon="eye-off"
           label="Add to .gitignore"
-          onClick={() => run(() => appendToGitignore(ignoreRuleFor(path), root))}
+          onClick={() => run(() => appendToGitignore(ignoreRuleFor(path), root), { files: [".gitignore"] })}
         />
       )}
       {!staged && <IconButton {...tool} icon="undo" label="Discard changes" onClick={discard} />}
@@ -142,10 +142,15 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
           {...tool}
           icon="minus"
           label="Unstage"
-          onClick={() => run(() => unstageFile(path, root))}
+          onClick={() => run(() => unstageFile(path, root), { files: [] })}
         />
       ) : (
-        <IconButton {...tool} icon="plus" label="Stage" onClick={() => run(() => stageFile(path, root))} />
+        <IconButton
+          {...tool}
+          icon="plus"
+          label="Stage"
+          onClick={() => run(() => stageFile(path, root), { files: [] })}
+        />
       )}
       {showsDiff && (
         <FileDiffDialog

@@ -28,7 +28,7 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
               size={14}
               label="Unstage all"
               disabled={busy}
-              onClick={() => run(() => unstageAll(root))}
+              onClick={() => run(() => unstageAll(root), { files: [] })}
             />
           </header>
           <Rows repository={repository} changes={staged} staged isFirst onOpenFile={onOpenFile} />
@@ -44,7 +44,7 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
               size={14}
               label="Stage all"
               disabled={busy}
-              onClick={() => run(() => stageAll(root))}
+              onClick={() => run(() => stageAll(root), { files: [] })}
             />
           )}
         </header>

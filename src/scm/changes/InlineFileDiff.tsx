@@ -45,7 +45,7 @@ export function InlineFileDiff({ repository, change, staged }: InlineFileDiffPro
   const { lines, hunks } = loaded;
   if (lines.length === 0) return <p className="change-hint">No textual diff.</p>;
   const stage = (index: number) =>
-    run(() => (hunks ? applyHunk(path, hunks, index, "stage", root) : stageFile(path, root)));
+    run(() => (hunks ? applyHunk(path, hunks, index, "stage", root) : stageFile(path, root)), { files: [] });
   const canStage = !staged && (!hunks || canApplyHunks(hunks));
   return (
     <div className="change-diff">

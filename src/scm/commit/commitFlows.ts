@@ -32,7 +32,7 @@ async function runCommit(
     const { ok, note, output } = await commit();
     return { ok, output: output ?? note };
   };
-  const { ok } = await repository.run(action, { working, done: (note) => note });
+  const { ok } = await repository.run(action, { working, done: (note) => note, files: [] });
   if (ok) repository.setDraft({ message: "" });
   return ok;
 }
@@ -73,8 +73,9 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
 export async function commitWithDraftOptions(repository: Repository): Promise<void> {
   if (!(await ensureIdentity(repository.root))) return;
   const { message, amend, signoff } = repository.get().draft;
-  const { ok } = await repository.run(() =>
-    commitWithOptions(message.trim(), { amend, signoff }, repository.root),
+  const { ok } = await repository.run(
+    () => commitWithOptions(message.trim(), { amend, signoff }, repository.root),
+    { files: [] },
   );
   if (ok) repository.setDraft({ message: "" });
 }

@@ -24,13 +24,18 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
   const take = async (side: "ours" | "theirs") => {
     const question = `Replace what was resolved by hand in ${path}? This cannot be undone.`;
     if ((await isResolvedByHand(path, root)) && !(await ask(question, "Replace"))) return;
-    await run(() => resolveConflictWithSide(path, side, root));
+    await run(() => resolveConflictWithSide(path, side, root), { files: [path] });
   };
   const finish = () =>
-    run(async () => {
-      const [clean] = await listWithoutMarks([path], root);
-      return clean ? markResolved(path, root) : { ok: false, output: `${path} still holds conflict marks.` };
-    });
+    run(
+      async () => {
+        const [clean] = await listWithoutMarks([path], root);
+        return clean
+          ? markResolved(path, root)
+          : { ok: false, output: `${path} still holds conflict marks.` };
+      },
+      { files: [path] },
+    );
   const sideButton = (side: "ours" | "theirs", label: string, tip: string) => (
     <Button
       className="conflict-side"

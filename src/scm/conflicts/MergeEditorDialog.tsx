@@ -65,7 +65,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
     if (document.state.dirty || document.state.onDisk !== "as-known") return;
     if (document.text !== seen || hasConflictMarkers(document.model.getValue(1), sides))
       throw new Error(JUST_CHANGED);
-    const { ok, output } = await repository.run(() => markResolved(path, root));
+    const { ok, output } = await repository.run(() => markResolved(path, root), { files: [] });
     if (!ok) throw new Error(output);
     onClose();
   };

@@ -55,7 +55,7 @@ export function HunksTab({ repository, path, staged }: HunksTabProps) {
       data-tip={`${label} this hunk`}
       onClick={async () => {
         if (action === "discard" && !(await ask("Discard this hunk? Cannot be undone.", "Discard"))) return;
-        await run(() => applyHunk(path, change.hunks, index, action, root));
+        await run(() => applyHunk(path, change.hunks, index, action, root), { files: [changedPath(path)] });
       }}
     >
       {label}

@@ -20,6 +20,8 @@ interface CommitAction {
   label: string;
   tip: string;
   danger?: boolean;
+  /** See `saveBeforeGit`. */
+  files?: readonly string[];
   question?(sha: string): string;
   run(sha: string, root: string): Promise<GitActionResult>;
 }
@@ -32,12 +34,14 @@ const ACTIONS: CommitAction[] = [
     tip: "Reset HEAD to this commit, keeping all changes",
     question: (sha) => `Soft reset HEAD to ${sha}? Changes are kept & staged.`,
     run: (sha, root) => resetTo("soft", sha, root),
+    files: [],
   },
   {
     label: "Reset (mixed)",
     tip: "Reset HEAD to this commit, unstaging changes",
     question: (sha) => `Mixed reset HEAD to ${sha}? Changes are kept but unstaged.`,
     run: (sha, root) => resetTo("mixed", sha, root),
+    files: [],
   },
   {
     label: "Reset (hard)",
@@ -45,6 +49,7 @@ const ACTIONS: CommitAction[] = [
     danger: true,
     question: (sha) => `HARD reset HEAD to ${sha}? ALL changes after it are PERMANENTLY lost.`,
     run: (sha, root) => resetTo("hard", sha, root),
+    files: ["."],
   },
 ];
 
@@ -87,9 +92,9 @@ function SelectedCommit({ repository, commit }: RepositoryProps & { commit: Comm
       left = true;
     };
   }, [sha, root]);
-  const start = async ({ label, question, danger, run }: CommitAction) => {
+  const start = async ({ label, question, danger, run, files }: CommitAction) => {
     if (question && !(await ask(question(shortSha), label, danger ?? false))) return;
-    await repository.run(() => run(sha, root));
+    await repository.run(() => run(sha, root), { files });
   };
   return (
     <div className="history-commit">

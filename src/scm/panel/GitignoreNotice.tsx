@@ -13,7 +13,7 @@ export function GitignoreNotice({ repository }: RepositoryProps) {
     return null;
   const add = () => {
     setDismissed(true);
-    void repository.run(() => createGitignore(repository.root));
+    void repository.run(() => createGitignore(repository.root), { files: [".gitignore"] });
   };
   return (
     <Notice

@@ -36,7 +36,7 @@ export function NoRepository({ repository }: RepositoryProps) {
           <Button
             variant="primary"
             busy={busy}
-            onClick={() => void repository.run(() => gitInit(repository.root))}
+            onClick={() => void repository.run(() => gitInit(repository.root), { files: [] })}
           >
             Initialize Repository
           </Button>

@@ -24,7 +24,7 @@ export function Toolbar({ repository }: RepositoryProps) {
         icon="refresh"
         label="Fetch"
         disabled={busy}
-        onClick={() => void repository.run(() => fetchPrune(repository.root))}
+        onClick={() => void repository.run(() => fetchPrune(repository.root), { files: [] })}
       />
       <IconButton icon="history" label="Commit Graph & History" onClick={() => setShowsGraph(true)} />
       <MenuButton
@@ -43,27 +43,33 @@ export function Toolbar({ repository }: RepositoryProps) {
 
 function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): void }) {
   const { status, draft } = useRepositoryState(repository);
-  const act = (action: (root: string) => Promise<GitActionResult>) => () => {
+  const act = (action: (root: string) => Promise<GitActionResult>, files?: readonly string[]) => () => {
     onClose();
-    return repository.run(() => action(repository.root));
+    return repository.run(() => action(repository.root), { files });
   };
   const askFirst =
-    (question: string, confirmLabel: string, action: (root: string) => Promise<GitActionResult>) =>
+    (
+      question: string,
+      confirmLabel: string,
+      action: (root: string) => Promise<GitActionResult>,
+      files: readonly string[],
+    ) =>
     async () => {
       onClose();
-      if (await ask(question, confirmLabel)) await act(action)();
+      if (await ask(question, confirmLabel)) await act(action, files)();
     };
   const amend = async () => {
-    const { ok } = await act((root) =>
-      commitWithOptions(draft.message.trim(), { amend: true, signoff: draft.signoff }, root),
+    const { ok } = await act(
+      (root) => commitWithOptions(draft.message.trim(), { amend: true, signoff: draft.signoff }, root),
+      [],
     )();
     if (ok) repository.setDraft({ message: "" });
   };
   return (
     <>
       <MenuItem label="Pull" onClick={act(pullCurrentBranch)} />
-      <MenuItem label="Push" onClick={act(pushCurrentBranch)} />
-      <MenuItem label="Fetch" onClick={act(fetchPrune)} />
+      <MenuItem label="Push" onClick={act(pushCurrentBranch, [])} />
+      <MenuItem label="Fetch" onClick={act(fetchPrune, [])} />
       <MenuItem label="Update Submodules" onClick={act(updateSubmodules)} />
       <MenuLine />
       <MenuItem
@@ -73,7 +79,12 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
       />
       <MenuItem
         label="Undo Last Commit"
-        onClick={askFirst("Undo last commit? Changes are kept and re-staged.", "Undo Commit", undoLastCommit)}
+        onClick={askFirst(
+          "Undo last commit? Changes are kept and re-staged.",
+          "Undo Commit",
+          undoLastCommit,
+          [],
+        )}
       />
       <MenuLine />
       <MenuItem
@@ -83,12 +94,13 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
           "Discard ALL changes (tracked + untracked)? This cannot be undone.",
           "Discard All",
           discardAll,
+          ["."],
         )}
       />
       <MenuItem
         label="Delete Untracked Files"
         danger
-        onClick={askFirst("Delete all untracked files & folders?", "Delete", cleanUntracked)}
+        onClick={askFirst("Delete all untracked files & folders?", "Delete", cleanUntracked, ["."])}
       />
     </>
   );

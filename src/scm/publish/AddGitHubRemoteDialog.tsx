@@ -32,7 +32,10 @@ export function AddGitHubRemoteDialog({ repository, onClose }: RepositoryProps &
   const connect = async (address: string) => {
     if (!address.trim()) return;
     const texts = { working: "Connecting to GitHub…", done: (output: string) => output };
-    const { ok } = await repository.run(() => connectRemote(address, repository.root), texts);
+    const { ok } = await repository.run(() => connectRemote(address, repository.root), {
+      ...texts,
+      files: [],
+    });
     if (ok) onClose();
   };
   const submit = (event: FormEvent) => {

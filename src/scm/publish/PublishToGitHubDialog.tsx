@@ -27,7 +27,7 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
         url = result.url ?? "";
         return result;
       },
-      { working: "Publishing to GitHub…", done: () => `Published: ${url}` },
+      { working: "Publishing to GitHub…", done: () => `Published: ${url}`, files: [] },
     );
     if (ok) onClose();
   };

@@ -1,5 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
@@ -74,7 +75,11 @@ export function PullRequestActions(props: ActionsProps) {
     if (title !== null) await act(() => setPullRequestMilestone(number, title, root), "Milestone updated.");
   };
   const checkOut = async () => {
-    await work.run(() => checkoutPullRequest(number, root), `Checked out PR #${number}.`);
+    const checkOutSaved = async () =>
+      (await saveBeforeGit(root))
+        ? checkoutPullRequest(number, root)
+        : { ok: false, output: "Nothing was checked out, as your open files aren’t saved." };
+    await work.run(checkOutSaved, `Checked out PR #${number}.`);
     notifyWorkspaceChanged();
   };
   const button = (label: string, tip: string | undefined, onClick: () => unknown, enabled = true) => (

@@ -3,8 +3,7 @@
  * every action runs. It outlives the views, so that a message half written waits for the user's return.
  */
 
-import { saveOpenFiles } from "../../app/documents/documents.ts";
-import type { TextDocument } from "../../app/documents/textDocument.ts";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -18,7 +17,6 @@ import { type GitActionResult, runLook } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
-import { ask } from "./ask.ts";
 
 /** What the user prepares for the next commit. */
 interface CommitDraft {
@@ -49,8 +47,8 @@ export interface RepositoryState {
 }
 
 interface ActionOptions {
-  /** git puts other texts in the place of the user's files. */
-  replacesFiles?: boolean;
+  /** What git changes, as for `saveBeforeGit`; without it that may be any file. */
+  files?: readonly string[];
   /** Shown while the action runs. */
   working?: string;
   /** Shown when it has worked. */
@@ -188,15 +186,14 @@ function createRepository(root: string): Repository {
   ): Promise<GitActionResult> {
     if (state.busy) return { ok: false, output: "" };
     set({ busy: true, note: options.working ? { kind: "info", text: options.working } : pastNote() });
-    const unsaved = await saveOpenFiles(root);
-    const mayGoOn = !options.replacesFiles || unsaved.length === 0 || (await saveFirst(unsaved));
-    if (!mayGoOn) {
+    const toFailure = (error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) });
+    const mayGoOn = await saveBeforeGit(root, options.files).catch(toFailure);
+    if (mayGoOn === false) {
       set({ busy: false, note: pastNote() });
       return { ok: false, output: "" };
     }
-    const attempt = () =>
-      action().catch((error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) }));
-    let result = await attempt();
+    const attempt = () => action().catch(toFailure);
+    let result = mayGoOn === true ? await attempt() : mayGoOn;
     if (result.needsTrust) {
       // Drawn only when it is needed: this file also runs without a page.
       const { letTrust } = await import("../../app/folderTrust/askForTrust.tsx");
@@ -293,15 +290,6 @@ function createRepository(root: string): Repository {
     setNote: (note) => set({ note }),
     setDraft: (changes) => set({ draft: { ...state.draft, ...changes } }),
   };
-}
-
-/** What is typed and not saved would otherwise stand against the new texts. */
-async function saveFirst(documents: readonly TextDocument[]): Promise<boolean> {
-  const names = documents.map(({ place }) => place.path).join(", ");
-  const question = `Save your open files first? git is about to change files. Not saved: ${names}.`;
-  if (!(await ask(question, "Save", false))) return false;
-  await Promise.all(documents.map((document) => document.save()));
-  return documents.every(({ state }) => !state.dirty);
 }
 
 /** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */

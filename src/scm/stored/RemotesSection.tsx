@@ -13,14 +13,15 @@ export function RemotesSection({ repository }: RepositoryProps) {
   const add = async () => {
     const [name, url] =
       (await askTexts("New remote", [{ label: "Remote name:", start: "origin" }, { label: "URL:" }])) ?? [];
-    if (name && url) await run(() => addRemote(name, url, root));
+    if (name && url) await run(() => addRemote(name, url, root), { files: [] });
   };
   const rename = async (name: string) => {
     const next = await askText(`Rename remote "${name}" to:`, name);
-    if (next && next !== name) await run(() => renameRemote(name, next, root));
+    if (next && next !== name) await run(() => renameRemote(name, next, root), { files: [] });
   };
   const remove = async (name: string) => {
-    if (await ask(`Remove remote "${name}"?`, "Remove")) await run(() => removeRemote(name, root));
+    if (await ask(`Remove remote "${name}"?`, "Remove"))
+      await run(() => removeRemote(name, root), { files: [] });
   };
   return (
     <StoredSection

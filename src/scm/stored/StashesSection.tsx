@@ -21,7 +21,8 @@ export function StashesSection({ repository }: RepositoryProps) {
     await run(() => stashPush(message ?? undefined, true, root));
   };
   const drop = async ({ id, ref, message }: StashEntry) => {
-    if (await ask(`Drop ${message ? `“${message}”` : ref}?`, "Drop")) await run(() => dropStash(id, root));
+    if (await ask(`Drop ${message ? `“${message}”` : ref}?`, "Drop"))
+      await run(() => dropStash(id, root), { files: [] });
   };
   return (
     <StoredSection

@@ -16,10 +16,10 @@ export function TagsSection({ repository }: RepositoryProps) {
         { label: "Tag name (e.g. v1.0.0):" },
         { label: "Tag message (optional, blank = lightweight):", isOptional: true },
       ])) ?? [];
-    if (name) await run(() => createTag(name, message, "", root));
+    if (name) await run(() => createTag(name, message, "", root), { files: [] });
   };
   const remove = async (name: string) => {
-    if (await ask(`Delete tag "${name}"?`, "Delete")) await run(() => deleteTag(name, root));
+    if (await ask(`Delete tag "${name}"?`, "Delete")) await run(() => deleteTag(name, root), { files: [] });
   };
   return (
     <StoredSection
@@ -34,7 +34,7 @@ export function TagsSection({ repository }: RepositoryProps) {
             size={14}
             label="Push all tags to origin"
             disabled={busy}
-            onClick={() => run(() => pushTags(root))}
+            onClick={() => run(() => pushTags(root), { files: [] })}
           />
         </>
       }

@@ -19,6 +19,7 @@ import { cloudRunsGroup } from "./cloud-runs/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
 import { designGroup } from "./design/routes.ts";
 import { documentsGroup } from "./documents/routes.ts";
+import { mountDriveLinks } from "./drive/links.ts";
 import { driveGroup } from "./drive/routes.ts";
 import { environmentsGroup } from "./environments/routes.ts";
 import { filesGroup } from "./files/routes.ts";
@@ -120,6 +121,7 @@ export function createApp(services: Services): App {
   app.notFound((c) => answerError(failure(404, "There is nothing at this address."), c));
   app.use(onlyUnderOwnNames(settings), contextStorage());
   mountStorage(app, services);
+  mountDriveLinks(app, services);
   mountHttpDoor(app, services);
   mountCanvasPages(app, services);
 

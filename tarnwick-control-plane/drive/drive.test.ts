@@ -187,6 +187,8 @@ test("the owner sees an editor's link for everybody, and ends it", async () => {
   const { id, doc_id } = await uploadToDrive(ada, { name: "linked.txt" }, "text");
   await ada.json("/v1/drive/shares", { doc_id, email: "bob@example.com", role: "editor" });
   const { url } = await bob.json<{ url: string }>(`/v1/drive/files/${id}/links`, {});
+  const opened = await fetch(url);
+  expect(await opened.text()).toBe("text");
   const { shares } = await ada.json<{ shares: { id: string; name: string }[] }>(
     `/v1/drive/shares?doc_id=${doc_id}`,
   );
@@ -196,6 +198,7 @@ test("the owner sees an editor's link for everybody, and ends it", async () => {
   ]);
   await remove(ada, `/v1/drive/shares/${shares[1]?.id}`);
   expect((await fetch(url)).status).toBe(404);
+  expect((await fetch(opened.url)).status, "where the visitor's browser stands").toBe(404);
 
   const { url: other } = await bob.json<{ url: string }>(`/v1/drive/files/${id}/links`, {});
   expect((await fetch(other)).status).toBe(200);

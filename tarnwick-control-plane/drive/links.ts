@@ -2,9 +2,13 @@
  * Addresses with which anybody can download a file, for some days and as long as whoever made them may give them out.
  * In the trash a file has none.
  */
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
+import { sendFile } from "../files/storage.ts";
+import type { App, Services } from "../group.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
 import { hashSecret, newSecret } from "../shared/ids.ts";
+import { currentVersion, mayOpenFile } from "./files.ts";
 
 export const linkMigrations: Migrations = {
   group: "drive-links",
@@ -42,9 +46,9 @@ export function createLink(
   return { secret, expiresAt };
 }
 
-export const findLink = (db: Database, secret: string) =>
-  db.get<{ item_id: string; expires_at: number; account_id: string }>(
-    "SELECT item_id, expires_at, account_id FROM drive_links WHERE hash = ? AND expires_at > ?",
+const findLink = (db: Database, secret: string) =>
+  db.get<{ item_id: string; account_id: string }>(
+    "SELECT item_id, account_id FROM drive_links WHERE hash = ? AND expires_at > ?",
     hashSecret(secret),
     Date.now(),
   );
@@ -64,3 +68,20 @@ export const removeLinksOf = (db: Database, accountId: string) =>
 
 export const removeLink = (db: Database, itemId: string, hash: string) =>
   db.run("DELETE FROM drive_links WHERE item_id = ? AND hash = ?", itemId, hash);
+
+/** The file itself and no other address of it, which would go on when the link ends. Mounted with the storage. */
+export function mountDriveLinks(app: App, { db, files }: Pick<Services, "db" | "files">): void {
+  app.get("/drive/:secret", (c) => {
+    const find = () => {
+      const link = findLink(db, c.req.param("secret"));
+      const maker = link && findAccount(db, link.account_id);
+      const file = link && files.find(currentVersion(db, link.item_id) ?? "");
+      return file?.status === "clean" && maker && mayOpenFile(db, maker, file.id, "editor")
+        ? file
+        : undefined;
+    };
+    const file = find();
+    if (!file) throw failure(404, "This link has expired, or its file isn't shared any more.");
+    return sendFile(c.req, files, file, () => find() !== undefined, { "cache-control": "private, no-cache" });
+  });
+}

@@ -27,7 +27,7 @@ import {
   renameFolder,
   requireFolder,
 } from "./folders.ts";
-import { createLink, findLink, linkMigrations, listLinks, removeLink } from "./links.ts";
+import { createLink, linkMigrations, listLinks, removeLink } from "./links.ts";
 import { listFolder, listView } from "./listing.ts";
 import {
   emptyExpired,
@@ -140,14 +140,6 @@ export const driveGroup: Group = {
       const itemId = requireFile(db, c.var.account, c.req.param("id"), "editor");
       const { secret, expiresAt } = createLink(db, c.var.account, itemId, c.req.valid("json").days);
       return c.json({ url: `${address()}/drive/${secret}`, expires_at: expiresAt.toISOString() }, 201);
-    });
-    app.get("/drive/:secret", (c) => {
-      const link = findLink(db, c.req.param("secret"));
-      const file = link && files.find(currentVersion(db, link.item_id) ?? "");
-      const maker = link && findAccount(db, link.account_id);
-      if (file?.status !== "clean" || !maker || !mayOpenFile(db, maker, file.id, "editor"))
-        throw failure(404, "This link has expired, or its file isn't shared any more.");
-      return c.redirect(files.downloadUrl(file.id, maker.id, link.expires_at));
     });
 
     app.get("/v1/drive/trash", (c) =>

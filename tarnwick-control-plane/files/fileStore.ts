@@ -78,10 +78,10 @@ export interface FileStore extends Background {
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
   /**
-   * An address that opens the file without a sign-in, for a day, but not after `latest`, and only as long as the reader,
-   * an account, may read the file.
+   * An address that opens the file without a sign-in, for a day and only as long as the reader, an account, may read the
+   * file.
    */
-  downloadUrl(id: string, reader: string, latest?: number): string;
+  downloadUrl(id: string, reader: string): string;
   /** The same for whoever may read the file, once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
   /** Whether an address that was made for this account still opens the file. */
@@ -216,9 +216,9 @@ export function createFileStore({
     const account = findAccount(db, reader);
     return account !== undefined && findReadable(account, id) !== undefined;
   };
-  const downloadUrl: FileStore["downloadUrl"] = (id, reader, latest = Number.POSITIVE_INFINITY) => {
+  const downloadUrl: FileStore["downloadUrl"] = (id, reader) => {
     // The same address for an hour, so that pictures needn't be loaded again with every list.
-    const until = String(Math.min(latest, Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS));
+    const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
     const signature = vault.sign(signedText(id, until, reader));
     return `${address()}/storage/${id}?${new URLSearchParams({ until, reader, signature })}`;
   };

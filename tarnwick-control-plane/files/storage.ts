@@ -1,9 +1,12 @@
+import type { HonoRequest } from "hono";
 import { cors } from "hono/cors";
 import { PREVIEW_SIDES, type PreviewSize } from "../../src/lib/filePreviews.ts";
 import type { App, Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply, type Piece } from "../shared/fileReply.ts";
 import { watchRight } from "../shared/watchRight.ts";
+import type { FileStore } from "./fileStore.ts";
+import type { StoredFile } from "./records.ts";
 
 /**
  * Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. Of
@@ -32,26 +35,40 @@ export function mountStorage(app: App, { files }: Pick<Services, "files">): void
     const file = files.findSigned(id, address);
     if (file?.status !== "clean")
       throw failure(404, "This address has expired. Open the file again in Tarnwick.");
-    const disposition = SHOWN.test(file.contentType) ? "inline" : "attachment";
-    const headers = {
-      "content-disposition": `${disposition}; filename*=UTF-8''${encodeFileName(file.name)}`,
-      "content-security-policy": POLICY,
-      "x-content-type-options": "nosniff",
-      "referrer-policy": "no-referrer",
-      "cache-control": "private, max-age=86400, immutable",
-    };
     if (isPreviewSize(preview)) {
       const picture = await files.preview(id, preview);
-      return c.body(new Uint8Array(picture), 200, { ...headers, "content-type": "image/webp" });
+      return c.body(new Uint8Array(picture), 200, { ...headersOf(file), "content-type": "image/webp" });
     }
-    const open = (piece?: Piece) => {
-      const content = files.open(id, piece);
-      const isAllowed = () => files.isOpenTo(id, address.reader ?? "");
-      const end = () => content.destroy(new Error("This file isn't shared any more."));
-      const right = watchRight(isAllowed, end);
-      return content.once("close", right.stop);
-    };
-    return fileReply(c.req, file.sizeBytes, open, { ...headers, "content-type": file.contentType });
+    return sendFile(c.req, files, file, () => files.isOpenTo(id, address.reader ?? ""));
+  });
+}
+
+const headersOf = ({ contentType, name }: StoredFile) => ({
+  "content-disposition": `${SHOWN.test(contentType) ? "inline" : "attachment"}; filename*=UTF-8''${encodeFileName(name)}`,
+  "content-security-policy": POLICY,
+  "x-content-type-options": "nosniff",
+  "referrer-policy": "no-referrer",
+  "cache-control": "private, max-age=86400, immutable",
+});
+
+/** Breaks off once `isAllowed` says no. */
+export function sendFile(
+  request: HonoRequest,
+  files: FileStore,
+  file: StoredFile,
+  isAllowed: () => boolean,
+  headers: Record<string, string> = {},
+): Response {
+  const open = (piece?: Piece) => {
+    const content = files.open(file.id, piece);
+    const end = () => content.destroy(new Error("This file isn't shared any more."));
+    const right = watchRight(isAllowed, end);
+    return content.once("close", right.stop);
+  };
+  return fileReply(request, file.sizeBytes, open, {
+    ...headersOf(file),
+    "content-type": file.contentType,
+    ...headers,
   });
 }
 

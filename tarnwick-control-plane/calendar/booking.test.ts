@@ -210,3 +210,30 @@ test("a link that is paused or deleted says so and takes nothing", async () => {
   await ada.json(`/v1/calendar/booking-pages/${id}`, undefined, "DELETE");
   expect((await fetch(url)).status).toBe(404);
 });
+
+test("whoever has left gets no more mail about meetings, until they are let back in", async () => {
+  const leo = await cloud.signUp("Leo", ada);
+  const day = new Date(Date.now() + 24 * 3600_000).toISOString().slice(0, 10);
+  const times = { starts_at: `${day}T09:00:00Z`, ends_at: `${day}T10:00:00Z`, tz: "UTC" };
+  const attendees = ["leo@example.com", "client@outside.example"];
+  const meeting = { ...times, title: "Budget", recurrence: { freq: "weekly", interval: 1 }, attendees };
+  const { id } = await ada.json<{ id: string }>("/v1/calendar/events", meeting);
+  const allSent = () =>
+    expect
+      .poll(
+        () => cloud.services.db.get("SELECT 1 FROM jobs WHERE kind = 'calendar-mail' AND ended_at IS NULL"),
+        { timeout: 10_000 },
+      )
+      .toBeUndefined();
+  const told = async (change: object) => {
+    await allSent();
+    smtp.received.length = 0;
+    await ada.json(`/v1/calendar/events/${id}/occurrence`, { occurrence: day, ...change });
+    await allSent();
+    return smtp.received.flatMap(({ to }) => to).sort();
+  };
+  await ada.page("/dashboard/end-access", { person: leo.account.id });
+  expect(await told({ cancel: true })).toEqual(["client@outside.example"]);
+  await ada.page("/dashboard/restore-access", { person: leo.account.id });
+  expect(await told({ reset: true })).toEqual(["client@outside.example", "leo@example.com"]);
+});

@@ -32,7 +32,11 @@ type Letter = Pick<OutgoingMail, "subject" | "text" | "replyTo" | "calendar"> & 
 export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
   const isOutdated = ({ to, invitesTo }: Letter) =>
     invitesTo !== undefined &&
-    !db.get("SELECT 1 FROM meeting_guests WHERE meeting_id = ? AND email = ?", invitesTo, to);
+    !db.get(
+      "SELECT 1 FROM meeting_guests WHERE meeting_id = ? AND email = ? AND has_left = 0",
+      invitesTo,
+      to,
+    );
   const send = async ({ id, input }: { id: string; input: Letter }) => {
     if (isOutdated(input)) return;
     const { invitesTo: _meeting, ...letter } = input;

@@ -37,6 +37,10 @@ export const meetingMigrations: Migrations = {
        ends_at INTEGER,
        PRIMARY KEY (meeting_id, occurrence)
      );`,
+    `-- A member whose access has ended since the invitation
+     ALTER TABLE meeting_guests ADD COLUMN has_left INTEGER NOT NULL DEFAULT 0;
+     UPDATE meeting_guests SET has_left = 1 FROM meetings m JOIN accounts a ON a.tenant_id = m.tenant_id
+       WHERE m.id = meeting_guests.meeting_id AND a.email = meeting_guests.email AND a.ended_at IS NOT NULL;`,
   ],
 };
 
@@ -72,7 +76,7 @@ interface Row extends Omit<Meeting, "recurrence" | "guests" | "changes" | "organ
 const MEETING = `SELECT m.id, m.account_id AS accountId, m.tenant_id AS tenantId, m.title, m.location, m.description,
   m.time_zone AS timeZone, m.starts_at AS startsAt, m.ends_at AS endsAt, m.recurrence, m.revision, o.name, o.email,
   (SELECT json_group_array(json_object('email', email, 'response', response) ORDER BY rowid) FROM meeting_guests
-   WHERE meeting_id = m.id) AS guests,
+   WHERE meeting_id = m.id AND has_left = 0) AS guests,
   (SELECT json_group_object(occurrence, json(iif(starts_at IS NULL, 'null',
      json_object('startsAt', starts_at, 'endsAt', ends_at)))) FROM meeting_changes
    WHERE meeting_id = m.id) AS changes
@@ -200,7 +204,7 @@ export const inheritMeetings = (db: Database, personId: string, heir: Account): 
   db
     .all<{ title: string }>(
       `UPDATE meetings SET account_id = ? WHERE account_id = ? AND (recurrence IS NOT NULL OR ends_at > ?)
-         AND EXISTS (SELECT 1 FROM meeting_guests WHERE meeting_id = meetings.id)
+         AND EXISTS (SELECT 1 FROM meeting_guests WHERE meeting_id = meetings.id AND has_left = 0)
          AND NOT EXISTS (SELECT 1 FROM meeting_guests g JOIN accounts a ON g.email = a.email
            WHERE g.meeting_id = meetings.id AND a.tenant_id = meetings.tenant_id AND a.ended_at IS NULL)
        RETURNING title`,
@@ -243,3 +247,13 @@ export function changeOccurrence(
 
 export const deleteMeeting = (db: Database, { id }: Meeting): void =>
   void db.run("DELETE FROM meetings WHERE id = ?", id);
+
+/** Who has left the workspace hears nothing more of its meetings; who is invited after that is a guest from outside. */
+export const setGuestLeft = (db: Database, { tenantId, email }: Account, hasLeft: boolean) =>
+  db.run(
+    `UPDATE meeting_guests SET has_left = ? WHERE email = ?
+       AND meeting_id IN (SELECT id FROM meetings WHERE tenant_id = ?)`,
+    Number(hasLeft),
+    email,
+    tenantId,
+  );

@@ -22,6 +22,10 @@ export const itemMigrations: Migrations = {
        created_at TEXT NOT NULL
      );
      CREATE INDEX library_items_by_tenant ON library_items (tenant_id, account_id);`,
+    `-- Of somebody who has left: nobody else could close them
+     UPDATE library_items SET account_id =
+       (SELECT id FROM accounts WHERE tenant_id = library_items.tenant_id AND role = 'owner')
+       WHERE shared = 1 AND account_id IN (SELECT id FROM accounts WHERE ended_at IS NOT NULL);`,
   ],
 };
 
@@ -136,3 +140,6 @@ export function findStack(db: Database, account: Account, id: string, toEdit: bo
 
 export const scrubsPersonalDetails = (stack: ItemRow): boolean =>
   (JSON.parse(stack.data) as { pii_scrub?: boolean }).pii_scrub === true;
+
+export const inheritLibrary = (db: Database, personId: string, heir: Account) =>
+  db.run("UPDATE library_items SET account_id = ? WHERE account_id = ? AND shared = 1", heir.id, personId);

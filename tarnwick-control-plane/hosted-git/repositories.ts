@@ -27,6 +27,10 @@ export const repositoryMigrations: Migrations = {
        created_at TEXT NOT NULL,
        UNIQUE (tenant_id, slug)
      );`,
+    `-- Of somebody who has left: nobody else could close them
+     UPDATE git_repositories SET owner_id =
+       (SELECT id FROM accounts WHERE tenant_id = git_repositories.tenant_id AND role = 'owner')
+       WHERE visibility = 'internal' AND owner_id IN (SELECT id FROM accounts WHERE ended_at IS NOT NULL);`,
   ],
 };
 
@@ -196,3 +200,11 @@ export function changeRepository(
     id,
   );
 }
+
+/** Those that everybody may read; the others were nobody else's before. */
+export const inheritRepositories = (db: Database, personId: string, heir: Account) =>
+  db.run(
+    "UPDATE git_repositories SET owner_id = ? WHERE owner_id = ? AND visibility = 'internal'",
+    heir.id,
+    personId,
+  );

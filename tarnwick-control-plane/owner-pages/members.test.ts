@@ -3,6 +3,7 @@ import { request } from "node:http";
 import { text } from "node:stream/consumers";
 import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import type { DesignAsset } from "../../src/lib/design/records.ts";
 import { rolesOf } from "../rights/roles.ts";
 import { uploadToDrive } from "../testing/drive.ts";
 import { createGitClient, httpAddress } from "../testing/gitClient.ts";
@@ -178,8 +179,28 @@ test("those who stay can put in order what somebody has left behind", async () =
   const cancel = () => zoe.request(`/v1/calendar/events/${standup}`, undefined, "DELETE");
   expect([(await write()).status, (await cancel()).status]).toEqual([201, 403]);
 
+  const open = { name: "Mia's", visibility: "internal" };
+  const repository = await mia.json<{ id: string }>("/v1/core/repos", open);
+  const prompt = { name: "Greeting", body: "Hello", shared: true };
+  const item = await mia.json<{ id: string }>("/v1/chat-library", { kind: "prompt", ...prompt });
+  const drawing = { tool: "generate", text: "a house" };
+  const { assets } = await mia.json<{ assets: DesignAsset[] }>("/v1/design/studio/run", drawing);
+  const picture = `/v1/design/assets/${assets[0]?.id}`;
+  await mia.json(picture, { visibility: "workspace" }, "PATCH");
+
   await ada.page("/dashboard/end-access", { person: mia.account.id });
   expect([(await write()).status, (await cancel()).status]).toEqual([409, 204]);
+  await ada.json(`/v1/core/repos/${repository.id}`, { visibility: "private" }, "PATCH");
+  await ada.json(`/v1/chat-library/${item.id}`, { ...prompt, shared: false, read: prompt }, "PATCH");
+  await ada.json(picture, { visibility: "private" }, "PATCH");
+  for (const [who, status] of [
+    [ada, 200],
+    [zoe, 404],
+  ] as const) {
+    const paths = [`/v1/core/repos/${repository.id}`, `/v1/files/${assets[0]?.file_id}/download`];
+    const replies = await Promise.all(paths.map((path) => who.request(path)));
+    expect(replies.map((reply) => reply.status)).toEqual([status, status]);
+  }
   await ada.json(`/v1/drive/folders/${folder.id}`, { name: "New" }, "PATCH");
   await ada.json(`/v1/design/boards/${board.id}`, { visibility: "private" }, "PATCH");
   await ada.json(`/v1/manage/dashboards/${id}`, { title: "Figures" }, "PATCH");

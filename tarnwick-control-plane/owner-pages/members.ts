@@ -1,12 +1,15 @@
 /** Who belongs to the workspace, as its owner decides. */
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listAutomations } from "../automations/records.ts";
-import { inheritMeetings } from "../calendar/meetings.ts";
+import { inheritMeetings, setGuestLeft } from "../calendar/meetings.ts";
+import { inheritLibrary } from "../chat-library/items.ts";
 import { unshareCanvasesOf } from "../cloud-runs/canvases.ts";
+import { inheritAssets } from "../design/library/assets.ts";
 import { removeLinksOf } from "../drive/links.ts";
 import { inheritTrash } from "../drive/trash.ts";
 import { environmentsLeftBy } from "../environments/records.ts";
 import type { Services } from "../group.ts";
+import { inheritRepositories } from "../hosted-git/repositories.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
 import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
 import { notify } from "../notifications/notifications.ts";
@@ -39,11 +42,15 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     for (const table of ["tokens", "device_tickets", "password_links"])
       db.run(`DELETE FROM ${table} WHERE account_id = ?`, id);
     removeSshKeysOf(db, id);
+    setGuestLeft(db, member, true);
     removeLinksOf(db, id);
     unshareCanvasesOf(db, id);
     inheritItems(db, id, owner);
     inheritTrash(db, id, owner);
     inheritDashboards(db, id, owner);
+    inheritRepositories(db, id, owner);
+    inheritLibrary(db, id, owner);
+    inheritAssets(db, id, owner);
     tellWhatIsLeft(db, owner, member);
     setRoles(db, id, []);
     audit(db, owner, "ended", `the access of ${member.name}`);
@@ -73,6 +80,9 @@ export function restoreAccess({ db }: Pick<Services, "db">, owner: Account, id: 
   requireOwner(owner);
   const person = listFormerMembers(db, owner.tenantId).find((one) => one.id === id);
   if (!person) throw failure(404, "This person isn't among those who have left.");
-  db.run("UPDATE accounts SET ended_at = NULL WHERE id = ?", id);
+  db.transaction(() => {
+    db.run("UPDATE accounts SET ended_at = NULL WHERE id = ?", id);
+    setGuestLeft(db, person, false);
+  });
   audit(db, owner, "let", `${person.name} back in`);
 }

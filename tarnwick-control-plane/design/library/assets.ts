@@ -28,6 +28,11 @@ export const assetMigrations: Migrations = {
      );
      CREATE INDEX design_assets_by_owner ON design_assets (owner_id);
      CREATE INDEX design_assets_by_visibility ON design_assets (tenant_id, visibility);`,
+    `-- Of somebody who has left: nobody else could close or delete them
+     UPDATE design_assets SET owner_id =
+       (SELECT id FROM accounts WHERE tenant_id = design_assets.tenant_id AND role = 'owner')
+       WHERE visibility = 'workspace' AND owner_id IN (SELECT id FROM accounts WHERE ended_at IS NOT NULL);
+     UPDATE files SET owner_id = a.owner_id FROM design_assets a WHERE a.file_id = files.id;`,
   ],
 };
 
@@ -157,3 +162,14 @@ export const isInLibrary = (db: Database, { tenantId }: Account, fileId: string)
     fileId,
     tenantId,
   ) !== undefined;
+
+/** With their files: closed, a picture is open to whoever owns both. */
+export function inheritAssets(db: Database, personId: string, heir: Account): void {
+  const theirs = "owner_id = ? AND visibility = 'workspace'";
+  db.run(
+    `UPDATE files SET owner_id = ? WHERE id IN (SELECT file_id FROM design_assets WHERE ${theirs})`,
+    heir.id,
+    personId,
+  );
+  db.run(`UPDATE design_assets SET owner_id = ? WHERE ${theirs}`, heir.id, personId);
+}

@@ -129,7 +129,7 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
   });
 
   routes.post("/:id/cancel", async (context) => {
-    const changes = sessions.get(context.req.param("id")).cancel();
+    const changes = sessions.get(context.req.param("id")).cancel(context.req.query("goes_on") === "1");
     // Only whoever asks for them waits until the agent has ended.
     return context.req.query("changes") ? context.json(await changes) : context.body(null, 204);
   });

@@ -217,11 +217,14 @@ export class Session {
     return this.#turn?.steer(message) ?? false;
   }
 
-  /** Answers what the turn has changed in files: of a command, that is known only when it has ended. */
-  async cancel(): Promise<SessionEvent[]> {
+  /**
+   * Answers what the turn has changed in files: of a command, that is known only when it has ended. Background
+   * commands end as well, unless the session `goesOn`.
+   */
+  async cancel(goesOn = false): Promise<SessionEvent[]> {
     const lines: string[] = [];
     const leave = this.#parts.log.subscribe((line) => lines.push(line));
-    this.#parts.terminals.stopAll();
+    if (!goesOn) this.#parts.terminals.stopAll();
     this.#turn?.cancel(new TurnCancelled());
     const patience = new AbortController();
     await Promise.race([

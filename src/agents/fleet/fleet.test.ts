@@ -110,11 +110,34 @@ test("a message takes no other's place that is still on its way", async () => {
   await Promise.all([fleet.followUp(id, "second"), fleet.followUp(id, "third")]);
   await until(id, ({ status, followUps }) => status === "completed" && followUps?.length === 2);
   expect(heard()).toMatch(/first.*second.*third/);
-  // With a picture it can't wait in the queue, and may overtake.
+  // With a picture it can't wait in the queue: it cuts the one before off, of which the agent knows all the same.
   const picture = [{ media_type: "image/png", data: "AA==" }];
   await Promise.all([fleet.followUp(id, "fourth"), fleet.followUp(id, "fifth", picture)]);
-  await vi.waitFor(() => expect(heard()).toContain("fourth"));
-  await vi.waitFor(() => expect(heard()).toContain("fifth"));
+  await vi.waitFor(() => expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(/fourth.*fifth/));
+});
+
+test("a message sent at once ends what the agent does, which nobody would see any more", async () => {
+  const server = "sleep 30 & echo $! > server";
+  const long = "echo begun > log; sleep 1; echo late >> log";
+  replies = [
+    { calls: [["shell", { command: `${server}; wait`, wait_seconds: 1 }]] },
+    { calls: [["shell", { command: long }]] },
+    { text: "Blue." },
+  ];
+  const id = await launch("work");
+  await vi.waitFor(() => expect(existsSync(file("log"))).toBe(true), 5000);
+  await fleet.followUp(id, "make it blue");
+  await finished(id);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(readFileSync(file("log"), "utf8")).toBe("begun\n");
+  expect(model.requests).toHaveLength(3);
+  const told = JSON.stringify(model.requests.at(-1)?.messages);
+  for (const part of ["work", "echo begun", "make it blue"]) expect(told).toContain(part);
+  expect(get(id).events).toContainEqual(expect.objectContaining({ type: "diff", path: "log" }));
+  // What it serves is still wanted.
+  const pid = Number(readFileSync(file("server"), "utf8"));
+  expect(() => process.kill(pid, 0)).not.toThrow();
+  fleet.cancel(id);
 });
 
 test("undoing a thread keeps what others did in the same files, and can be taken back", async () => {

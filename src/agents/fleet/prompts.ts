@@ -121,6 +121,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
         continueOrResume(before, prompt, root, { model, message, images, again: turn.retried }),
       wasQueued: queued !== undefined,
     };
+    const { stopped } = runs.stop(id, "to go on");
     runs.enter(id, turn);
     sessions.update(id, (session) => ({
       ...session,
@@ -135,6 +136,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
     await runs.deliver(id, turn, async () => {
+      await stopped;
       await bringBackWorktree(before);
       await recordFiles(id, turn, root, number);
       await runs.start(id, turn);

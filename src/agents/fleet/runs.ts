@@ -194,19 +194,24 @@ export class SessionRuns {
     await this.start(id, turn);
   }
 
-  /** Ends whatever the session is doing. Its socket is forgotten first, so that its close changes nothing. */
-  stop(id: string): { session?: AgentSession; stopped: Promise<void> } {
+  /**
+   * Ends whatever the session is doing. Its socket is forgotten first, so that its close changes nothing. An agent
+   * that is to go on with something else keeps what it runs in the background.
+   */
+  stop(id: string, then: "rest" | "to go on" = "rest"): { session?: AgentSession; stopped: Promise<void> } {
     this.streams.close(id);
     this.turns.delete(id);
     const session = this.sessions.get(id);
     const isWorking = session?.sessionId && isBusy(session);
-    const stopped = isWorking ? this.end(id, session.sessionId as string) : Promise.resolve();
+    const stopped = isWorking
+      ? this.end(id, session.sessionId as string, then === "to go on")
+      : Promise.resolve();
     return { session, stopped: stopped.catch(() => undefined) };
   }
 
   /** What a command has changed until it was stopped can be undone like all else. */
-  private async end(id: string, sessionId: string): Promise<void> {
-    const changes = await cancelSession(sessionId);
+  private async end(id: string, sessionId: string, goesOn: boolean): Promise<void> {
+    const changes = await cancelSession(sessionId, { goesOn });
     this.sessions.update(id, (session) => {
       const late = changes.filter((event) => !isKnownEvent(session.events, event));
       return late.length > 0 ? { ...session, events: appendSessionEvents(session.events, late) } : session;

@@ -107,9 +107,10 @@ export async function steerSession(id: string, message: string): Promise<boolean
   }
 }
 
-/** Answers what the agent has changed in files, once it has ended. */
-export async function cancelSession(id: string): Promise<SessionEvent[]> {
-  const reply = await callService(`${SESSIONS}/${id}/cancel?changes=1`, { method: "POST" }, serviceOf(id));
+/** Answers what the agent has changed in files, once it has ended. `goesOn`: its background commands may run on. */
+export async function cancelSession(id: string, { goesOn = false } = {}): Promise<SessionEvent[]> {
+  const query = `changes=1${goesOn ? "&goes_on=1" : ""}`;
+  const reply = await callService(`${SESSIONS}/${id}/cancel?${query}`, { method: "POST" }, serviceOf(id));
   return reply.status === 200 ? ((await reply.json()) as SessionEvent[]) : [];
 }
 

@@ -5,12 +5,12 @@ import { type Account, findAccount } from "./accounts.ts";
 
 /** The account when the password is right. Takes equally long for an address that nobody has. */
 export async function checkPassword(db: Database, email: string, password: string): Promise<Account | null> {
-  const row = db.get<{ id: string; password: string }>(
-    "SELECT id, password FROM accounts WHERE email = ?",
-    email,
-  );
+  const find = () =>
+    db.get<{ id: string; password: string }>("SELECT id, password FROM accounts WHERE email = ?", email);
+  const row = find();
   const right = await verifyPassword(password, row?.password);
-  return row && right ? (findAccount(db, row.id) ?? null) : null;
+  // Checking takes a while, in which another one may have been set.
+  return row && right && find()?.password === row.password ? (findAccount(db, row.id) ?? null) : null;
 }
 
 /** Whoever knew the old one may be signed in somewhere: only the sign-in that is named here stays. */

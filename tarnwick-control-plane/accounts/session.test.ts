@@ -9,6 +9,7 @@ import { receiveBody } from "../shared/validation.ts";
 import { holdRequest } from "../testing/heldRequest.ts";
 import { startTeam } from "../testing/team.ts";
 import { pollDevice, startDevice, submit, type TestAccount } from "../testing/testControlPlane.ts";
+import { checkPassword } from "./passwords.ts";
 
 const { cloud, ada } = await startTeam("Ada");
 
@@ -82,4 +83,14 @@ test("a body that doesn't arrive in time is refused, with a sentence", async () 
   const { answer } = await holdRequest(url, {}, "text");
   expect(await answer).toMatchObject({ status: 408, body: expect.stringContaining("took too long") });
   server.close();
+});
+
+test("a password that is replaced while it is checked signs nobody in", async () => {
+  const { account } = await cloud.signUp("Eve", ada);
+  const { db } = cloud.services;
+  const check = () => checkPassword(db, account.email, "correct horse");
+  expect(await check()).toMatchObject({ id: account.id });
+  const late = check();
+  db.run("UPDATE accounts SET password = 'another' WHERE id = ?", account.id);
+  expect(await late).toBeNull();
 });

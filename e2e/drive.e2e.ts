@@ -116,8 +116,14 @@ it("keeps every character that two people write at once, with lost connections a
   expect(await textIn(bob)).toContain(bobs);
 }, 600_000);
 
-it("tells who still writes in a document that it isn't shared any more", async () => {
+it("tells who still writes in a document that they may only view it now, or that it isn't shared any more", async () => {
   const { db } = people.cloud.services;
+  db.run(
+    "UPDATE item_shares SET level = 1 WHERE item_id = (SELECT id FROM documents WHERE title = 'Together')",
+  );
+  await bob.page.focus(".cm-content");
+  await bob.page.keyboard.type("Too late.");
+  await bob.page.waitForSelector(".doc .suite-error ::-p-text(You can only view this document now)");
   db.run("DELETE FROM item_shares WHERE item_id = (SELECT id FROM documents WHERE title = 'Together')");
   await bob.page.waitForSelector(".doc .suite-error ::-p-text(export or copy it)");
 });

@@ -39,7 +39,7 @@ interface DocEditorProps {
 }
 
 export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
-  const { sync, error: syncError, isGone, redraw } = useDocSync(id);
+  const { sync, error: syncError, isRefused, redraw } = useDocSync(id);
   const view = useRef<EditorView>(null);
   const [error, setError] = useState<string | null>(null);
   const [status, setStatus] = useState<string | null>(null);
@@ -138,7 +138,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
         onExport={() => {
           const download = (text: string) =>
             downloadTextFile(`${meta?.title || "document"}.md`, text, "text/markdown");
-          if (isGone && sync) download(sync.text.toString());
+          if (isRefused && sync) download(sync.text.toString());
           else void attemptWithAll(async () => download(await exportDoc(id, "md")));
         }}
       />

@@ -3,21 +3,25 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { CloudError } from "../../services/controlPlane/client.ts";
 import { DocSync } from "./sync/docSync.ts";
 
-const GONE =
-  "This document was deleted, or isn't shared with you any more. What you wrote stays here until you leave: export or copy it.";
+const COPY_IT = "What you wrote stays here until you leave: export or copy it.";
+/** By the status with which it is refused what was written. */
+const REFUSALS: Partial<Record<number, string>> = {
+  403: `You can only view this document now. ${COPY_IT}`,
+  404: `This document was deleted, or isn't shared with you any more. ${COPY_IT}`,
+};
 
 /** The open document, drawn again whenever others change it. Null until it is there. */
 export function useDocSync(id: string) {
   const [sync, setSync] = useState<DocSync | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const [isGone, setGone] = useState(false);
+  const [isRefused, setRefused] = useState(false);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     const opened = new DocSync(id);
     const report = (reason: unknown) => {
-      const hasGone = opened.meta !== null && reason instanceof CloudError && reason.status === 404;
-      setGone(hasGone);
-      setError(hasGone ? GONE : reason === null ? null : messageOf(reason));
+      const refusal = opened.meta && reason instanceof CloudError ? REFUSALS[reason.status] : undefined;
+      setRefused(refusal !== undefined);
+      setError(refusal ?? (reason === null ? null : messageOf(reason)));
     };
     opened.onError = report;
     opened.onRemote = redraw;
@@ -29,5 +33,5 @@ export function useDocSync(id: string) {
       void opened.close();
     };
   }, [id]);
-  return { sync, error, isGone, redraw };
+  return { sync, error, isRefused, redraw };
 }

@@ -126,6 +126,33 @@ describe.concurrent("checkpoints", () => {
     expect(readFileSync(path.join(root, "later.txt"), "utf8")).toBe("the user's new file\n");
   });
 
+  it("keeps and brings back what git is told to take for unchanged", async () => {
+    const root = repository();
+    const text = () => readFileSync(path.join(root, "mein brief.md"), "utf8");
+    git(root, "update-index", "--assume-unchanged", "mein brief.md");
+    writeFiles(root, { "mein brief.md": "my password\n" });
+    const checkpoint = await createCheckpoint("local", root);
+    writeFiles(root, { "mein brief.md": "my new password\n" });
+    const { ok, previous } = await restoreCheckpoint(checkpoint?.ref ?? "", root);
+    expect({ ok, text: text() }).toEqual({ ok: true, text: "my password\n" });
+    await restoreCheckpoint(previous?.ref ?? "", root);
+    expect({ text: text(), status: git(root, "status", "--short") }).toEqual({
+      text: "my new password\n",
+      status: "",
+    });
+  });
+
+  it("brings back a checkpoint with a staged deletion that was committed since", async () => {
+    const root = repository();
+    git(root, "rm", "-q", "a.txt");
+    writeFiles(root, { "new.txt": "new\n" });
+    const checkpoint = await createCheckpoint("deletion", root);
+    git(root, "commit", "-qm", "without a");
+    writeFiles(root, { "new.txt": "agent\n" });
+    expect(await restoreCheckpoint(checkpoint?.ref ?? "", root)).toMatchObject({ ok: true });
+    expect(stateOf(root).status).toBe("?? new.txt\n");
+  });
+
   it("leaves the work in a submodule alone, also where git's settings include submodules", async () => {
     const library = repository();
     const root = repository();

@@ -102,6 +102,9 @@ export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 names="$GIT_INDEX_FILE.names"
+# git is told to take these for unchanged, yet a restore overwrites them.
+git ls-files -v -z | tr '\\n\\000' '\\000\\n' | LC_ALL=C sed -n 's/^[a-z] //p' | tr '\\n\\000' '\\000\\n' >"$names.unwatched"
+if [ -s "$names.unwatched" ]; then git update-index --no-assume-unchanged -z --stdin <"$names.unwatched" || exit 1; fi
 # Looks through the folders while git reads what has changed.
 git ls-files --others --exclude-standard -z >"$names" & looking=$!
 staged=$(git write-tree 2>/dev/null)
@@ -163,13 +166,13 @@ export function restoreScript(ref: string, pathspec: string): string {
   // Work in a submodule is in no checkpoint: git would throw it away where the user's settings include submodules.
   const git = "git -c submodule.recurse=false --literal-pathspecs";
   const files = `${REFUSE_WHILE_WAITING}
-${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
+${git} restore --source=${quoteShellArg(ref)} --worktree -- ${pathspec} 2>&1 &&
 ${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;
   const [head, index] = [quoteShellArg(`${ref}^1`), quoteShellArg(`${ref}^2`)];
   return `${files} &&
 ${git} diff --name-only --no-renames --relative -z ${head} ${index} -- ${pathspec} |
-  xargs -0 -r ${git} restore --source=${index} --staged -- 2>&1`;
+  xargs -0 -r ${git} reset -q ${index} -- 2>&1`;
 }
 
 /**

@@ -13,7 +13,7 @@ import {
   takeInNested,
   type Workplace,
 } from "../workplace/workspace.ts";
-import { nextBranchName } from "./branches.ts";
+import { hasOwnBranch, nextBranchName } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
 import { fetchInto } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace } from "./pullPlace.ts";
@@ -29,17 +29,24 @@ export async function prepareFiles(
 ): Promise<void> {
   const { folder, environment, repos } = workplace;
   const [first, ...others] = repos as [Workplace["repos"][number]];
-  const { request, branch: pushed, progress } = desk.run();
+  const { branch: pushed, progress } = desk.run();
   if (sandbox.isClosed) desk.tell("egress_restricted");
   else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
-  const baseBranch = first.branch || (await defaultBranchOf(copy)) || "";
-  if (first.branch && !(await hasBranch(copy, first.branch)))
-    throw failure(422, `The repository has no branch “${first.branch}”.`);
-  // The files of an older run were cleared away; its branch may still be at work.
-  const pull = pushed === null ? null : await readPlace(services, account, desk, environment?.secrets ?? []);
+  // The files of an older run were cleared away, and what it knew of its pull request may be long past.
+  desk.progress({ formerPull: undefined });
+  const site = { secrets: environment?.secrets ?? [], signal };
+  const pull = await readPlace(services, account, desk, site);
   if (pull && pull.state !== "open") desk.progress({ formerPull: pullUrlOf(desk.run()) ?? undefined });
-  const isOver = pull?.state === "merged";
+  const isTheirs = !hasOwnBranch(desk.run());
+  const isOver =
+    pull?.state === "merged" ||
+    (pull?.state === "closed" && isTheirs && !(await hasBranch(copy, first.branch)));
+  const wanted = (isOver && pull?.target) || progress.base?.branch || first.branch;
+  const isWantedThere = wanted !== "" && (await hasBranch(copy, wanted));
+  if (wanted && !isWantedThere && !isOver && (isTheirs || pushed === null))
+    throw failure(422, `The repository has no branch “${wanted}”.`);
+  const baseBranch = isWantedThere ? wanted : ((await defaultBranchOf(copy)) ?? "");
   const isThere = pushed !== null && !isOver && (await hasBranch(copy, pushed));
   const from = isThere ? pushed : baseBranch;
   let setupFailures: string[] = [];
@@ -54,7 +61,7 @@ export async function prepareFiles(
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
   const known = from && (await git(["rev-parse", "--verify", `refs/remotes/origin/${from}`]));
   const earlier = (progress.earlier ?? 0) + Number(isOver);
-  const branch = request.ownBranch === false || isThere ? from : nextBranchName(desk, earlier);
+  const branch = (isTheirs && !isOver) || isThere ? from : nextBranchName(desk, earlier);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);
@@ -104,10 +111,9 @@ export async function takeOverPushes(
   const source = await openSource(services, account, request.repoUrl, environment?.secrets);
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
   const ground = progress.ground ?? (await findGround(git, branch, base.commit));
-  const secrets = environment?.secrets ?? [];
-  const pull = pushed || request.pullUrl ? await readPlace(services, account, desk, secrets) : null;
+  const site = { folder, secrets: environment?.secrets ?? [], signal };
+  const pull = await readPlace(services, account, desk, site);
   if (!progress.ground) desk.progress({ ground });
-  const site = { folder, secrets, signal };
   const clashes = await leaveOldPlace(services, account, desk, git, site, pull);
   if (desk.run().progress.branch !== branch) return clashes;
   const target = await fetchInto(git, source, folder, base.branch, signal);

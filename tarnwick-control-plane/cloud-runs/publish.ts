@@ -3,6 +3,7 @@
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
+import { requireTime } from "../github/request.ts";
 import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
@@ -13,6 +14,7 @@ import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
   copyOf,
+  defaultBranchOf,
   fetchBranch,
   openSource,
   pushCommits,
@@ -94,7 +96,7 @@ export async function pushWork(
       continue;
     }
     await git(["update-ref", `refs/remotes/origin/${branch}`, head]);
-    desk.progress({ ground: await beginAt(git, head) });
+    desk.progress({ ground: await beginAt(git, head), replaced: before });
     return { isDone: true, conflicts: [] };
   }
 }
@@ -111,6 +113,24 @@ export async function fetchInto(
   if (commit)
     await git(["fetch", "--quiet", copyOf(folder), `+refs/heads/${branch}:refs/remotes/origin/${branch}`]);
   return commit;
+}
+
+/**
+ * The branch that a pull request is for, as it is now. Where that is gone, its commits went into the default branch, or
+ * belong there.
+ */
+export async function fetchTarget(
+  git: Git,
+  source: Source,
+  folder: string,
+  wanted: string,
+  signal: AbortSignal,
+): Promise<{ commit: string; branch: string } | null> {
+  for (const branch of [wanted, (await defaultBranchOf(copyOf(folder))) ?? ""]) {
+    const commit = await fetchInto(git, source, folder, branch, signal);
+    if (commit) return { commit, branch };
+  }
+  return null;
 }
 
 /** Answers the pull request's address; also of one that is open already, whoever has opened it. */
@@ -135,11 +155,11 @@ export async function openPullRequest(
   const path = `/repos/${github.owner}/${github.name}/pulls`;
   const ownToken = githubTokenIn(secrets);
   const same = new URLSearchParams({ state: "open", head: `${github.owner}:${source}`, base: target });
-  const open = await githubFetch(services, account, `${path}?${same}`, {}, ownToken);
+  const open = requireTime(await githubFetch(services, account, `${path}?${same}`, {}, ownToken));
   const [there] = open.ok ? ((await open.json()) as { html_url: string }[]) : [];
   if (there) return there.html_url;
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
-  const reply = await githubFetch(services, account, path, request, ownToken);
+  const reply = requireTime(await githubFetch(services, account, path, request, ownToken));
   const pull = (await reply.json()) as { html_url?: string; message?: string };
   if (!reply.ok || !pull.html_url) throw new Error(pull.message ?? `GitHub answered ${reply.status}.`);
   return pull.html_url;

@@ -1,8 +1,11 @@
 /** A run's work reaches somebody, whatever reviewers do meanwhile, and nothing with it that isn't theirs. */
+import { rmSync } from "node:fs";
+import path from "node:path";
 import { expect, test } from "vitest";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
+const { cloud, ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } =
+  await startRuns();
 
 async function endPull(
   project: { id: string },
@@ -66,6 +69,37 @@ test("an agent that was assigned to a pull request proposes its work anew when t
   expect(pull).toMatchObject({ state: "open", target_branch: "main" });
   expect(await fileOf(project.name, { branch: pull.source_branch } as never, "c.txt")).toBe("two");
 });
+
+test("what was for a branch that is merged and gone is proposed for the default one", async () => {
+  const project = await makeProject();
+  await client.push(project.name, "feature", { "f.txt": "one\n" });
+  const id = await launch(project.url, `create b.txt with one, then ${holdOn}`, { branch: "feature" });
+  await reached(id, "~/go");
+  await client.git(project.name, "push", "-q", "origin", "feature:main", ":feature");
+  goOn(id);
+  await watch(id);
+  const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "main", changed_files: 1 });
+});
+
+test.each([true, false])(
+  "an assigned agent whose files were cleared away leaves a merged branch (deleted: %s)",
+  async (deletes) => {
+    const project = await makeProject();
+    await client.push(project.name, "topic", { "b.txt": "one\n" });
+    const pulls = `/v1/core/repos/${project.id}/pulls`;
+    await ada.json(pulls, { title: "Topic", source_branch: "topic", target_branch: "main" });
+    const instruction = "create c.txt with two";
+    const { session_id: id } = await ada.json<{ session_id: string }>(`${pulls}/1/agent`, { instruction });
+    await watch(id);
+    await endPull(project, 1, "merge", deletes);
+    rmSync(path.join(cloud.services.settings.dataFolder ?? "", "agent-runs", id), { recursive: true });
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with three" });
+    await watch(id);
+    const pull = await ada.json(`${pulls}/2`);
+    expect(pull).toMatchObject({ state: "open", target_branch: "main", changed_files: 1 });
+  },
+);
 
 test("credentials and changes beside the repository are never pushed, and both are told", async () => {
   const [project, second] = [await makeProject(), await makeProject()];

@@ -3,15 +3,16 @@
  * became of the proposal. Asked before and after each push, since a reviewer may merge at any moment.
  */
 import type { Account } from "../accounts/accounts.ts";
+import { outlast } from "../shared/outlast.ts";
 import { carryOver, type Git, type Ground, moveTo } from "../workplace/ground.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
 import { openSource } from "../workplace/source.ts";
 import type { Site } from "../workplace/workspace.ts";
 import { nextBranchName } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
-import { fetchInto } from "./publish.ts";
+import { fetchTarget } from "./publish.ts";
 import { type PullState, readPullState } from "./pullNews.ts";
-import type { Run } from "./records.ts";
+import type { Progress, Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
 /** Also one that was there before the run, whose branch it works on. */
@@ -22,12 +23,13 @@ export async function readPlace(
   services: RunServices,
   account: Account,
   desk: Pick<RunDesk, "run">,
-  secrets: Site["secrets"],
+  { secrets, signal }: Pick<Site, "secrets" | "signal">,
 ): Promise<PullState | null> {
   const run = desk.run();
   const url = pullUrlOf(run);
   if (!url || url === run.progress.formerPull) return null;
-  return readPullState(services, account, { ...run, prUrl: url }, githubTokenIn(secrets));
+  const read = () => readPullState(services, account, { ...run, prUrl: url }, githubTokenIn(secrets));
+  return outlast(read, signal);
 }
 
 /** Answers the files in which others have changed the same as the agent. */
@@ -44,40 +46,53 @@ export async function leaveOldPlace(
   if (!pull || pull.state === "open" || !base || !ground) return [];
   const formerPull = pullUrlOf(run) ?? undefined;
   // What was only closed is proposed again from the same branch.
-  const target = pull.target ?? base.branch;
   const source =
     pull.state === "merged" && (await openSource(services, account, run.request.repoUrl, secrets));
-  const commit = source && (await fetchInto(git, source, folder, target, signal));
-  if (!commit) {
+  const target = source && (await fetchTarget(git, source, folder, pull.target ?? base.branch, signal));
+  if (!target) {
     desk.progress({ formerPull });
     return [];
   }
   const branch = nextBranchName(desk, earlier + 1);
-  const moved = await moveTo(git, await groundAt(git, ground, pull.commit), commit, branch);
+  const moved = await moveTo(
+    git,
+    await groundAt(git, run.progress, ground, pull.commit),
+    target.commit,
+    branch,
+  );
   desk.progress({
     formerPull,
     branch,
     earlier: earlier + 1,
     ground: moved.ground,
-    base: { commit, branch: target },
+    base: target,
     isUnproposed: false,
   });
   return moved.conflicts;
 }
 
 /** Whether the merge lacks what was pushed last. */
-export async function wasLeftBehind(git: Git, pull: PullState | null, known: string): Promise<boolean> {
+export async function wasLeftBehind(git: Git, pull: PullState | null, progress: Progress): Promise<boolean> {
   if (pull?.state !== "merged") return pull?.state === "closed";
-  return pull.commit !== null && (await isBefore(git, pull.commit, known));
+  return isBefore(git, pull.commit, progress);
 }
 
-const isBefore = async (git: Git, earlier: string, later: string) =>
-  earlier !== later && (await git(["merge-base", earlier, later], { answers: [0, 1, 128] })) === earlier;
+/** Whether the run has pushed since, be it a further commit or another one in place of what was merged. */
+async function isBefore(git: Git, merged: string | null, { ground, replaced }: Progress): Promise<boolean> {
+  if (!merged || !ground || merged === ground.known) return false;
+  if (merged === replaced) return true;
+  return (await git(["merge-base", merged, ground.known], { answers: [0, 1, 128] })) === merged;
+}
 
 /** Only what the merge contained is known to others: later pushes are still the run's own work. */
-async function groundAt(git: Git, ground: Ground, merged: string | null): Promise<Ground> {
+async function groundAt(
+  git: Git,
+  progress: Progress,
+  ground: Ground,
+  merged: string | null,
+): Promise<Ground> {
   const { known, start } = ground;
-  if (!merged || !(await isBefore(git, merged, known))) return ground;
+  if (!merged || !(await isBefore(git, merged, progress))) return ground;
   if (start === known) return { known: merged, start: merged };
   const setup = await carryOver(git, { known: merged, start: known }, `${start}^{tree}`);
   return { known: merged, start: await git(["commit-tree", setup, "-p", merged, "-m", "Setup"]) };

@@ -170,6 +170,40 @@ test("work that GitHub's answer kept from being proposed is in a pull request af
   expect((await settled(id, 2)).pr_url).toContain("/pull/2");
 });
 
+test("a moment in which GitHub is busy, and a merge of what is amended, keep no work from being proposed", async () => {
+  github.users.ada = { id: 1, login: "ada-gh" };
+  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
+  const origin = await github.addRepository("ada-gh/wheels");
+  await client.git("", "clone", "-q", origin, "wheels");
+  await client.push("wheels", "main", { "a.txt": "one\n" });
+  const place = "/repos/ada-gh/wheels";
+  let asked = 0;
+  github.answers[`POST ${place}/pulls`] = () =>
+    ++asked === 1
+      ? new Response(null, { status: 502 })
+      : { html_url: `https://${github.settings.host}/ada-gh/wheels/pull/${asked}` };
+  const id = await launch(`${github.settings.host}/ada-gh/wheels`);
+  const { branch, pr_url } = await settled(id, 0);
+  expect(pr_url).toContain("/pull/2");
+
+  await client.git("wheels", "fetch", "-q", "origin", branch ?? "");
+  const sha = await client.git("wheels", "rev-parse", "FETCH_HEAD");
+  await client.git("wheels", "push", "-q", "origin", `${sha}:main`);
+  let looks = 0;
+  // Open when the run begins and before it pushes, merged right after.
+  github.answers[`GET ${place}/pulls/2`] = () => ({
+    state: ++looks <= 2 ? "open" : "closed",
+    merged: looks > 2,
+    head: { sha },
+    base: { ref: "main", sha },
+  });
+  const content = "run `echo two > c.txt; git add .; git commit -q --amend --no-edit`";
+  await ada.json(`/v1/agent/sessions/${id}/messages`, { content });
+  const moved = await settled(id, 1);
+  expect(moved.pr_url).toContain("/pull/3");
+  expect(await fileAt("wheels", moved, "c.txt")).toBe("two");
+});
+
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {
   github.users.robot = { id: 2, login: "robot" };
   const bob = await cloud.signUp("Rob");

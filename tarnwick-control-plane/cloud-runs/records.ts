@@ -135,6 +135,8 @@ export interface Progress {
   base?: { commit: string; branch: string };
   /** Which of the agent's commits others have, and what the setup has left. */
   ground?: Ground;
+  /** What stood on its branch before its last push: a merge at that moment holds only this. */
+  replaced?: string;
   /** Files that hold another version beside the agent's, until it has made one of them. */
   conflicts?: string[];
   /** The branch that the run commits to. */

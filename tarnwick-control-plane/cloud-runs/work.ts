@@ -8,6 +8,7 @@ import type { Services } from "../group.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
+import { outlast } from "../shared/outlast.ts";
 import type { Git } from "../workplace/ground.ts";
 import { copiesIn, isSameRepository, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
@@ -27,7 +28,7 @@ import type { RunDesk } from "./desk.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
-import { openPullRequest, type Push, pushWork } from "./publish.ts";
+import { fetchTarget, openPullRequest, type Push, pushWork } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
 import type { Spending } from "./spending.ts";
@@ -200,7 +201,7 @@ async function publish(
   // A further pull request is about what was said last.
   const title = titleOf(desk.hide((progress.earlier && progress.task) || request.prompt));
   const git = gitAt(site.sandbox, site.place, site.signal);
-  const readNow = () => readPlace(services, account, desk, site.secrets);
+  const readNow = () => readPlace(services, account, desk, site);
   let pull = await readNow();
   let isDone = false;
   for (let tries = 1; ; tries++) {
@@ -208,34 +209,33 @@ async function publish(
     if (conflicts.length > 0) return { isDone, conflicts };
     const push = await pushWork(services, account, desk, site, title);
     if (push.conflicts.length > 0 || push.leaks) return push;
-    const { branch: pushed, ground } = desk.run().progress;
+    const { progress } = desk.run();
     if (push.isDone) {
       isDone = true;
-      tell("pushed", { branch: pushed });
-      desk.keep({ branch: pushed ?? null });
+      tell("pushed", { branch: progress.branch });
+      desk.keep({ branch: progress.branch ?? null });
     }
     pull = await readNow();
-    const goesOn = push.isGone || (push.isDone && (await wasLeftBehind(git, pull, ground?.known ?? "")));
+    const goesOn = push.isGone || (push.isDone && (await wasLeftBehind(git, pull, progress)));
     if (!goesOn || tries === MOST_PUSHES) break;
   }
   const { branch, progress: now } = desk.run();
-  const target = now.base?.branch;
-  const { formerPull, isUnproposed } = now;
+  const { base, formerPull, isUnproposed } = now;
   const opened = pullUrlOf(desk.run());
   const isOpen = opened !== null && opened !== formerPull;
   const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
   const nothing = { isDone, conflicts: [] };
   if (isOpen) desk.progress({ isUnproposed: false });
-  if (!branch || isOpen || !isOwn || !target || (formerPull && !isUnproposed)) return nothing;
+  if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
   try {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
-    const body = outcome.isDone ? outcome.text : "";
-    const prUrl = await openPullRequest(
-      services,
-      account,
-      source,
-      { title, body, source: branch, target },
-      site.secrets,
+    const found = await fetchTarget(git, source, site.folder, base.branch, site.signal);
+    const target = found?.branch ?? base.branch;
+    if (target !== base.branch) desk.progress({ base: { ...base, branch: target } });
+    const texts = { title, body: outcome.isDone ? outcome.text : "", source: branch, target };
+    const prUrl = await outlast(
+      () => openPullRequest(services, account, source, texts, site.secrets),
+      site.signal,
     );
     if (prUrl) desk.keep({ prUrl });
     // Somebody may have opened the earlier one again.

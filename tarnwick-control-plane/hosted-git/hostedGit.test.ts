@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
@@ -372,6 +380,22 @@ describe("pull requests", () => {
     );
     merge.source_commit = await repository.git("rev-parse", "work");
     expect(await repository.send("/pulls/1/merge", merge)).toMatchObject({ state: "merged" });
+  });
+
+  test("aren't merged without what is pushed while they are merged", async () => {
+    const repository = await createWithPulls("racing", { work: { "a.txt": lines({ 2: "work" }) } });
+    await repository.commit("main", { "a.txt": lines({ 18: "main" }) });
+    await repository.commit("next", { "b.txt": "late\n" }, "work");
+    await repository.open("work");
+    // Git runs this program in the middle of the merge.
+    const push = "git update-ref refs/heads/work refs/heads/next; git merge-file %A %O %B";
+    await repository.git("config", "merge.push.driver", push);
+    const folder = cloud.services.git.folderOf(repository.id);
+    mkdirSync(path.join(folder, "info"), { recursive: true });
+    writeFileSync(path.join(folder, "info/attributes"), "*.txt merge=push\n");
+    expect(await repository.refusal("/pulls/1/merge", {})).toMatch(/^409 .*just changed/);
+    expect(await repository.send("/pulls/1/merge", {})).toMatchObject({ state: "merged" });
+    expect(await repository.git("show", "main:b.txt")).toBe("late");
   });
 
   test("keep the conversation about them", async () => {

@@ -121,13 +121,17 @@ export async function mergePull(
   });
   requireSender();
   requireRepository(db, account, repository.id);
-  // Fails when somebody has pushed to the branch meanwhile.
-  const moved = await git(folder, ["update-ref", `refs/heads/${target_branch}`, commit, target], {
+  // Fails when somebody has pushed to one of the branches meanwhile: what a merge leaves out, nobody would see again.
+  const change = [
+    `verify refs/heads/${source_branch} ${source}`,
+    `update refs/heads/${target_branch} ${commit} ${target}`,
+  ];
+  const moved = await git(folder, ["update-ref", "--stdin"], {
+    input: `${change.join("\n")}\n`,
     answers: [0, 128],
   });
-  if (moved.code !== 0) {
-    throw failure(409, `“${target_branch}” has just changed. Look at the changes again, then merge.`);
-  }
+  if (moved.code !== 0)
+    throw failure(409, "A branch has just changed. Look at the changes again, then merge.");
   savePullState(db, pull.id, "merged", commit);
   if (delete_source && source_branch !== repository.default_branch) {
     await removeMergedBranch(db, repository, pull);

@@ -23,6 +23,7 @@ const GITHUB_TRIGGERS = TRIGGERS.filter((trigger) => trigger.startsWith("github_
 
 /** On which the runs go on, in their order. */
 const branchesGiven: (string | undefined)[] = [];
+const pullsGiven = new Set<string | undefined>();
 const prompts: string[] = [];
 let github: GithubServer;
 let cloud: TestControlPlane;
@@ -55,6 +56,7 @@ beforeAll(async () => {
   ];
   github.answers[`GET ${place}/actions/runs/21/jobs`] = { jobs };
   github.answers[`GET ${place}/actions/jobs/2/logs`] = { log: "expected 1 to be 2" };
+  github.answers[`GET ${place}/pulls`] = [{ html_url: "the agent's" }];
   github.answers[`GET ${place}/pulls/5`] = { head: { ref: "lamp", repo: { full_name: REPOSITORY } } };
   github.answers[`GET ${place}/pulls/6`] = { head: { ref: "lamp", repo: { full_name: "fork/core" } } };
 
@@ -80,8 +82,9 @@ beforeAll(async () => {
   const { id } = await ada.json<{ id: string }>("/v1/agent/sessions", launch);
   cloud.services.db.run("UPDATE agent_runs SET branch = ? WHERE id = ?", AGENT_BRANCH, id);
   // What the runs themselves do has tests of its own.
-  vi.spyOn(cloud.services.runs, "launch").mockImplementation((_account, { branch, prompt }) => {
+  vi.spyOn(cloud.services.runs, "launch").mockImplementation((_account, { branch, prompt, pullUrl }) => {
     prompts.push(prompt);
+    if (branch) pullsGiven.add(pullUrl);
     return `run ${branchesGiven.push(branch)}`;
   });
 });
@@ -224,6 +227,9 @@ test("runs go on where the comment or the failure was", () => {
   // Those that only look at the pull request get its files as well, but for a fork's.
   const onThePull = GITHUB_TRIGGERS.filter((trigger) => /_pr_|_review_/.test(trigger));
   expect(branchesGiven.filter(Boolean)).toEqual([...onThePull.map(() => "lamp"), AGENT_BRANCH]);
+  // Each knows the pull request, which may be merged while it works.
+  const lamp = expect.stringMatching(/engines\/core\/pull\/5$/);
+  expect([...pullsGiven]).toEqual([lamp, "the agent's"]);
 });
 
 test("what an agent says of lines becomes a review, and a comment where GitHub doesn't know the line", async () => {

@@ -86,7 +86,11 @@ async function start(
     subject: number === null ? `branch ${branch}` : `#${number}`,
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
-    pullUrl: pull ? `${githubOrigin(services.settings.github.host)}/${repository}/pull/${number}` : undefined,
+    pullUrl: pull
+      ? `${githubOrigin(services.settings.github.host)}/${repository}/pull/${number}`
+      : branch && goesOn
+        ? await findPullOf(services, account, repository, branch)
+        : undefined,
     answers: number === null ? [] : [{ to: "github", repository, number, isPull }],
     howToAnswer: isPull ? HOW_TO_REVIEW : undefined,
     source: "github",
@@ -96,6 +100,20 @@ async function start(
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
   const reply = requireTime(await githubFetch(services, account, path));
   return reply.ok ? ((await reply.json()) as PullHead) : null;
+}
+
+/** The newest pull request that proposes a branch of the repository itself, open or not. */
+async function findPullOf(
+  services: Services,
+  account: Account,
+  repository: string,
+  branch: string,
+): Promise<string | undefined> {
+  const [owner] = repository.split("/");
+  const query = new URLSearchParams({ state: "all", head: `${owner}:${branch}` });
+  const reply = requireTime(await githubFetch(services, account, `/repos/${repository}/pulls?${query}`));
+  const [newest] = reply.ok ? ((await reply.json()) as { html_url: string }[]) : [];
+  return newest?.html_url;
 }
 
 async function readDiff(services: Services, account: Account, path: string): Promise<string> {

@@ -205,12 +205,16 @@ const HAS_OPEN_REPOSITORIES = `NOT EXISTS (
     SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
     EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2)`;
 
+/** What GitHub has said is asked again while the application is open. Whoever asks in other ways has it for an hour. */
+const BELIEVED_S = 3600;
+
 /** With the workspace as ?1 and the account as ?2. An agent may have read out of all its repositories. */
 const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR (
   NOT coalesce(request ->> 'isClosed', 0) AND ${HAS_OPEN_REPOSITORIES}
   AND (EXISTS (SELECT 1 FROM accounts WHERE id = ?2 AND role = 'owner') OR NOT EXISTS (
     SELECT value FROM json_each(closed_repositories)
-    EXCEPT SELECT repository FROM agent_run_readers WHERE account_id = ?2 AND may_read = 1))))`;
+    EXCEPT SELECT repository FROM agent_run_readers JOIN github_people USING (account_id)
+      WHERE account_id = ?2 AND may_read = 1 AND until > (unixepoch() - ${BELIEVED_S}) * 1000))))`;
 
 const toRun = (row: Row): Run => ({
   ...row,

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { findReadableRun } from "../cloud-runs/records.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
 import {
@@ -136,6 +137,26 @@ test("an agent's work on GitHub becomes a pull request there", async () => {
   expect(run).toMatchObject({ state: "succeeded", pr_url: html_url });
   expect(opened).toMatchObject({ head: run.branch, base: "main" });
 }, 90_000);
+
+test("a teammate reads a run on a repository only as long as GitHub lets them", async () => {
+  const cy = await cloud.signUp("Cy", ada);
+  github.users.cy = { id: 3, login: "cy-gh" };
+  github.answers["GET /repos/engines/plans"] = { id: 5 };
+  const repo_url = `https://${github.settings.host}/engines/plans`;
+  const run = await bob.json<{ id: string }>("/v1/agent/sessions", { prompt: "Look", repo_url });
+  await bob.json(`/v1/sandboxes/${run.id}/stop`, {});
+  const { db } = cloud.services;
+  const isOpen = () => findReadableRun(db, cy.account, run.id) !== undefined;
+  const ask = async () => (await cy.request(`/v1/agent/sessions/${run.id}`)).status;
+  expect(await ask()).toBe(404);
+  await connect(cy, "cy");
+  expect([await ask(), isOpen()]).toEqual([200, true]);
+  db.run("UPDATE agent_run_readers SET until = until - 2 * 3600000");
+  expect(isOpen(), "without asking again").toBe(false);
+  expect(await ask()).toBe(200);
+  await cy.request("/v1/github/account", undefined, "DELETE");
+  expect([await ask(), isOpen()]).toEqual([404, false]);
+});
 
 test("where no installation reaches, a person's own access does, for them alone", async () => {
   github.answers["GET /repos/ada-gh/notes/issues"] = [{ number: 1 }];

@@ -28,8 +28,12 @@ const ADVICE: [RegExp, string][] = [
     "The remote can’t be reached. Check your connection and try again.",
   ],
   [
-    /The stash entry is kept/,
-    "Resolve the files listed under conflicts. The stash is still there: drop it when you don’t need it any more.",
+    /CONFLICT[\s\S]*The stash entry is kept/,
+    "Resolve the files listed under conflicts. The stash is still there: drop it when you don’t need it any more. “Abort” goes back.",
+  ],
+  [
+    /The stash brings new files that exist here already/,
+    "Rename or delete them, then try again. If they are the same as those in the stash, and it holds nothing else, drop it.",
   ],
   [
     /CONFLICT|after resolving the conflicts|you have unmerged files|needs merge/i,

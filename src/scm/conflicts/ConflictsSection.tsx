@@ -1,6 +1,7 @@
 import { useCallback } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { abortStash, canAbortStash } from "../../services/git/applyStash.ts";
 import {
   abortMerge,
   abortOperation,
@@ -19,6 +20,8 @@ import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../
 import { ConflictRow } from "./ConflictRow.tsx";
 import { listWithoutMarks } from "./resolvedByHand.ts";
 import "./conflicts.css";
+
+const readWayBack = async (root: string) => [await canAbortStash(root)];
 
 /** Shown while a merge or the like waits for the user. */
 export function ConflictsSection({ repository }: RepositoryProps) {
@@ -68,6 +71,17 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
     const question = `Abort the ${waiting}? What you have resolved and changed since it began is lost.`;
     if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));
   };
+  const leaveOut = async (waiting: Exclude<GitOperation, "merge">) => {
+    const question =
+      "Leave this commit out? What you have resolved and changed since the conflict is lost. The commit itself stays where it was.";
+    if (await ask(question, "Skip")) await repository.run(() => skipOperation(waiting, repository.root));
+  };
+  const [canTakeBack = false] = useRepositoryList(repository, revision, readWayBack);
+  const takeBack = async () => {
+    const question =
+      "Take the stash back? Its files become what they were before, without what you have resolved. The stash is kept.";
+    if (await ask(question, "Abort")) await repository.run(() => abortStash(repository.root));
+  };
   return (
     <section className="conflicts" aria-label="Conflicts">
       <header>
@@ -91,6 +105,15 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
           <Button disabled={busy} onClick={() => void giveUp(operation)}>
             Abort
           </Button>
+          {operation !== "merge" && files.length > 0 && (
+            <Button
+              disabled={busy}
+              data-tip="Go on without the commit that is being applied"
+              onClick={() => void leaveOut(operation)}
+            >
+              Skip
+            </Button>
+          )}
           <Button
             variant="primary"
             disabled={busy || files.length > 0}
@@ -101,9 +124,18 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
           </Button>
         </footer>
       ) : (
-        <p className="conflicts-hint">
-          Resolve each file, and you are done. A stash that brought them is kept under Stashes.
-        </p>
+        <>
+          <p className="conflicts-hint">
+            Resolve each file, and you are done. A stash that brought them is kept under Stashes.
+          </p>
+          {canTakeBack && (
+            <footer>
+              <Button disabled={busy} onClick={() => void takeBack()}>
+                Abort
+              </Button>
+            </footer>
+          )}
+        </>
       )}
     </section>
   );

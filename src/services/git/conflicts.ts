@@ -1,6 +1,6 @@
 /** Merges, rebases and the like that stopped at a conflict. */
-import { changedPath, quotePath, topPath } from "./paths.ts";
-import { type GitActionResult, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
+import { changedPath, quotePath } from "./paths.ts";
+import { type GitActionResult, readGit, runAction, runGit, runGitOnPaths, runGitOnTopPaths } from "./run.ts";
 import type { GitOperation } from "./statusParser.ts";
 import { sortWaitingFiles } from "./waiting.ts";
 
@@ -46,41 +46,33 @@ export async function resolveConflictWithSide(
 /** The messages are ready; no editor may ask for them. */
 const continueWith = (args: string, root?: string) => runAction(`GIT_EDITOR=true git ${args} 2>&1`, root);
 
-/** As much as one command line surely takes. */
-const PATHS_AT_ONCE = 500;
-
-async function runGitOnTopPaths(command: string, names: string[], root?: string): Promise<GitActionResult> {
-  let result: GitActionResult = { ok: true, output: "" };
-  for (let index = 0; index < names.length && result.ok; index += PATHS_AT_ONCE) {
-    const paths = names.slice(index, index + PATHS_AT_ONCE).map((name) => topPath(name));
-    result = await runGit(`${command} -- ${paths.join(" ")}`, root);
-  }
-  return result;
-}
-
 /**
  * git resets what is staged, whoever it is by, and keeps or stumbles over what isn't. So exactly the operation's
  * own files are staged first.
  */
-async function abort(operation: GitOperation, root?: string): Promise<GitActionResult> {
+async function leave(
+  operation: GitOperation,
+  way: "--abort" | "--skip",
+  root?: string,
+): Promise<GitActionResult> {
   const { leftOut, foreign } = await sortWaitingFiles(operation, root);
   const unstaged = await runGitOnTopPaths("reset -q", foreign, root);
   const staged = unstaged.ok ? await runGitOnTopPaths("add -A", leftOut, root) : unstaged;
-  return staged.ok ? runGit(`${operation} --abort`, root) : staged;
+  return staged.ok ? runGit(`${operation} ${way}`, root) : staged;
 }
 
-export const abortMerge = (root?: string): Promise<GitActionResult> => abort("merge", root);
+export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
   continueWith("commit --no-edit", root);
-export const abortRebase = (root?: string): Promise<GitActionResult> => abort("rebase", root);
+export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
 export const continueRebase = (root?: string): Promise<GitActionResult> =>
   continueWith("rebase --continue", root);
 
 export type PickOperation = "cherry-pick" | "revert";
 export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
-  abort(operation, root);
-/** For a commit of which nothing is left. */
-export const skipOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
-  runGit(`${operation} --skip`, root);
+  leave(operation, "--abort", root);
+/** Goes on without the commit that is being applied, or of which nothing is left. */
+export const skipOperation = (operation: PickOperation | "rebase", root?: string): Promise<GitActionResult> =>
+  leave(operation, "--skip", root);
 export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   continueWith(`${operation} --continue`, root);

@@ -5,7 +5,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
 import { isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { quotePath } from "./paths.ts";
+import { quotePath, topPath } from "./paths.ts";
 
 export interface GitActionResult {
   /** The command ended with exit code 0. */
@@ -111,3 +111,20 @@ export async function runGitOnRef(
 /** An action on files, by their names alone: "[id].ts" would otherwise also mean "i.ts" and "d.ts". */
 export const runGitOnPaths = (command: string, paths: readonly string[], root?: string) =>
   runGit(`--literal-pathspecs ${command} -- ${paths.map(quotePath).join(" ")}`, root);
+
+/** As much as one command line surely takes. */
+const PATHS_AT_ONCE = 500;
+
+/** The same by their names from the repository's top, however many. */
+export async function runGitOnTopPaths(
+  command: string,
+  names: readonly string[],
+  root?: string,
+): Promise<GitActionResult> {
+  let result: GitActionResult = { ok: true, output: "" };
+  for (let index = 0; index < names.length && result.ok; index += PATHS_AT_ONCE) {
+    const paths = names.slice(index, index + PATHS_AT_ONCE).map((name) => topPath(name));
+    result = await runGit(`${command} -- ${paths.join(" ")}`, root);
+  }
+  return result;
+}

@@ -1,4 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { bringStashBack } from "./applyStash.ts";
 import { splitAtBar } from "./lines.ts";
 import { type GitActionResult, readGit, runGit, runGitOnRef } from "./run.ts";
 import { unlessWaiting } from "./waiting.ts";
@@ -40,16 +41,19 @@ export function stashPush(message = "", includeUntracked = false, root?: string)
 }
 
 /** `stash` is a place in the list, or a commit, which is looked for there: all worktrees share one list. */
-async function runOnStash(command: string, stash: string, root?: string): Promise<GitActionResult> {
-  if (stash.startsWith("stash@")) return runGitOnRef(command, stash, root);
+async function withStash(
+  stash: string,
+  root: string | undefined,
+  act: (ref: string) => Promise<GitActionResult>,
+): Promise<GitActionResult> {
+  if (stash.startsWith("stash@")) return act(stash);
   const found = (await listStashes(root)).find(({ id }) => id === stash);
-  if (!found) return { ok: false, output: "This stash isn't there any more." };
-  return runGitOnRef(command, found.ref, root);
+  return found ? act(found.ref) : { ok: false, output: "This stash isn't there any more." };
 }
 
 export const popStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runOnStash("stash pop", stash, root));
+  unlessWaiting(root, () => withStash(stash, root, (ref) => bringStashBack("pop", ref, root)));
 export const applyStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runOnStash("stash apply", stash, root));
+  unlessWaiting(root, () => withStash(stash, root, (ref) => bringStashBack("apply", ref, root)));
 export const dropStash = (stash = NEWEST, root?: string): Promise<GitActionResult> =>
-  runOnStash("stash drop", stash, root);
+  withStash(stash, root, (ref) => runGitOnRef("stash drop", ref, root));

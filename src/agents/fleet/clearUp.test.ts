@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
+import { removeAgentWorktree } from "../../services/git/worktreeLimits.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -45,6 +46,19 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   git(worktree, "commit", "-q", "--allow-empty", "-m", "on no branch");
   await clearUp([{ ...one, archived: true }]);
   expect(git(worktree, "log", "-2", "--format=%s")).toBe("on no branch\ndone\n");
+});
+
+it("loses no new file where git is told to pass over them", async () => {
+  const root = createRepository(workspace, "blind", { "a.txt": "a\n" });
+  git(root, "config", "status.showUntrackedFiles", "no");
+  const { path: place = "" } = await createAgentWorktree("maker", "HEAD", root);
+  const worktree = path.join(root, place);
+  writeFiles(worktree, { "new.txt": "agent\n" });
+  expect((await removeAgentWorktree(worktree, root)).ok).toBe(false);
+  const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+  await createClearUp([session] as unknown as AgentSession[])([]);
+  expect(existsSync(worktree)).toBe(false);
+  expect(git(root, "show", "agent/maker:new.txt")).toBe("agent\n");
 });
 
 it("never takes the user's checkout for an agent's folder that a program has made anew", async () => {

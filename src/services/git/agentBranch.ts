@@ -2,6 +2,7 @@ import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGit, runScript } from "./run.ts";
 import { getWaitingOperation, REFUSE_IN_CONFLICT, waitingText } from "./waiting.ts";
+import { ALL_SEEING_GIT } from "./worktrees.ts";
 
 const MESSAGE_LENGTH = 120;
 const NOTE_LENGTH = 200;
@@ -34,7 +35,7 @@ export async function checkoutAgentBranch(
   const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));
   const committed = await runScript(
     `${REFUSE_IN_CONFLICT}
-if [ -n "$(git status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
+if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
     worktree,
   );
   if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);
@@ -53,7 +54,7 @@ async function branchHandedOver(worktree: string, userRoot: string): Promise<str
   const branch = `agent/${lastSegment(worktree)}`;
   if ((await branchAt(userRoot)) !== branch) return "";
   const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branch)}`, worktree);
-  return unseen || (await readGit("status --porcelain", worktree)) ? branch : "";
+  return unseen || (await readGit("status --porcelain --untracked-files=normal", worktree)) ? branch : "";
 }
 
 async function mergeWork(worktree: string, userRoot: string) {

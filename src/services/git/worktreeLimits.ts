@@ -5,6 +5,7 @@ import { joinPath } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { type GitActionResult, runAction, runQuery } from "./run.ts";
+import { ALL_SEEING_GIT } from "./worktrees.ts";
 
 export interface AgentWorktree {
   path: string;
@@ -39,11 +40,11 @@ export async function listAgentWorktrees(root: string): Promise<AgentWorktree[]>
 export const removeAgentWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
     `worktree=${quoteShellArg(pathOnHost(path))}
-changes=$(git -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
+changes=$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
 [ -z "$changes" ] || { echo "There are changes in it that aren't committed."; exit 1; }
 head=$(git -C "$worktree" rev-parse HEAD) || exit 1
 [ -n "$(git for-each-ref --count=1 --contains "$head" refs/heads)" ] || { echo "Its commits are on no branch."; exit 1; }
-git worktree remove "$worktree" 2>&1`,
+${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1`,
     root,
   );
 

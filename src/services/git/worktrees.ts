@@ -33,6 +33,9 @@ git worktree add -b ${quoteShellArg(`agent/${safeName}`)} ${quoteShellArg(path)}
   return result.ok ? { ...result, path } : result;
 }
 
+/** The user may have git pass over new files, which is much of what an agent makes. */
+export const ALL_SEEING_GIT = "git -c status.showUntrackedFiles=normal";
+
 const branchOf = (worktree: string) => quoteShellArg(`agent/${lastSegment(worktree)}`);
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
 
@@ -44,14 +47,14 @@ export const shelveWorktree = (path: string, root: string): Promise<GitActionRes
   runAction(
     `worktree=${quoteShellArg(pathOnHost(path))}
 [ -e "$worktree/.git" ] || exit 0
-if [ -n "$(git -C "$worktree" status --porcelain)" ]; then
+if [ -n "$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain)" ]; then
   [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
     -c commit.gpgSign=false commit --no-verify -qm ${quoteShellArg(KEPT)} || exit 1
 fi
 # After its branch went to the user's checkout, further commits may be on none.
 [ -n "$(git for-each-ref --count=1 --contains "$(git -C "$worktree" rev-parse HEAD)" refs/heads)" ] || exit 1
-git worktree remove "$worktree" 2>&1 || exit 1
+${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1 || exit 1
 git branch -d ${branchOf(path)} 2>&1 || :`,
     root,
   );

@@ -13,10 +13,14 @@ export interface RemoteSession {
   status: string;
   workspaceRoot?: string;
   createdAt: number;
+  /** When the newest prompt began. */
+  turnStartedAt?: number;
   finishedAt?: number;
   archived?: boolean;
   events: readonly SessionEvent[];
   followUps?: readonly string[];
+  /** Messages that wait for the agent. */
+  queued?: readonly string[];
   /** What the agent asks the user, in words. */
   question?: string | undefined;
   /** Names it when a message can answer it. */
@@ -30,7 +34,8 @@ const MOST_LINES = 60;
 const LONGEST_LINE = 2000;
 
 export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteAgentSnapshot[] {
-  const updatedAt = (session: RemoteSession) => session.finishedAt ?? session.createdAt;
+  const updatedAt = (session: RemoteSession) =>
+    session.finishedAt ?? session.turnStartedAt ?? session.createdAt;
   return sessions
     .filter((session) => !session.archived)
     .sort((a, b) => updatedAt(b) - updatedAt(a))
@@ -59,6 +64,7 @@ export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
   const prompts = [session.displayGoal || session.goal, ...(session.followUps ?? [])];
   const turns = session.turns?.() ?? [session.events];
   const lines = prompts.flatMap((text, turn) => [{ kind: "you", text }, ...linesOfTurn(turns[turn] ?? [])]);
+  for (const text of session.queued ?? []) lines.push({ kind: "you", text });
   if (session.question) lines.push({ kind: "agent", text: session.question });
   const kept = lines.length > MOST_LINES ? [...lines.slice(0, 1), ...lines.slice(1 - MOST_LINES)] : lines;
   return kept.map(({ kind, text }) => ({ kind, text: shortened(text) }));

@@ -137,6 +137,13 @@ it("takes further messages while it works: at once, afterwards, or none any more
   await shows(/first done\s*with tabs[\s\S]*second done/);
   await finished();
 
+  await say('wait 3 seconds then create slow.txt with "slow"');
+  await (await app.page.$$("aria/Retry"))[0]?.click();
+  await app.page.waitForSelector(".queue");
+  await expect.poll(() => existsSync(path.join(project, "slow.txt")), { timeout: 15_000 }).toBe(true);
+  await app.page.waitForSelector(".queue", { hidden: true });
+  await finished();
+
   await say('wait 2 seconds then create late.txt with "late"');
   await app.page.locator('[aria-label="Stop the agent"]').click();
   await finished();

@@ -115,10 +115,11 @@ export interface AgentFleet {
   /** Newest first. */
   agents: AgentSession[];
   launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
+  /** At once: an agent at work leaves what it does. */
   followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;
   enqueueFollowUp(id: string, text: string): void;
-  /** Sent at once, or queued while the thread is at work. */
-  followUpWhenFree(id: string, text: string): Promise<void>;
+  /** Sent at once, or queued, without its pictures, while the thread is at work. */
+  followUpWhenFree: AgentFleet["followUp"];
   reorderQueued(id: string, from: number, to: number): void;
   removeQueued(id: string, index: number): void;
   steerQueued(id: string, index: number): Promise<boolean>;

@@ -24,10 +24,10 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
     sendNext(id);
   };
   /** For whoever doesn't see what the thread does at the moment. */
-  const followUpWhenFree = async (id: string, text: string): Promise<void> => {
+  const followUpWhenFree: AgentFleet["followUpWhenFree"] = async (id, text, ...pictures) => {
     const session = sessions.get(id);
     if (session && isBusy(session)) enqueueFollowUp(id, text);
-    else await followUp(id, text);
+    else await followUp(id, text, ...pictures);
   };
   const reorderQueued = (id: string, from: number, to: number): void =>
     changeQueue(id, (queue) => moved(queue, from, to));

@@ -38,12 +38,21 @@ export interface MarketplaceFilter {
   query?: string;
 }
 
+type SendFollowUp = (
+  text: string,
+  images?: PromptImage[],
+  previews?: ImageThumbnail[],
+) => void | Promise<void>;
+
 /** Without a callback, its control is left out. */
 export interface AgentThreadProps {
   agent: AgentSession;
   onOpenFile?: (path: string) => void;
   onCancel?: () => void;
-  onFollowUp?: (text: string, images?: PromptImage[], previews?: ImageThumbnail[]) => void | Promise<void>;
+  /** At once: an agent at work leaves what it does. */
+  onFollowUp?: SendFollowUp;
+  /** Waits for an agent at work. Default: `onFollowUp`. */
+  onFollowUpWhenFree?: SendFollowUp;
   onConfigure?: (choices: SessionChoices) => void;
   onQueue?: (text: string) => void;
   onReorderQueued?: (from: number, to: number) => void;

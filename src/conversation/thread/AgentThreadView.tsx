@@ -33,16 +33,17 @@ const nothing = () => undefined;
 /** One agent's session as a conversation. Changes nothing by itself: every wish goes to the callbacks. */
 export function AgentThreadView(given: AgentThreadProps) {
   const showEnd = useRef(nothing);
-  const { onFollowUp } = given;
+  // Whoever sends something wants to see what comes of it, wherever they were reading.
+  const thenShow = (send: AgentThreadProps["onFollowUp"]): typeof send =>
+    send &&
+    ((...message) => {
+      showEnd.current();
+      return send(...message);
+    });
   const props = useSteadyProps<AgentThreadProps>({
     ...given,
-    // Whoever sends something wants to see what comes of it, wherever they were reading.
-    onFollowUp:
-      onFollowUp &&
-      ((...message) => {
-        showEnd.current();
-        return onFollowUp(...message);
-      }),
+    onFollowUp: thenShow(given.onFollowUp),
+    onFollowUpWhenFree: thenShow(given.onFollowUpWhenFree ?? given.onFollowUp),
   });
   const { agent, cloud } = props;
   const settled = useSettledSession(agent);

@@ -151,7 +151,7 @@ export function ThreadStream(props: Props) {
   );
 }
 
-function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
+function useTurnActions({ onRestore, onForkAt, onFollowUpWhenFree }: AgentThreadProps) {
   const isRetrying = useRef(false);
   return useMemo(
     () => ({
@@ -163,7 +163,7 @@ function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
           })),
       onForkAt,
       onRetry:
-        onFollowUp &&
+        onFollowUpWhenFree &&
         (async ({ retryPrompt, retryImages }: ThreadTurn) => {
           if (isRetrying.current) return;
           isRetrying.current = true;
@@ -173,13 +173,13 @@ function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
               retryImages,
               getSelectedModelId(),
             );
-            await onFollowUp(text, images, previews);
+            await onFollowUpWhenFree(text, images, previews);
           } finally {
             isRetrying.current = false;
           }
         }),
     }),
-    [onRestore, onForkAt, onFollowUp],
+    [onRestore, onForkAt, onFollowUpWhenFree],
   );
 }
 

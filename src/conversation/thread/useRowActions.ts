@@ -7,13 +7,13 @@ import type { AgentThreadProps } from "../state/types.ts";
 import { focusThread } from "./focusThread.ts";
 
 export function useRowActions(props: AgentThreadProps): ThreadActions {
-  const { onOpenFile, onFollowUp, onAnswerQuestion } = props;
+  const { onOpenFile, onFollowUpWhenFree, onAnswerQuestion } = props;
   const { id, sessionId } = props.agent;
   return useMemo(
     () => ({
       openFile: (path) => onOpenFile?.(path),
-      ...(onFollowUp && {
-        sendFeedback: (path: string, text: string) => onFollowUp(`Regarding \`${path}\`: ${text}`),
+      ...(onFollowUpWhenFree && {
+        sendFeedback: (path: string, text: string) => onFollowUpWhenFree(`Regarding \`${path}\`: ${text}`),
       }),
       async resolveCard(cardId, decision) {
         if (decision.kind === "question") {
@@ -36,6 +36,6 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
         );
       },
     }),
-    [onOpenFile, onFollowUp, onAnswerQuestion, id, sessionId],
+    [onOpenFile, onFollowUpWhenFree, onAnswerQuestion, id, sessionId],
   );
 }

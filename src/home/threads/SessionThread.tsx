@@ -66,6 +66,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
     return {
       onCancel: () => host.fleet.cancel(id),
       onFollowUp: (...message) => run(host.fleet.followUp(id, ...message)),
+      onFollowUpWhenFree: (...message) => run(host.fleet.followUpWhenFree(id, ...message)),
       onConfigure: (choices) => host.fleet.configure(id, choices),
       onQueue: (text) => host.fleet.enqueueFollowUp(id, text),
       onReorderQueued: (from, to) => host.fleet.reorderQueued(id, from, to),

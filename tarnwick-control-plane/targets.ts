@@ -10,7 +10,7 @@ import {
 } from "../src/lib/target.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { requireAgent } from "./agent-team/agents.ts";
-import { CLOSED_TASK, requireTask } from "./agent-team/tasks/tasks.ts";
+import { requireReadableWish } from "./agent-team/tasks/tasks.ts";
 import { requireRun as requireWorkflowRun } from "./agent-team/workflows/runs.ts";
 import { requireWorkflow } from "./agent-team/workflows/workflows.ts";
 import { requireAutomation } from "./automations/records.ts";
@@ -58,9 +58,8 @@ const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   "cloud-run": alone(requireCloudRun),
   member: alone(requireAgent),
   task(db, account, id) {
-    const { agent_id, source } = requireTask(db, account, id);
-    if (source && !mayOpen(db, account, source)) throw failure(403, CLOSED_TASK);
-    return { within: agent_id };
+    const reading = { db, mayOpen: (reader: Account, target: Target) => mayOpen(db, reader, target) };
+    return { within: requireReadableWish(reading, account, id).agent_id };
   },
   workflow: alone(requireWorkflow),
   "workflow-run": (db, account, id) => ({ within: requireWorkflowRun(db, account, id).workflow_id }),

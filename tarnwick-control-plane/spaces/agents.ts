@@ -2,7 +2,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import { findAgent, listAgents } from "../agent-team/agents.ts";
 import { handOff } from "../agent-team/tasks/handOff.ts";
-import { findTask, readableResults } from "../agent-team/tasks/tasks.ts";
+import { findTask, readableResults, runsToldIn } from "../agent-team/tasks/tasks.ts";
 import type { Services } from "../group.ts";
 import { notify } from "../notifications/notifications.ts";
 import { type Channel, placeOf } from "./channels.ts";
@@ -35,7 +35,8 @@ export function defineAgentAnswers(services: Services): void {
       if (!postReply(db, author, input.channel_id, input.root_id, body)) return false;
       notify(db, task.account_id, {
         title: `${agent.name} answered you in ${input.place}`,
-        body: body.slice(0, 300),
+        // The message closes with the repositories that it tells of; a copy here wouldn't.
+        body: runsToldIn(db, [task.id]).length > 0 ? "" : body.slice(0, 300),
         target: { module: "spaces", kind: "message", id: String(input.root_id) },
       });
       return true;

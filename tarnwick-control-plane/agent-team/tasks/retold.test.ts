@@ -128,3 +128,40 @@ test("answers in conversations, also in a search", async () => {
   await expectClosed("/v1/spaces/search?q=zebra", bob);
   expect(await bob.json("/v1/spaces/search?q=zebra")).toEqual({ messages: [] });
 });
+
+test("what the bell has told about tasks", async () => {
+  const { id: critic } = await hire(cy, "Cora", { review_required: true });
+  const setVisibility = (visibility: string) =>
+    cy.json(`/v1/core/repos/${repositoryId}`, { visibility }, "PATCH");
+  const bell = async (who: TestAccount) => JSON.stringify(await who.json("/v1/notifications?limit=100"));
+  await setVisibility("internal");
+
+  const { id } = await cy.json<{ id: string }>("/v1/spaces/channels", { name: "bell" });
+  const say = (who: TestAccount, body: string, thread_root_id: number | null = null) =>
+    who.json<{ id: number }>(`/v1/spaces/channels/${id}/messages`, { body, thread_root_id });
+  const root = await say(cy, `@Rita ${READ}`);
+  const thread = `/v1/spaces/channels/${id}/messages?thread_id=${root.id}`;
+  const said = async () => (await bob.json<{ messages: object[] }>(thread)).messages.length;
+  await expect.poll(said, SOON).toBe(2);
+  await say(bob, "@Walt and what do you say?", root.id);
+  await expect.poll(() => bell(bob), SOON).toContain("Walt answered you");
+
+  const steps = [
+    { id: "read", type: "agent", agent_id: reader, title: READ, instructions: READ },
+    {
+      id: "judge",
+      type: "agent",
+      agent_id: critic,
+      title: "Is it {{steps.read.output}}",
+      instructions: "Say.",
+    },
+  ];
+  const definition = { trigger: { kind: "manual" }, steps };
+  const flow = await ada.json<{ id: string }>("/v1/run/workflows", { name: "Judge", definition });
+  await ada.json(`/v1/run/workflows/${flow.id}/publish`, {});
+  await cy.json(`/v1/run/workflows/${flow.id}/runs`, {});
+  await expect.poll(() => bell(ada), SOON).toContain("asks for a review of “Is it The plan is zebra.”");
+
+  await setVisibility("private");
+  expect([await bell(bob), await bell(ada)].filter((told) => told.includes("zebra"))).toEqual([]);
+});

@@ -183,29 +183,32 @@ export function requireTask(db: Database, account: Account, id: string): Task {
   return task;
 }
 
-export const CLOSED_TASK = "This was asked in a conversation that isn't open to you.";
+const CLOSED_TASK = "This was asked in a conversation that isn't open to you.";
 export const CLOSED_WORK = "This was made in a repository that isn't open to you.";
 
 type Reading = Pick<Services, "db" | "mayOpen">;
 
 /**
- * Whether the account may read what came of these tasks, wherever it was copied to: a cloud agent tells in its result
- * what it has read in its repositories, and whatever is made of that result may repeat it.
+ * The cloud runs that the results of these tasks may tell of: such an agent says in its result what it has read in its
+ * repositories, and whatever is made of that result may repeat it.
  */
+export const runsToldIn = (db: Database, taskIds: readonly string[]): { run: string; starter: string }[] =>
+  db.all(
+    `WITH RECURSIVE told (id) AS (
+       SELECT value FROM json_each(?)
+       UNION SELECT t.id FROM told JOIN run_tasks t ON t.parent_task_id = told.id
+       UNION SELECT r.value FROM told JOIN run_tasks t ON t.id = told.id JOIN json_each(t.retells) r
+     ) SELECT DISTINCT build_run_id AS run, account_id AS starter FROM run_tasks
+     WHERE id IN (SELECT id FROM told) AND build_run_id IS NOT NULL`,
+    JSON.stringify(taskIds),
+  );
+
+/** Whether the account may read what came of these tasks, wherever it was copied to. */
 export const mayReadResults = (db: Database, account: Account, taskIds: readonly string[]): boolean =>
   taskIds.length === 0 ||
-  db
-    .all<{ run: string }>(
-      `WITH RECURSIVE told (id) AS (
-         SELECT value FROM json_each(?)
-         UNION SELECT t.id FROM told JOIN run_tasks t ON t.parent_task_id = told.id
-         UNION SELECT r.value FROM told JOIN run_tasks t ON t.id = told.id JOIN json_each(t.retells) r
-       ) SELECT DISTINCT build_run_id AS run FROM run_tasks
-       WHERE id IN (SELECT id FROM told) AND build_run_id IS NOT NULL AND account_id <> ?`,
-      JSON.stringify(taskIds),
-      account.id,
-    )
-    .every(({ run }) => findReadableRun(db, account, run) !== undefined);
+  runsToldIn(db, taskIds).every(
+    ({ run, starter }) => starter === account.id || findReadableRun(db, account, run) !== undefined,
+  );
 
 /** Those of the tasks whose results the account reads when it is shown them. */
 export const readableResults = (db: Database, account: Account, taskIds: readonly string[]): string[] =>
@@ -226,10 +229,17 @@ export const mayReadWish = (services: Reading, account: Account, task: Task): bo
 export const mayReadTask = (services: Reading, account: Account, task: Task): boolean =>
   isAskedOpenly(services, account, task) && mayReadResults(services.db, account, [task.id]);
 
-/** For whatever shows the words of a task or decides about them. */
-export function requireReadableTask(services: Reading, account: Account, id: string): Task {
+/** For whatever names what the task is about. */
+export function requireReadableWish(services: Reading, account: Account, id: string): Task {
   const task = requireTask(services.db, account, id);
   if (!isAskedOpenly(services, account, task)) throw failure(403, CLOSED_TASK);
+  if (!mayReadWish(services, account, task)) throw failure(403, CLOSED_WORK);
+  return task;
+}
+
+/** For whatever shows the words of a task or decides about them. */
+export function requireReadableTask(services: Reading, account: Account, id: string): Task {
+  const task = requireReadableWish(services, account, id);
   if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_WORK);
   return task;
 }

@@ -91,23 +91,32 @@ it.each(["github", "account"] as const)(
   },
 );
 
-it("only the storage for large files gets the sign-in, not what its hook starts besides", async () => {
-  const root = await clone(addresses.github);
-  trustRoot(root);
-  const [sent, seen] = ["sent", "seen"].map((name) => path.join(workspace.folder, name)) as [string, string];
-  const programs = path.join(workspace.folder, "programs");
-  mkdirSync(programs);
-  const record = (file: string) => `{ cat; env; } >>'${file}'\n`;
-  writeFileSync(path.join(programs, "git-lfs"), `#!/bin/sh\n${record(sent)}`, { mode: 0o755 });
-  const hook = `#!/bin/sh\n[ -n "$GIT_LFS_SKIP_PUSH" ] ||\ngit lfs pre-push "$@"\n${record(seen)}`;
-  writeFileSync(path.join(root, ".git/hooks/pre-push"), hook, { mode: 0o755 });
-  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
-  expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
-  vi.unstubAllEnvs();
-  expect(readFileSync(sent, "utf8")).toMatch(/^HEAD [\s\S]*SIGN_IN/);
-  expect(readFileSync(seen, "utf8")).toMatch(/^HEAD /);
-  expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
-});
+it.each([
+  ["itself", (hook: string) => hook],
+  // As tools for hooks do it.
+  ["from a file beside it", () => '#!/bin/sh\n. "$(dirname "$0")/../own-pre-push"\n'],
+])(
+  "a hook that calls the storage for large files %s gets no sign-in, but the storage does",
+  async (_, hookOf) => {
+    const root = await clone(addresses.github);
+    trustRoot(root);
+    mkdirSync(path.join(root, ".git/lfs"));
+    const [sent, seen] = ["sent", "seen"].map((name) => path.join(root, name)) as [string, string];
+    const programs = path.join(root, "programs");
+    mkdirSync(programs);
+    const record = (file: string) => `{ cat; env; } >>'${file}'\n`;
+    writeFileSync(path.join(programs, "git-lfs"), `#!/bin/sh\n${record(sent)}`, { mode: 0o755 });
+    const hook = `#!/bin/sh\n[ -n "$GIT_LFS_SKIP_PUSH" ] ||\ngit lfs pre-push "$@"\n${record(seen)}`;
+    writeFileSync(path.join(root, ".git/own-pre-push"), hook);
+    writeFileSync(path.join(root, ".git/hooks/pre-push"), hookOf(hook), { mode: 0o755 });
+    vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+    expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
+    vi.unstubAllEnvs();
+    expect(readFileSync(sent, "utf8")).toMatch(/^HEAD [\s\S]*SIGN_IN/);
+    expect(readFileSync(seen, "utf8")).toMatch(/^HEAD /);
+    expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
+  },
+);
 
 it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
   const root = await clone(addresses.github);

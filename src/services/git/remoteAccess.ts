@@ -44,12 +44,13 @@ async function addressesIn(root: string): Promise<string[]> {
 
 /**
  * Hooks run without what was added for git alone. Git's storage for large files sends them from a hook with the same
- * sign-in, so it is called before: the hook may start other programs as well.
+ * sign-in. So it is called before, wherever it has kept files: the hook may start other programs as well, and may be
+ * one of a tool that calls the storage from elsewhere.
  */
 const HOOK = `#!/bin/sh
 hook=$(GIT_CONFIG_COUNT=1 git rev-parse --git-path hooks)/$(basename "$0")
 [ -x "$hook" ] || exit 0
-if grep -q "^[[:space:]]*git lfs pre-push" "$hook" && command -v git-lfs >/dev/null; then
+if [ "\${0##*/}" = pre-push ] && [ -d "$(git rev-parse --git-common-dir)/lfs" ] && command -v git-lfs >/dev/null; then
   refs=$(mktemp) && cat >"$refs" || exit 1
   git lfs pre-push "$@" <"$refs" || { rm -f "$refs"; exit 1; }
   exec <"$refs"

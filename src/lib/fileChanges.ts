@@ -1,7 +1,8 @@
 /** What the local service tells of agents' changes to files, and does with them. Paths are relative to a root. */
 
 /** One change, as its event told it: by the names of the states before and after, or by a diff of earlier versions. */
-export type KnownChange = { before: string | null; after: string | null } | { unified: string };
+export type KnownChange =
+  { before: string | null; after: string | null; isAside?: boolean } | { unified: string };
 
 export interface ChangesOfFile {
   path: string;

@@ -80,6 +80,8 @@ interface EventFields {
     before?: string | null;
     after?: string | null;
     order?: number;
+    /** A command only put work aside that wasn't committed, say with a stash, or brought it back. */
+    aside?: true;
   };
   /**
    * Files that changed while a command ran: by others at work there too, or they are too many or too large to tell.

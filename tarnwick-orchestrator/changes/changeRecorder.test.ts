@@ -280,6 +280,53 @@ test("of all that several write into a file, an agent's edits and commands are u
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
 }, 120_000);
 
+test.each([
+  ["a stash", ["git stash -qu", "true", "git stash pop -q", "sed -i s/2/two/ a.txt"]],
+  [
+    "a stash with an edit below it",
+    ["git stash -qu", "sed -i s/2/two/ a.txt; git commit -qam two", "git stash pop -q"],
+  ],
+  ["a stash and an edit at once", ["git stash -qu", "git stash pop -q; sed -i s/2/two/ a.txt"]],
+  ["a copy", ["cp a.txt out; git restore a.txt", "cp out a.txt", "sed -i s/2/two/ a.txt"]],
+  [
+    "a stash and other commits",
+    ["git stash -qu; git merge -q other", "git stash pop -q", "sed -i s/2/two/ a.txt"],
+  ],
+])("the user's work that an agent puts aside and back isn't committed: %s", async (_name, commands) => {
+  for (const [key, value] of ["user.name=A", "user.email=a@b.c"].map((line) => line.split("=")))
+    git("config", key as string, value as string);
+  const lines = (two: string, last: string) => ["1", two, "3", "4", "5", "6", "7", last, ""].join("\n");
+  writeFileSync(file("a.txt"), lines("2", "8"));
+  git("commit", "-qam", "lines");
+  git("checkout", "-qb", "other");
+  git("commit", "-qm", "theirs", "--allow-empty");
+  git("checkout", "-q", "-");
+  git("commit", "-qm", "ours", "--allow-empty");
+  writeFileSync(file("a.txt"), lines("2", "half wri"));
+  writeFileSync(file("mine.txt"), "mine\n");
+  const diffs: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
+    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
+  };
+  let before = 0;
+  for (const command of commands) {
+    before = changesByFile(diffs, "").find((changed) => changed.path === "a.txt")?.changes.length ?? 0;
+    await recorder.during(root, AGENT, listener, () => sh(command));
+  }
+  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("two", "half wri"));
+  const files = changesByFile(diffs, "");
+  // As one turn, and with the last command in a turn of its own.
+  for (const from of [0, before])
+    for (const { path: name, changes } of files) {
+      const { part, text } = await planCommit(root, file(name), changes, name === "a.txt" ? from : 0, kept);
+      const committed = part === "all" ? readFileSync(file(name), "utf8") : text;
+      const isDone = git("show", "HEAD:a.txt").includes("two");
+      expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
+    }
+});
+
 test("what is kept goes when nobody has needed it for long", async () => {
   const id = await kept.keep(Buffer.from("old"));
   const place = path.join(base, "kept", id.slice(0, 2), id.slice(2));

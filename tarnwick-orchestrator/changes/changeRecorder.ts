@@ -13,6 +13,7 @@ import {
   textOf,
 } from "./fileState.ts";
 import type { KeptFiles } from "./keptFiles.ts";
+import { type Change, WorkAside } from "./workAside.ts";
 import { commitsSince, WorkTree } from "./workTree.ts";
 
 /** More than these are dependencies or build output that nobody has ignored yet. */
@@ -56,6 +57,7 @@ interface Watched {
   work: Set<Work>;
   /** Files that agents have edited: git may ignore them. */
   edited: Set<string>;
+  aside: WorkAside;
   userActions: Set<UserAction>;
   forgetting?: NodeJS.Timeout;
 }
@@ -78,12 +80,6 @@ interface UserAction {
 
 const filesBetween = (before: Look, after: Look): string[] =>
   [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
-
-interface Change {
-  before: FileState | null;
-  after: FileState | null;
-  order: number;
-}
 
 async function inTurns<T>(items: Iterable<T>, work: (item: T) => Promise<void>): Promise<void> {
   const rest = [...items].values();
@@ -196,6 +192,7 @@ export class ChangeRecorder {
       reader: new FileReader(),
       work: new Set<Work>(),
       edited: new Set<string>(),
+      aside: new WorkAside(this.#kept),
       userActions: new Set<UserAction>(),
     };
     this.#folders.set(folder, watched);
@@ -263,6 +260,14 @@ export class ChangeRecorder {
           ? between(start, others, now.state)
           : undefined;
       const isDisputed = work.isShared || work.disputed.has(file);
+      const last = changes?.pop();
+      if (last) {
+        const wasCommitted = async () =>
+          !after.listed.has(file) &&
+          before.head !== undefined &&
+          (await stateInCommit(folder, before.head, file).catch(() => undefined))?.name === last.after?.name;
+        changes?.push(...(await watched.aside.tellApart(file, last, wasCommitted)));
+      }
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) await this.#report(file, change, listener);
     });
@@ -271,7 +276,7 @@ export class ChangeRecorder {
 
   async #report(
     file: string,
-    { before, after, order }: Change,
+    { before, after, order, isAside }: Change,
     { nameOf, onDiff }: ChangeListener,
   ): Promise<void> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
@@ -284,6 +289,7 @@ export class ChangeRecorder {
       before: before?.name ?? null,
       after: after?.name ?? null,
       order,
+      ...(isAside && { aside: true }),
     });
   }
 }

@@ -19,7 +19,7 @@ import { type Change, joinChanges, withChanges, withoutChanges } from "./history
 import type { KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
-type Named = Change<string | null>;
+type Named = Change<string | null> & { isAside?: boolean };
 
 const nameOf = (state: FileState | null) => state?.name ?? null;
 const hasStates = (change: KnownChange): change is Named => "after" in change;
@@ -126,9 +126,11 @@ export async function planCommit(
   const [now, committed] = [await readState(file), await stateInCommit(root, "HEAD", file).catch(() => null)];
   const known = changes.filter(hasStates);
   if (now === undefined || known.length < changes.length) return none;
+  const isOwn = ({ isAside }: Named) => !isAside;
+  const made = known.filter(isOwn);
   // Where a commit has failed, the file still holds earlier changes.
-  const start = known.findLastIndex(({ before }) => before === nameOf(committed));
-  const own = joinChanges(known.slice(start < 0 ? from : start));
+  const start = made.findLastIndex(({ before }) => before === nameOf(committed));
+  const own = joinChanges(made.slice(start < 0 ? known.slice(0, from).filter(isOwn).length : start));
   let result: MaybeState = committed;
   if (own.length === 1 && own[0]?.before === nameOf(committed)) result = await keptState(own[0].after, kept);
   else if (own.length > 0) {

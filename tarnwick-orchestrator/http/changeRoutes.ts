@@ -10,7 +10,10 @@ import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 
 const state = z.string().nullable();
-const change = z.union([z.object({ before: state, after: state }), z.object({ unified: z.string() })]);
+const change = z.union([
+  z.object({ before: state, after: state, isAside: z.boolean().optional() }),
+  z.object({ unified: z.string() }),
+]);
 const file = z.object({ path: z.string().min(1), changes: z.array(change) });
 const wayBackBody = z.object({ root: z.string().min(1), files: z.array(file) });
 const stepsBody = z.object({

@@ -4,8 +4,10 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
 
-const changeOf = ({ before, after, unified }: SessionEventOf<"diff">): KnownChange =>
-  before === undefined || after === undefined ? { unified } : { before, after };
+const changeOf = ({ before, after, unified, aside }: SessionEventOf<"diff">): KnownChange =>
+  before === undefined || after === undefined
+    ? { unified }
+    : { before, after, ...(aside && { isAside: true }) };
 
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
 export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {

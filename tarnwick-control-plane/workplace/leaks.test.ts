@@ -17,6 +17,13 @@ const makeKey = () =>
 const key = makeKey();
 const cluster = "apiVersion: v1\nkind: Config\nclusters:\n- cluster:\n    token: c3VwZXI1ZWNyZXQ0dG9rZW4\n";
 
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const wrapped = (text: string) => base64(text).replace(/.{76}/g, "$&\n");
+const token =
+  "github_pat_11ABCDEFG0aBcDeFgHiJkL_mNoPqRsTuVwXyZ0123456789AbCdEfGhIjKlMnOpQrStUvWxYz0123456789AbCd";
+const service = { type: "service_account", private_key_id: "0a1b2c3d4e5f60718293", private_key: key };
+const database = "postgres://shop:hX93kfLq02@db.example.org/shop";
+
 test.each([
   ["a key", key, key, true],
   ["one line of a key", key, key.split("\n")[5] ?? "", true],
@@ -27,6 +34,16 @@ test.each([
   ["a password that the project shows already", "postgres", "image: postgres", false],
   ["the same in Base64", "postgres", Buffer.from("postgres").toString("base64"), true],
   ["a single value", "tok-123456", "x=tok-123456", true],
+  ["a long one in Base64, which has lines", token, wrapped(token), true],
+  ["a key in Base64, which has lines", key, wrapped(key), true],
+  ["a JSON text that is laid out anew", JSON.stringify(service), JSON.stringify(service, null, 2), true],
+  ["another key in such a text", JSON.stringify(service), JSON.stringify({ private_key: makeKey() }), false],
+  ["one of a list", "A=1\nAPI=sk_live_8f7e6d5c4b3a2918", '{"api":"sk_live_8f7e6d5c4b3a2918"}', true],
+  ["the password in an address", database, '{"password":"hX93kfLq02"}', true],
+  ["the host in an address", database, '{"host":"db.example.org","user":"shop"}', false],
+  ["one in an address, as Python writes it", "p@ss(w0rd)!/9x", "//a:p%40ss%28w0rd%29%21%2F9x@h", true],
+  ["what is a setting", "production", "env: production", false],
+  ["a region", "us-east-1", "region: us-east-1", false],
 ])("what would show a credential, and what only looks like it: %s", async (_, value, content, isLeak) => {
   const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));

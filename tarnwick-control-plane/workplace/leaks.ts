@@ -1,12 +1,15 @@
 /** Credentials in what is about to be pushed: programs that got them write them into files. */
 import { git } from "../hosted-git/git.ts";
-import { type RunSecret, writtenForms } from "./secrets.ts";
+import { failure } from "../shared/errors.ts";
+import { inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
 import { copyOf, RESULT } from "./source.ts";
+
+const SEARCH_MS = 10 * 60_000;
 
 const recordsIn = (text: string) => text.split("\0").filter(Boolean);
 
 /** With which every key of its kind begins. */
-const SAME_IN_ALL_KEYS = /^b3BlbnNzaC1rZXktdjE/;
+const HEAD_OF_ALL_KEYS = /^b3BlbnNzaC1rZXktdjE/;
 
 /** The lines of a whole file, such as a key or a configuration, that aren't the same in every file of its kind. */
 function tellingLines({ value }: RunSecret): string[] {
@@ -14,8 +17,43 @@ function tellingLines({ value }: RunSecret): string[] {
   if (lines.length === 1) return lines;
   return lines.filter((line) => {
     const isRandom = line.match(/[a-z\d]{7,}/gi)?.some((part) => /\d/.test(part));
-    return (isRandom || /pass|secret/i.test(line)) && !SAME_IN_ALL_KEYS.test(line.trim());
+    return (isRandom || /pass|secret/i.test(line)) && !HEAD_OF_ALL_KEYS.test(line.trim());
   });
+}
+
+/** Such as "production", "us-east-1" and "http://localhost:3000": many keep all their settings as credentials. */
+const IS_SETTING = /^(?=.{1,15}$)[a-z]+([-_.:/ ]+([a-z]+|\d{1,4}))*$|^\w+:\/\/[\w.-]+(:\d+)?\/?$/i;
+const NAMES_SECRET = /pass|pwd|secret|token|key|auth|cred/i;
+
+/** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
+const PART = 16;
+const partsOf = (word: string) =>
+  word.length < 2 * PART ? [word] : [word.slice(-2 * PART, -PART), word.slice(-PART)];
+
+function formsOf(secrets: readonly RunSecret[]): string[] {
+  const lines = writtenForms(secrets.flatMap(tellingLines).map((value) => ({ value })));
+  const words = secrets.flatMap(tellingWords);
+  const parts = words.flatMap(partsOf).flatMap((part) => [part, ...inBase64(part)]);
+  const settings = secrets.filter(({ name, value }) => IS_SETTING.test(value) && !NAMES_SECRET.test(name));
+  const harmless = new Set(settings.flatMap(({ value }) => [value, encodeURIComponent(value)]));
+  return [...new Set([...lines, ...writtenForms(words.map((value) => ({ value }))), ...parts])].filter(
+    (form) => !harmless.has(form),
+  );
+}
+
+/** All of them as arguments would be too many for one call where a whole library is new. */
+function inPortions(names: readonly string[]): string[][] {
+  const portions: string[][] = [];
+  let room = 0;
+  for (const name of names) {
+    if (room < name.length) {
+      portions.push([]);
+      room = 100_000;
+    }
+    portions.at(-1)?.push(name);
+    room -= name.length + 1;
+  }
+  return portions;
 }
 
 /** Where the new commits show a credential that the repository doesn't show anyway. */
@@ -24,11 +62,16 @@ export async function findCredentials(
   secrets: readonly RunSecret[],
   signal: AbortSignal,
 ): Promise<string[]> {
-  const forms = writtenForms(secrets.flatMap(tellingLines).map((value) => ({ value })));
+  const forms = formsOf(secrets);
   if (forms.length === 0) return [];
   const copy = copyOf(runFolder);
-  const ask = async (args: readonly string[], input?: string) =>
-    (await git(copy, args, { answers: [0, 1], signal, ...(input !== undefined && { input }) })).text;
+  const ask = async (args: readonly string[], input?: string) => {
+    const options = { answers: [0, 1], signal, timeoutMs: SEARCH_MS, ...(input !== undefined && { input }) };
+    const { text, isCut } = await git(copy, args, options);
+    // What wasn't looked at may hold anything.
+    if (isCut) throw failure(504, "Nothing was pushed: looking for credentials in it took too long.");
+    return text;
+  };
   // By the input, since everybody on this computer sees a program's arguments.
   const search = (wanted: readonly string[], options: readonly string[]) =>
     ask(["grep", "--text", "-F", "-f", "-", ...options], `${wanted.join("\n")}\n`);
@@ -44,9 +87,11 @@ export async function findCredentials(
       if (wanted.some((form) => message.includes(form))) leaks.add("a commit's message");
       const list = ["diff-tree", "-r", "-z", "--root", "--no-commit-id", "--name-only", "--diff-filter=d"];
       const changed = recordsIn(await ask([...list, ...(before ? [before] : []), commit]));
-      if (changed.length === 0) continue;
-      const found = await search(wanted, ["-z", "--name-only", commit, "--", ...changed]);
-      for (const name of recordsIn(found)) leaks.add(name.slice(commit.length + 1));
+      for (const name of changed) if (wanted.some((form) => name.includes(form))) leaks.add(name);
+      for (const names of inPortions(changed)) {
+        const found = await search(wanted, ["-z", "--name-only", commit, "--", ...names]);
+        for (const name of recordsIn(found)) leaks.add(name.slice(commit.length + 1));
+      }
     }
     return [...leaks];
   };

@@ -14,13 +14,41 @@ export const githubTokenIn = (secrets: readonly RunSecret[] = []): string | unde
 const SHORTEST_HIDDEN = 6;
 
 /** In Base64 a text looks different behind other text, as a password does behind its user's name. */
-function inBase64(value: string): string[] {
+export function inBase64(value: string): string[] {
   const bytes = Buffer.from(value);
-  return [0, 1, 2].map((before) => {
-    const text = Buffer.concat([Buffer.alloc(before), bytes]).toString("base64");
-    // Only the letters that depend on nothing but the value.
-    return text.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6));
-  });
+  return (["base64", "base64url"] as const).flatMap((alphabet) =>
+    [0, 1, 2].map((before) => {
+      const text = Buffer.concat([Buffer.alloc(before), bytes]).toString(alphabet);
+      // Only the letters that depend on nothing but the value.
+      return text.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6));
+    }),
+  );
+}
+
+/** Some programs leave these as they are, others don't. */
+const encodeAll = (text: string) =>
+  encodeURIComponent(text).replace(
+    /[!'()*]/g,
+    (letter) => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`,
+  );
+
+/** Of all keys of a kind, these parts are the same. */
+const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA/;
+
+function isRandom(word: string): boolean {
+  const changes = word.match(/[a-z]+|[A-Z]+|\d+/g) ?? [];
+  return changes.length > 5 && (word.match(/\d/g) ?? []).length > 1 && !SAME_IN_ALL_KEYS.test(word);
+}
+
+/**
+ * What gives a credential away by itself, in whatever a program has made of the rest: a key out of a list or a JSON
+ * text, the password in a database's address.
+ */
+export function tellingWords({ value }: Pick<RunSecret, "value">): string[] {
+  const passwords = [...value.matchAll(/:\/\/[^\s:/@]*:([^\s/@]+)@/g)].map(([, password = ""]) => password);
+  // Where it leads is no secret, and often looks like one.
+  const words = value.replace(/@[\w.-]+/g, " ").match(/[a-z\d]{12,}/gi) ?? [];
+  return [...passwords.filter((password) => !/^[a-z]+$/i.test(password)), ...words.filter(isRandom)];
 }
 
 /** As programs write them down, the longest first. No line of one is left out, and none holds a line break. */
@@ -34,6 +62,7 @@ export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): stri
         line,
         JSON.stringify(line).slice(1, -1),
         encodeURIComponent(line),
+        encodeAll(line),
         Buffer.from(line).toString("base64"),
         ...inBase64(line),
       ])
@@ -43,4 +72,7 @@ export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): stri
 
 /** What a program printed, without the secrets that it was given. */
 export const hideSecrets = (text: string, secrets: readonly Pick<RunSecret, "value">[]): string =>
-  writtenForms(secrets).reduce((shown, form) => shown.replaceAll(form, "••••"), text);
+  writtenForms([
+    ...secrets,
+    ...secrets.flatMap((secret) => tellingWords(secret).map((value) => ({ value }))),
+  ]).reduce((shown, form) => shown.replaceAll(form, "••••"), text);

@@ -10,7 +10,7 @@ import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { outlast } from "../shared/outlast.ts";
 import type { Git } from "../workplace/ground.ts";
-import { copiesIn, isSameRepository, openSource } from "../workplace/source.ts";
+import { copiesIn, isSameRepository, newestCommit, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import {
   fetchRepositories,
@@ -98,6 +98,9 @@ export async function workOnRun(
         sandbox = await open(false);
       }
     } else {
+      // Their copies last longer than the access to where they came from.
+      for (const { url, branch } of others)
+        await newestCommit(await openSource(services, account, url, environment?.secrets), branch, signal);
       const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
       conflicts = [...new Set([...conflicts, ...fresh])];
     }

@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { findReadableRun } from "../cloud-runs/records.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
 import {
+  readEvents,
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
@@ -136,6 +138,31 @@ test("an agent's work on GitHub becomes a pull request there", async () => {
   );
   expect(run).toMatchObject({ state: "succeeded", pr_url: html_url });
   expect(opened).toMatchObject({ head: run.branch, base: "main" });
+}, 90_000);
+
+test("a run goes on only as long as its starter may read what lies beside its repository", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  github.users.dan = { id: 4, login: "dan-gh" };
+  await connect(dan, "dan");
+  await commitFiles(await github.addRepository("engines/secrets"), "main", { "a.txt": "salaries" });
+  const own = await dan.json<{ id: string; slug: string }>("/v1/core/repos", { name: "Own" });
+  await commitFiles(cloud.services.git.folderOf(own.id), "main", { "b.txt": "two" });
+  const repos = [
+    { url: `${cloud.url}/v1/core/git/${dan.account.tenantId}/${own.slug}` },
+    { url: `https://${github.settings.host}/engines/secrets` },
+  ];
+  const environment = await dan.json<{ id: string }>("/v1/environments", { name: "Both", spec: { repos } });
+  const task = { prompt: "run `ls ../secrets`", environment_id: environment.id };
+  const { id } = await dan.json<{ id: string }>("/v1/agent/sessions", task);
+  const ended = async () => {
+    await readEvents(await dan.request(`/v1/agent/sessions/${id}/events`));
+    const { state, steps } = await dan.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
+    return [state, JSON.stringify(steps)];
+  };
+  expect(await ended()).toEqual(["succeeded", expect.stringContaining("a.txt")]);
+  delete github.users.dan;
+  await dan.json(`/v1/agent/sessions/${id}/messages`, { content: "run `cat ../secrets/a.txt`" });
+  expect(await ended()).toEqual(["failed", expect.not.stringContaining("salaries")]);
 }, 90_000);
 
 test("a teammate reads a run on a repository only as long as GitHub lets them", async () => {

@@ -61,9 +61,10 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
       .map((id) => join(before?.get(id), theirs?.get(id), yours?.get(id), conflicts))
       .filter((item) => item !== undefined);
   }
-  if (isSet(read) && isSet(now) && isSet(sent)) {
-    const added = without(without(sent, read), without(now, read));
-    return [...without(now, without(read, sent)), ...added];
+  if (isList(read) && isList(now) && isList(sent)) {
+    const name = nameValues();
+    const [before, theirs, yours] = [name(read), name(now), name(sent)];
+    return (join(before, theirs, yours, conflicts) as typeof before).map(({ value }) => value);
   }
   conflicts.push(now);
   return sent;
@@ -106,32 +107,36 @@ function renameIn(value: unknown, id: string, next: string): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, renameIn(part, id, next)]));
 }
 
-/** As it is now, unless the writer has changed that; what only the other list has stays before the same neighbour. */
+/** As it is now, unless the writer has changed that; what only the other list has stays after the same neighbour. */
 function joinOrder(read: Named, now: Named, sent: Named): string[] {
   const [theirs, yours] = [idsOf(now), idsOf(sent)];
   const [ids, others] = sameValue(idsOf(read), yours) ? [theirs, yours] : [yours, theirs];
-  let next = ids.length;
-  for (const id of others.toReversed()) {
+  let next = 0;
+  for (const id of others) {
     const place = ids.indexOf(id);
-    if (place < 0) ids.splice(next, 0, id);
-    else next = place;
+    if (place < 0) ids.splice(next++, 0, id);
+    else next = place + 1;
   }
   return ids;
 }
 
-/** Each item takes away one of its like: a list may hold the same twice. */
-function without(list: readonly unknown[], taken: readonly unknown[]): unknown[] {
-  const left = [...taken];
-  return list.filter((item) => {
-    const place = left.findIndex((other) => sameValue(other, item));
-    if (place >= 0) left.splice(place, 1);
-    return place < 0;
-  });
+/** What has no id is known by what it says; a list may say the same twice. */
+function nameValues() {
+  const known: unknown[] = [];
+  return (list: readonly unknown[]) => {
+    const counts: Record<number, number> = {};
+    return list.map((value) => {
+      let place = known.findIndex((other) => sameValue(other, value));
+      if (place < 0) place = known.push(value) - 1;
+      counts[place] = (counts[place] ?? 0) + 1;
+      return { id: `${place} ${counts[place]}`, value };
+    });
+  };
 }
 
 /** Records that keep their ids, in an order that means something. */
 const isNamed = (value: unknown): value is { id: string }[] =>
   Array.isArray(value) && value.every((item) => isRecord(item) && typeof item.id === "string");
 /** Numbers mean something by their place. */
-const isSet = (value: unknown): value is unknown[] =>
+const isList = (value: unknown): value is unknown[] =>
   Array.isArray(value) && !value.some((item) => typeof item === "number");

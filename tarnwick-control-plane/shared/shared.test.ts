@@ -45,6 +45,15 @@ describe("changes to one record by two people", () => {
     expect(joinChanges(steps("a b"), steps(now), steps(sent))).toEqual(steps(joined));
   });
 
+  test.each([
+    ["one is changed where another is added", "install build seed", "ci build", "ci build seed"],
+    ["one is changed that another stands behind", "ci build", "install build seed", "ci build seed"],
+    ["they are turned round", "install build seed", "build install", "build seed install"],
+  ])("lines keep their order when %s", (_name, now, sent, joined) => {
+    const lines = (text: string) => ({ commands: text.split(" ") });
+    expect(joinChanges(lines("install build"), lines(now), lines(sent))).toEqual(lines(joined));
+  });
+
   test("steps keep an order that one changes while the other writes in them", () => {
     const [a, b] = [{ id: "a" }, { id: "b", text: "Old" }];
     const mended = { id: "b", text: "New" };

@@ -240,3 +240,20 @@ it("steps that both add to one workflow are all there", async () => {
       .sort(),
   ).toEqual(["approval_1", "approval_2"]);
 });
+
+it("a flow that isn't saved yet outlasts a reload", async () => {
+  const { page } = people.ada;
+  const name = 'aria/Flow name[role="textbox"]';
+  const showFlows = async () => {
+    await open(people.ada, "Design");
+    await page.locator('aria/Flows[role="tab"]').click();
+    await page.waitForSelector(name);
+  };
+  await showFlows();
+  await fillIn(page, name, "Posters");
+  await press(people.ada, "Prompt");
+  await page.reload();
+  await showFlows();
+  const shown = await page.$eval('[aria-label="Flow name"]', (field) => (field as HTMLInputElement).value);
+  expect(shown).toBe("Posters");
+});

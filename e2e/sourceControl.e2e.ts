@@ -74,6 +74,16 @@ it("stages one of two parts and commits only that", async () => {
   expect(git("diff", "--shortstat")).toContain("1 insertion");
 });
 
+it("keeps a half written message when the window is loaded anew", async () => {
+  const field = 'aria/Commit message[role="textbox"]';
+  await fillIn(app.page, field, "Half a mes");
+  await app.page.reload();
+  await app.page.waitForSelector(".aw-folder, .scm");
+  if (!(await app.page.$(".scm"))) await runCommand(app.page, "source control");
+  const shown = await app.page.waitForSelector(field);
+  expect(await shown?.evaluate((text) => (text as unknown as HTMLTextAreaElement).value)).toBe("Half a mes");
+});
+
 it("makes a branch, and brings a conflicting one back to main", async () => {
   await press("Create branch");
   await answerPrompt(app, "brighter");

@@ -5,6 +5,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import { createPullRequest, type PullRequestResult } from "../../services/git/createPullRequest.ts";
 import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
@@ -33,14 +34,12 @@ const EMPTY_FORM = {
   autoMerge: "off",
   draft: false,
 };
-/** By root: what was typed waits for the pull request, also when the dialog is closed before. */
-const keptForms = new Map<string, typeof EMPTY_FORM>();
 
 function formFor(message: string, kept = EMPTY_FORM): typeof EMPTY_FORM {
   const [title = "", ...more] = message.trim().split("\n");
   const text = more.join("\n").trim();
   const body = kept.body.includes(text) ? kept.body : [kept.body.trim(), text].filter(Boolean).join("\n\n");
-  return { ...kept, title, body, draft: false };
+  return { ...kept, title: title || kept.title, body, draft: false };
 }
 
 interface Props {
@@ -55,8 +54,10 @@ interface Props {
 /** Pushes the branch and opens a pull request for it. */
 export function PullRequestDialog({ root = "", message, onClose, onCreated }: Props) {
   const [choices, setChoices] = useState(NO_CHOICES);
-  const [form, setForm] = useState(() => formFor(message, keptForms.get(root)));
-  useEffect(() => void keptForms.set(root, form), [root, form]);
+  const draftName = `pull request in ${root}`;
+  const [form, setForm] = useState(() => formFor(message, getDraft(draftName)));
+  // What was typed waits for the pull request, also when the dialog is closed before.
+  useEffect(() => setDraft(draftName, form), [draftName, form]);
   const writing = useWork();
   const creating = useWork();
   const change = (changes: Partial<typeof form>) => setForm((current) => ({ ...current, ...changes }));
@@ -101,7 +102,7 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
     if (made?.url) openInside(made.url);
     onCreated(made?.page ? "Complete the pull request in your browser." : `PR: ${made?.url ?? "opened"}`);
     onClose();
-    keptForms.delete(root);
+    setDraft(draftName, undefined);
   };
 
   const branches = choices.branches.length > 0 ? choices.branches : [form.base];

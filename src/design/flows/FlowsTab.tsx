@@ -5,7 +5,8 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_LABELS } from "../../lib/design/flowGraph/graph.ts";
 import type { FlowNode, StudioCatalog } from "../../lib/design/records.ts";
-import { flowPlace, unsavedFlowPlace } from "../places.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
+import { flowPlace } from "../places.ts";
 import { makeAssets } from "../studio/client.ts";
 import { ToolList, toolGroupsOf } from "../studio/ToolList.tsx";
 import { defaultToolParams } from "../studio/tools.ts";
@@ -17,7 +18,7 @@ import { FlowComments } from "./FlowComments.tsx";
 import { FlowForm } from "./FlowForm.tsx";
 import { FlowInspector } from "./FlowInspector.tsx";
 import { FlowToolbar } from "./FlowToolbar.tsx";
-import { createFlowSession } from "./session/flowSession.ts";
+import { createFlowSession, type UnsavedFlow } from "./session/flowSession.ts";
 import "./flowsTab.css";
 
 const INPUTS = {
@@ -36,6 +37,10 @@ const NO_TOOLS: StudioCatalog = {
   style_presets: [],
   aspects: [],
 };
+
+/** What isn't saved of a flow lies here while the page or the window is away. */
+const DRAFT = "flow";
+const KEEP_MS = 500;
 
 /** Media steps that run one after another, drawn on a canvas or filled in as a form. */
 export function FlowsTab() {
@@ -80,7 +85,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
     }),
   );
   useEffect(() => {
-    const left = unsavedFlowPlace.get();
+    const left = getDraft<UnsavedFlow>(DRAFT);
     if (left) session.resume(left);
     else session.start();
     session.reload().catch(session.report);
@@ -88,13 +93,23 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
       const id = flowPlace.get();
       if (id && id !== session.get().flow.id) void session.openSaved(id);
     };
+    // Not with each step of a drag.
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const keep = () => {
+      clearTimeout(timer);
+      timer = undefined;
+      setDraft(DRAFT, session.unsaved() ?? undefined);
+    };
+    window.addEventListener("beforeunload", keep);
     const stops = [
       flowPlace.subscribe(follow),
       session.subscribe(() => {
         const { id = null } = session.get().flow;
         if (id !== flowPlace.get()) flowPlace.set(id);
+        timer ??= setTimeout(keep, KEEP_MS);
       }),
-      () => unsavedFlowPlace.set(session.unsaved()),
+      () => window.removeEventListener("beforeunload", keep),
+      keep,
       session.close,
     ];
     follow();

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
 import {
@@ -45,7 +46,7 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
   const pending = usePendingChanges(root);
   const branches = useBranches(root);
   const upstream = useUpstreamHead(root, pending, shown);
-  const [message, setMessage] = useState("");
+  const [message, setMessage] = useDraft(`commit in ${root}`, "");
   const work = useWork();
   const web = `${githubWebBase()}/${owner}/${repo}`;
   const names = branches.length > 0 ? branches : [ref || "main"];

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useDraft } from "../../app/useDraft.ts";
 import type { Work } from "../../app/work/useWork.ts";
 import { addIssueComment } from "../../services/git/issues.ts";
 import {
@@ -29,8 +29,7 @@ export interface Review {
 }
 
 type Draft = Pick<Review, "text" | "pending">;
-/** Reviews half written wait, by the page of their pull request, while the user looks at others. */
-const drafts = new Map<string, Draft>();
+const NOTHING: Draft = { text: "", pending: [] };
 
 export function useReview(
   { detail, root }: Pick<LoadedPullRequest, "detail" | "root">,
@@ -38,12 +37,8 @@ export function useReview(
   onChanged: () => Promise<void>,
 ): Review {
   const { number: n, url } = detail;
-  const [draft, setDraft] = useState<Draft>(() => drafts.get(url) ?? { text: "", pending: [] });
-  const change = (next: Partial<Draft>) => {
-    const changed = { ...draft, ...drafts.get(url), ...next };
-    drafts.set(url, changed);
-    setDraft(changed);
-  };
+  const [draft, setDraft] = useDraft(`review of ${url}`, NOTHING);
+  const change = (next: Partial<Draft>) => setDraft((now) => ({ ...now, ...next }));
   const run = async (...args: Parameters<Work["run"]>) => {
     const ok = await work.run(...args);
     if (ok) await onChanged();

@@ -8,6 +8,8 @@ import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
+import { sameValue } from "../../lib/sameValue.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
 import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
@@ -69,6 +71,8 @@ export interface Repository {
   setDraft(changes: Partial<CommitDraft>): void;
 }
 
+const NO_DRAFT: CommitDraft = { message: "", amend: false, signoff: false };
+
 const POLL_MS = 1500;
 /** In a large repository looking takes its time: at most a tenth of all time goes into it. */
 const REST_FACTOR = 9;
@@ -96,7 +100,7 @@ function createRepository(root: string): Repository {
     needsTrust: false,
     busy: false,
     note: null,
-    draft: { message: "", amend: false, signoff: false },
+    draft: NO_DRAFT,
     revision: 0,
   };
   const listeners = createListeners();
@@ -272,9 +276,16 @@ function createRepository(root: string): Repository {
     };
   }
 
+  const draftName = `commit in ${root}`;
+  const get = () => {
+    const draft = getDraft<CommitDraft>(draftName) ?? NO_DRAFT;
+    if (draft !== state.draft) state = { ...state, draft };
+    return state;
+  };
+
   return {
     root,
-    get: () => state,
+    get,
     subscribe: listeners.add,
     watch() {
       if (watchers === 0) stopWatching = startWatching();
@@ -288,7 +299,11 @@ function createRepository(root: string): Repository {
     refreshPullRequest,
     run,
     setNote: (note) => set({ note }),
-    setDraft: (changes) => set({ draft: { ...state.draft, ...changes } }),
+    setDraft(changes) {
+      const draft = { ...get().draft, ...changes };
+      setDraft(draftName, sameValue(draft, NO_DRAFT) ? undefined : draft);
+      listeners.notify();
+    },
   };
 }
 

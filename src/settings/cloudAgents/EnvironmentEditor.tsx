@@ -1,10 +1,10 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { useRecordDraft } from "../../app/useDraft.ts";
+import { useDraft, useRecordDraft } from "../../app/useDraft.ts";
 import { type CloudEnvironment, type EnvironmentSpec, MACHINE_SIZES } from "../../lib/cloudRuns/records.ts";
 import {
   createEnvironment,
@@ -48,7 +48,7 @@ const withoutEmpty = (lines: readonly string[] = []) => splitNonEmptyLines(lines
 export function EnvironmentEditor({ env, onChanged, onError, onClose }: EnvironmentEditorProps) {
   const draft = useRecordDraft(`environment ${env?.id}`, contentOf(env));
   const { name, description, spec } = draft.fields;
-  const [note, setNote] = useState("");
+  const [note, setNote] = useDraft(`note on environment ${env?.id}`, "");
   const { running, attempt } = useAttempt<"save">(onError);
   const { data: sizes = MACHINE_SIZES } = useCloudQuery(["machine-sizes"], listMachineSizes, {
     refreshEvery: false,
@@ -82,6 +82,7 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
   };
   const cancel = () => {
     draft.end();
+    setNote("");
     onClose();
   };
   const text = (field: "test_command" | "start_command" | "preview_url", label: string, example: string) => (

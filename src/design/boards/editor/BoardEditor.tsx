@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
-import { confirmAction } from "../../../app/notices/notices.ts";
+import { showToast } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../../app/useSelected.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -54,20 +54,13 @@ export function BoardEditor({ id, onClose }: BoardEditorProps) {
 
 /** Once all is stored, so that the list shows the board as it is now. */
 async function leave(session: BoardSession, onClose: () => void): Promise<void> {
-  try {
-    await session.saving.finish();
-  } catch (error) {
-    const isLeaving = await confirmAction({
-      title: "Leave without your last changes?",
-      message: `They couldn't be saved. ${messageOf(error)}`,
-      cancelLabel: "Stay",
-      confirmLabel: "Leave anyway",
-      danger: true,
-    });
-    if (!isLeaving) return;
-  }
+  // What can't be stored waits, which is said when the editor has gone.
+  await session.saving.finish().catch(() => {});
   onClose();
 }
+
+const UNSAVED =
+  "Your last changes to the board couldn't be saved. They wait on this computer until you open it again.";
 
 /** Null until the board is there. */
 function useOpenBoard(id: string): { session: BoardSession | null; error: string | null } {
@@ -87,7 +80,7 @@ function useOpenBoard(id: string): { session: BoardSession | null; error: string
     );
     return () => {
       isLeft = true;
-      session?.close();
+      session?.close().catch(() => showToast(UNSAVED));
       setOpened(null);
       setError(null);
     };

@@ -26,13 +26,15 @@ export interface AutosaveOptions {
   startSaving(): Promise<void>;
   /** Waits for what others did until now; answers whether it is all here. */
   catchUp(): Promise<boolean>;
+  /** Notes on this computer what couldn't be stored since this board, for the next opening; null when all is stored. */
+  keep(stored: BoardContent | null): void;
   /** Null when a save has worked. */
   onError(error: unknown): void;
 }
 
 /** Stores the board a second after the last change, one write at a time, and once more when the editor is left. */
 export function createAutosave(options: AutosaveOptions) {
-  const { read, write, connection, onError } = options;
+  const { read, write, connection, keep, onError } = options;
   const state = createState<{ save: BoardSaveState }>({ save: "saved" });
   let { version, start: stored } = options;
   /** The newest version of the others. It counts once all that is in it has arrived here. */
@@ -47,6 +49,11 @@ export function createAutosave(options: AutosaveOptions) {
     clearTimeout(timer);
     if (!isStopped) timer = setTimeout(() => void store(), ms);
   };
+
+  function markSaved(): void {
+    state.set({ save: "saved" });
+    keep(null);
+  }
 
   function touch(): void {
     const now = Date.now();
@@ -74,7 +81,7 @@ export function createAutosave(options: AutosaveOptions) {
       const reply = await write(content, version, connection() === "none");
       version = Math.max(version, reply.version);
       stored = content;
-      if (is("saving")) state.set({ save: "saved" });
+      if (is("saving")) markSaved();
       onError(null);
     } catch (error) {
       const newer = error instanceof BoardConflictError ? error.version : undefined;
@@ -83,6 +90,7 @@ export function createAutosave(options: AutosaveOptions) {
         state.set({ save: "dirty" });
       } else {
         state.set({ save: error instanceof BoardConflictError ? "stale" : "dirty" });
+        keep(stored);
         onError(error);
       }
     }
@@ -105,6 +113,7 @@ export function createAutosave(options: AutosaveOptions) {
 
   /** The page goes away: one write leaves, and nobody hears of the answer. */
   const leave = () => {
+    if (!is("saved")) keep(stored);
     if (is("dirty")) void write(read(), version, true).catch(() => {});
   };
   // Not "pagehide": what a page tells the shell from there on no longer arrives.
@@ -126,7 +135,7 @@ export function createAutosave(options: AutosaveOptions) {
       clearTimeout(timer);
       version = newVersion;
       stored = board;
-      state.set({ save: "saved" });
+      markSaved();
     },
     /** Stores at once what isn't yet. Answers whether all is stored now. */
     async flush(): Promise<boolean> {
@@ -144,9 +153,10 @@ export function createAutosave(options: AutosaveOptions) {
       if (is("saved") || isStopped) return;
       try {
         await writeMerged();
-        state.set({ save: "saved" });
+        markSaved();
       } catch (error) {
         touch();
+        keep(stored);
         throw error;
       }
     },

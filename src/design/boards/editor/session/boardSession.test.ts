@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
 import { dice, RUN_SEED, SEEDED } from "../../../../../system/testing/dice.ts";
 import type { TestAccount } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
+import { REPEAT_HEADER } from "../../../../lib/repeatedRequests.ts";
 import { signIn, sockets, startPeople } from "../../../testing/people.ts";
 import {
   createBoard,
@@ -113,6 +114,32 @@ test("what others deleted or wrote anew stays so when all connections break at o
     expect([mine.document.layers(), theirs.document.layers(), stored]).toEqual([before, before, before]);
   }
 }, 40_000);
+
+test("what couldn't be stored is there when the board is opened again, once", async () => {
+  const id = await newBoard();
+  const left = openBoardSession(await getBoard(id));
+  const { fetch } = globalThis;
+  onTestFinished(() => void vi.stubGlobal("fetch", fetch));
+  let isAway = true;
+  const lost = new Set<string>();
+  vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
+    const name = new Headers(init.headers).get(REPEAT_HEADER) ?? "";
+    if (isAway) lost.add(name);
+    return lost.has(name) ? Promise.reject(new TypeError("Failed to fetch")) : fetch(url, init);
+  });
+  const drawn = add(left);
+  window.dispatchEvent(new Event("beforeunload"));
+  left.saving.stop();
+  isAway = false;
+
+  const next = await open(ada, id);
+  expect(idsOf(next.document.layers())).toEqual([drawn]);
+  await next.saving.flush();
+  expect(idsOf((await getBoard(id)).nodes)).toEqual([drawn]);
+  next.document.commit([]);
+  await next.saving.flush();
+  expect((await open(ada, id)).document.layers()).toEqual([]);
+});
 
 test("an alarm ends by itself once the live connection is there", async () => {
   const id = await newBoard();

@@ -1,9 +1,11 @@
 import { createState } from "../../../../lib/createState.ts";
 import type { Board, Visibility } from "../../../../lib/design/records.ts";
+import { createHeardChanges } from "../../../../lib/heardChanges.ts";
 import { messageOf } from "../../../../lib/messageOf.ts";
 import { CloudError } from "../../../../services/controlPlane/client.ts";
 import { getFileDownloadUrl } from "../../../../services/controlPlane/files.ts";
 import type { LiveMessage } from "../../../../services/controlPlane/liveChannel.ts";
+import { getDraft, setDraft } from "../../../../services/drafts.ts";
 import { BoardConflictError } from "../../../client.ts";
 import { createLiveEditing } from "../../../liveEditing.ts";
 import { getBoard, requestBoardTicket, saveBoard } from "../../client.ts";
@@ -19,6 +21,13 @@ import { createViewport } from "./viewport.ts";
 
 type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility" | "is_template" | "is_own">;
 
+/** What an earlier window couldn't store. */
+interface UnsavedChange {
+  change: object;
+  /** The board has it already when it has these. */
+  heard: object;
+}
+
 /** Others see a drag as a flow of changes, without one message for each frame. */
 const BATCH_MS = 40;
 
@@ -29,6 +38,8 @@ const LOST_BOARD =
 export function openBoardSession(board: Board) {
   const { id } = board;
   const start = contentOf(board);
+  const draftName = `board ${id}`;
+  const unsaved = getDraft<UnsavedChange>(draftName);
   const record = createState<BoardRecord>(board);
   const notices = createState<{ note: string; error: string }>({ note: "", error: "" });
   const brand = createState<{ colors: readonly string[] }>({ colors: [] });
@@ -86,6 +97,10 @@ export function openBoardSession(board: Board) {
     connection: live.connection,
     startSaving: live.startSaving,
     catchUp: live.catchUp,
+    keep(stored) {
+      const change = stored && boardFormat.diff(stored, document.content());
+      setDraft(draftName, change ? { change, heard: live.contained() } : undefined);
+    },
     onError: (error) => report(error instanceof CloudError && error.status === 404 ? LOST_BOARD : error),
   });
 
@@ -167,6 +182,9 @@ export function openBoardSession(board: Board) {
   follow(board);
   pictures.need(document.layers());
 
+  const isKnown = !unsaved || createHeardChanges(board.heard).hasAll(createHeardChanges(unsaved.heard));
+  if (!isKnown) document.apply(unsaved.change);
+
   let shownSelection = primaryId();
   const stops = [
     document.subscribe(() => pictures.need(document.layers())),
@@ -218,16 +236,15 @@ export function openBoardSession(board: Board) {
     },
     replace,
     reload,
-    /** What isn't stored yet is sent off; ask `saving.finish` before to learn whether that works. */
-    close(): void {
+    /** What isn't stored yet is sent off. Fails when that can't be done: then it waits for the next opening. */
+    async close(): Promise<void> {
       for (const stop of stops) stop();
-      void saving
-        .finish()
-        .catch(console.error)
-        .finally(() => {
-          saving.stop();
-          live.close();
-        });
+      try {
+        await saving.finish();
+      } finally {
+        saving.stop();
+        live.close();
+      }
     },
   };
 }

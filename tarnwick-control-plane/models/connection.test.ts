@@ -1,15 +1,18 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { setImmediate } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sendJson, startTestServer } from "../../src/services/testing/httpServer.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
+import { createPracticeModel } from "../practice-model/practiceModel.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 import { openVault } from "../shared/vault.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
+import { createModelGateway } from "./gateway.ts";
 import { createKeptKeys, sealWrittenKeys } from "./keptKeys.ts";
 
 const KEY = "sk-very-secret";
@@ -90,6 +93,28 @@ test.each<[string, unknown]>([
     /30 models.*choose/,
   );
 });
+
+test.each(["", "http://models.example"])(
+  "a server that can't list its models for a moment stays (%s)",
+  async (url) => {
+    let isBusy = false;
+    vi.stubGlobal("fetch", async () => {
+      if (isBusy) throw new TypeError("fetch failed");
+      return Response.json({ data: [{ id: "a" }] });
+    });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const settings = makeSettings({ models: { url } });
+    const gateway = createModelGateway(settings, keysFor(settings), createPracticeModel(), () => {});
+    expect((await gateway.route("auto")).model).toBe("a");
+    isBusy = true;
+    gateway.lookAgain();
+    await setImmediate();
+    expect(await gateway.route("auto")).toMatchObject({ model: "a", asAsked: true });
+    gateway.lookAgain();
+    await setImmediate();
+    expect((await gateway.route("auto")).model).toBe("a");
+  },
+);
 
 test("the settings file keeps what else stands in it", async () => {
   const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));

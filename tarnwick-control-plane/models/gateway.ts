@@ -36,7 +36,7 @@ export function createModelGateway(
     if (now !== lookedWith) known = null;
     lookedWith = now;
     lookedAt = Date.now();
-    const found = findModelServer(settings, keys, practice);
+    const found = findModelServer(settings, keys, practice, known);
     looking = found;
     found.then(
       (server) => {

@@ -349,7 +349,6 @@ class AgentRun {
     this.#history.replace(0, entries);
     this.#counted = { tokens: this.#fixedTokens, messages: 0 };
     this.#setup.context.files.keepOnly(new Set(entries.slice(intactFrom)));
-    this.#repetition.forget();
   }
 }
 

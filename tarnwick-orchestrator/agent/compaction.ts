@@ -1,7 +1,7 @@
 import { IMAGE_TOKENS } from "../../src/lib/modelChat/usage.ts";
 import { beginsCall } from "../../src/lib/modelChat/writtenCalls.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
-import { type Message, messageTokens, userMessage } from "../model/conversation.ts";
+import { type Message, messageText, messageTokens, userMessage } from "../model/conversation.ts";
 import { asNext, type Entry, type HistoryState } from "./history.ts";
 import { shorten } from "./tool.ts";
 import { transcript } from "./transcript.ts";
@@ -15,6 +15,7 @@ const KEPT_SHARE = 0.25;
 /** Share of the window for the user's own words. They are cut only when they wouldn't leave room for any work. */
 const WORDS_SHARE = 0.25;
 const IMAGES_SHARE = 0.15;
+const UNSEEN_SHARE = 0.3;
 const SUMMARY_ATTEMPTS = 3;
 /** Share of the window that a summary may take; a longer one is mostly a model that found no end. */
 const SUMMARY_SHARE = 0.2;
@@ -129,6 +130,24 @@ async function summaryOf(
   return `What happened last, in extracts:\n${shorten(text, Math.floor(window * 0.4))}`;
 }
 
+/**
+ * The results that the model has asked for and not seen yet, with their calls: without them it would only ask again.
+ * They are cut when the window can't hold them. Null when nothing waits for the model's eyes.
+ */
+function unseenStep(entries: readonly Entry[], window: number): { from: number; step: Entry[] } | null {
+  const from = entries.findLastIndex(({ role }) => role !== "tool");
+  const call = entries[from];
+  const budget = window * UNSEEN_SHARE;
+  if (!call || from === entries.length - 1 || messageTokens(call) > budget) return null;
+  const results = entries.slice(from + 1);
+  const whole = results.map(messageText);
+  const texts = fitTogether(whole, budget * 4);
+  if (texts.every((text, index) => text === whole[index])) return { from, step: entries.slice(from) };
+  const cut = results.map((entry, index) => ({ ...entry, content: texts[index] }) as Entry);
+  // Another record than before: what the step has shown of files isn't all there.
+  return { from, step: [{ ...call }, ...cut] };
+}
+
 /** The conversation with its older part replaced by what counts of it. */
 export async function compactConversation(
   state: HistoryState,
@@ -136,7 +155,10 @@ export async function compactConversation(
   summarise: (prompt: string) => Promise<string>,
 ): Promise<Shortened> {
   const { entries } = state;
-  const cut = findCut(entries, window * KEPT_SHARE);
+  const unseen = unseenStep(entries, window);
+  const recent = findCut(entries, window * KEPT_SHARE);
+  const cut = Math.min(recent, unseen?.from ?? recent);
+  const latest = unseen && cut === unseen.from ? unseen.step : entries.slice(cut);
   const older = entries.slice(0, cut);
   const opening: Entry = {
     ...userMessage(
@@ -149,7 +171,7 @@ export async function compactConversation(
     ),
     said: older.flatMap((entry) => entry.said ?? []),
   };
-  const [next, ...others] = entries.slice(cut);
+  const [next, ...others] = latest;
   const kept = next ? [...(next.role === "user" ? asNext([opening], next) : [next]), ...others] : [];
   return { entries: [opening, ...kept], intactFrom: 1 };
 }

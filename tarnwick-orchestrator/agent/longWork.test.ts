@@ -205,6 +205,27 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
   expect(readFileSync(file("old.txt"), "utf8")).toBe("not mine");
 });
 
+test("a result that the window can't hold is seen in part, instead of being read for ever", async () => {
+  await start((body) => {
+    if (isSummary(body)) return { text: "SUMMARY" };
+    const sent = JSON.stringify(body.messages);
+    const promptTokens = 3000 + Math.round(sent.length / 4);
+    if (sent.includes("haven't read")) return { text: "Seen.", promptTokens };
+    // What was left out of it must not be replaced.
+    if (sent.includes("row 1 ")) return { calls: [["write_file", { path: "a.txt", content: "" }]] };
+    const calls = ["a.txt", "b.txt"].map((path): [string, object] => ["read_file", { path }]);
+    return { calls, promptTokens };
+  });
+  const rows = Array.from({ length: 1900 }, (_, index) => `row ${index} some words in a line`).join("\n");
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(file(name), rows);
+  const events = await client.finish(
+    await client.createSession("Read", folders.root, { ...allowed, context_size: 16_000 }),
+  );
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Seen.");
+  expect(model.requests).toHaveLength(4);
+  expect(JSON.stringify(model.requests.at(-1)).length / 4).toBeLessThan(16_000);
+});
+
 test.each([
   ["goes on with the work", '<tool_call>{"name":"read_file"}</tool_call>'],
   ["goes on with the conversation", "[call] read_file {}"],

@@ -26,17 +26,14 @@ export class Repetition {
   /** After it. */
   end(tookMs: number): void {
     const hasWaited = tookMs >= WAITED_MS && WAITS.test(this.#old.at(-1) ?? "");
-    if (tookMs >= SLOW_MS || hasWaited) this.forget();
+    if (tookMs >= SLOW_MS || hasWaited) {
+      this.#known.clear();
+      this.#old = [];
+    }
     const steps = this.#old.length + 1;
     if (steps >= MOST && this.#old.length - new Set(this.#old).size >= MOST_REPEATED)
       throw new Error(
         `The agent did the same things again and again, ${steps} steps long, without getting any further, so it was stopped.`,
       );
-  }
-
-  /** What was done may have to be done again. */
-  forget(): void {
-    this.#known.clear();
-    this.#old = [];
   }
 }

@@ -65,7 +65,7 @@ export function httpModelServer(address: ServerAddress): ModelServer {
       const { concessions } = manners;
       const body = request as unknown as ChatBody;
       for (;;) {
-        const text = JSON.stringify(concessions.fit(body));
+        const text = concessions.write(body);
         const response = await send("/chat/completions", { method: "POST", body: text, signal });
         if (response.ok) return response;
         const reason = await reasonOf(response);

@@ -315,6 +315,20 @@ const works: [string, Behaviour][] = [
     "is too busy at first",
     once((reply) => refuse(reply, 429, error("Slow down"), { "retry-after": "0.01" })),
   ],
+  [
+    "tells a limit by the minute as a lack of money",
+    once((reply) =>
+      refuse(reply, 429, error("You exceeded your current quota, see billing. Please retry in 0.02s.")),
+    ),
+  ],
+  [
+    "refuses to see blank texts again",
+    (asked) =>
+      asked.isDone
+        ? lastCall(asked)?.content &&
+          refuse(asked.reply, 400, error("text blocks must contain non-whitespace"))
+        : send(asked.reply, { content: "\n\n" }, CALL),
+  ],
   ["fails at first", once((reply) => refuse(reply, 500, "Internal error"))],
   ["is being loaded", once((reply) => refuse(reply, 503, error("Loading model")))],
   [
@@ -516,6 +530,13 @@ test.each<[string, Refusal]>([
   ["as a fault of its own", withStatus(500, "the request exceeds the available context size")],
   ["inside the stream", inStream(error("input length exceeds context limit: 40000 > 32768"))],
   ["by a number", withStatus(413, "Payload")],
+  [
+    "as more than a minute allows",
+    withStatus(
+      429,
+      "Request too large for big-model on tokens per min (TPM): Limit 30000, Requested 34396. The input or output tokens must be reduced in order to run successfully.",
+    ),
+  ],
 ])("a conversation that is too long is shortened, also when told %s", async (_, tooLong) => {
   writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
   const events = await run(({ body, index, reply }) => {

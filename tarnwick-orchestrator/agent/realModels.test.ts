@@ -76,6 +76,26 @@ test("arguments of the wrong form but with a clear meaning are taken", async () 
   expect(ofType(events, "todos")).toHaveLength(1);
 });
 
+test.each<[string, string, string]>([
+  ["with its line ends as they are", '{"path": "a", "content": "\\"1\\"\n\t2"}', '"1"\n\t2'],
+  ["as a record", '{"path": "a", "content": {"b": null, "c": [null]}}', '{"b":null,"c":[null]}'],
+])("a text that comes %s is written whole", async (_, args, text) => {
+  const deltas = [{ tool_calls: [{ index: 0, id: "1", function: { name: "write_file", arguments: args } }] }];
+  await start(inOrder({ deltas }, { text: "Done." }));
+  await run();
+  const written = readFileSync(file("a"), "utf8");
+  expect(text.startsWith("{") ? JSON.stringify(JSON.parse(written)) : written).toBe(text);
+});
+
+test("no server gets half a character, wherever a text was cut", async () => {
+  await start(inOrder({ calls: [["read_file", { path: "a.txt" }]] }, { text: "Done." }));
+  writeFileSync(file("a.txt"), `x${"🚀".repeat(2000)}`);
+  await run();
+  const result = String(model.requests[1]?.messages.at(-1)?.content);
+  expect(result).toContain("🚀");
+  expect(result.isWellFormed()).toBe(true);
+});
+
 test("a call that was cut off doesn't spoil the conversation for strict servers", async () => {
   const broken = { function: { name: "write_file", arguments: '{"path": "a.txt", "content": "half' } };
   const deltas = [{ tool_calls: [{ index: 0, id: "1", ...broken }] }];

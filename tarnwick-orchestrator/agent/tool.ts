@@ -97,7 +97,7 @@ function parseArguments<S extends ZodObject>(schema: S, args: Record<string, unk
   const wrong = new Set(parsed.error.issues.map(({ path }) => path[0]));
   const entries = Object.entries(given).map(([name, value]) => [
     name,
-    wrong.has(name) ? inOtherForm(value) : value,
+    wrong.has(name) ? inOtherForm(args[name]) : value,
   ]);
   const again = schema.safeParse(Object.fromEntries(entries));
   return again.success ? again : parsed;

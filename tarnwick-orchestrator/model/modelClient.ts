@@ -106,7 +106,7 @@ export class ModelClient {
       const response = await fetch(`${this.#url}/chat/completions`, {
         method: "POST",
         headers: this.#headers,
-        body: JSON.stringify(this.#concessions.fit(body)),
+        body: this.#concessions.write(body),
         signal,
       }).catch(() => {
         throw new ModelError(`The model gateway at ${this.#url} doesn't answer.`, { temporary: true });

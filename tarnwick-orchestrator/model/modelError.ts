@@ -6,6 +6,7 @@ import {
   reasonInBody,
   saysOutOfMoney,
   saysTooLong,
+  waitInWords,
 } from "../../src/lib/modelChat/serverError.ts";
 import { retryAfterMs } from "../../src/lib/retryAfter.ts";
 
@@ -63,6 +64,7 @@ const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no suc
 
 function adviceFor(reason: string): string {
   const end = /[.!?]$/.test(reason) ? " " : ". ";
+  if (/--jinja/.test(reason)) return `${end}Start the model's server with it: agents need tools.`;
   if (NO_TOOLS.test(reason))
     return `${end}Agents need a model that can use tools: choose another one. Chats work with this one.`;
   return NO_SUCH_MODEL.test(reason)
@@ -81,7 +83,8 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   // The gateway's own sentence on what the user can mend.
   if (status === 424) return new ModelError(reason);
   const facts = factsIn(reason);
-  const wait = retryAfterMs(headers.get("retry-after"));
+  const told = waitInWords(reason);
+  const wait = retryAfterMs(headers.get("retry-after")) || told;
   const faultyTool = REFUSED_STATUS.has(status) && !facts.tooLong && FAULTY_TOOL.test(reason);
   const passes = REFUSED_STATUS.has(status) && (MISCALLED.test(reason) || PASSES.test(reason));
   const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
@@ -90,7 +93,8 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     : isPage && status >= 502 && status <= 504
       ? "Your team's server doesn't answer at the moment."
       : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
-  const pause = wait > MOST_PATIENCE_MS ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
+  const pause =
+    wait > MOST_PATIENCE_MS && !told ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
   return new ModelError(sentence + adviceFor(reason) + pause, {
     temporary: passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
     retryAfterMs: wait,

@@ -191,6 +191,13 @@ export class Concessions {
     return [...(this.#byModel.get(body.model) ?? [])].reduce((fitted, { change }) => change(fitted), body);
   }
 
+  /** The same as it is sent. A text that was cut may end with half a character, which servers can't read. */
+  write(body: ChatBody): string {
+    return JSON.stringify(this.fit(body), (_, value) =>
+      typeof value === "string" ? value.toWellFormed() : value,
+    );
+  }
+
   /** Whether there is another way to ask after this refusal; `fit` then takes it. */
   learn(body: ChatBody, status: number, reason: string): boolean {
     if (!isAboutRequest(status)) return false;

@@ -170,7 +170,8 @@ export class ReplyReader {
     const calls = this.#calls.calls();
     // What a model thought belongs to its calls; without any, servers refuse to see it again.
     const others = calls.length > 0 ? { ...this.#others, tool_calls: calls } : {};
-    return { ...others, role: "assistant", content: this.#text || null };
+    // Servers refuse to see a text again that is nothing but blanks.
+    return { ...others, role: "assistant", content: this.#text.trim() ? this.#text : null };
   }
 
   /** Some tell only by the reason of its end that an answer is none. */

@@ -54,9 +54,13 @@ const TOO_LONG = [
 const OTHER_LIMIT =
   /per (minute|hour|day|second)|\b[tr]p[md]\b|rate.?limit|quota|billing|credit|image|unsupported|completion tokens|^\W?max_\w+\W/i;
 
+/** More than a whole minute's allowance: no patience helps, only a shorter conversation. */
+const NEVER_ALLOWED = /request too large\b.*\blimit:? [\d,]+, requested:? [\d,]+/is;
+
 /** Whether a refusal means that the conversation is too long. No two servers say it alike. */
 export const saysTooLong = (reason: string): boolean =>
-  !OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason));
+  NEVER_ALLOWED.test(reason) ||
+  (!OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason)));
 
 /** The model, not the request, was at fault: the next answer may be better. */
 export const MISCALLED =
@@ -72,8 +76,21 @@ export const FAULTY_TOOL = new RegExp(
   "is",
 );
 
-/** Waiting a little doesn't bring money. */
+const UNIT_MS = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 };
+
+/** How long a refusal asks to wait in its words, such as "Please try again in 1m7.5s"; 0 when it doesn't. */
+export function waitInWords(reason: string): number {
+  const [, time = ""] = /try (?:again )?in ((?:[\d.]+ ?(?:ms|s|m(?!illi)|h) ?)+)/i.exec(reason) ?? [];
+  const parts = [...time.matchAll(/([\d.]+) ?(ms|s|m|h)/gi)];
+  return parts.reduce(
+    (sum, [, count, unit = ""]) => sum + Number(count) * UNIT_MS[unit.toLowerCase() as keyof typeof UNIT_MS],
+    0,
+  );
+}
+
+/** Waiting a little doesn't bring money. Limits by the minute are told in the same words, but with a time. */
 export const saysOutOfMoney = (reason: string): boolean =>
+  waitInWords(reason) === 0 &&
   /insufficient.?(quota|balance|credit|funds)|exceeded your current quota|out of credits?|billing/i.test(
     reason,
   );

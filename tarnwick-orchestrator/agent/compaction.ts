@@ -16,6 +16,7 @@ const KEPT_SHARE = 0.25;
 const WORDS_SHARE = 0.25;
 const IMAGES_SHARE = 0.15;
 const UNSEEN_SHARE = 0.3;
+const TOO_LARGE = "\n\n(This was too long for your context. Ask for a smaller part of it.)";
 const SUMMARY_ATTEMPTS = 3;
 /** Share of the window that a summary may take; a longer one is mostly a model that found no end. */
 const SUMMARY_SHARE = 0.2;
@@ -143,7 +144,10 @@ function unseenStep(entries: readonly Entry[], window: number): { from: number; 
   const whole = results.map(messageText);
   const texts = fitTogether(whole, budget * 4);
   if (texts.every((text, index) => text === whole[index])) return { from, step: entries.slice(from) };
-  const cut = results.map((entry, index) => ({ ...entry, content: texts[index] }) as Entry);
+  const cut = results.map((entry, index): Entry => {
+    const text = texts[index] ?? "";
+    return { ...entry, content: text === whole[index] ? text : text + TOO_LARGE } as Entry;
+  });
   // Another record than before: what the step has shown of files isn't all there.
   return { from, step: [{ ...call }, ...cut] };
 }

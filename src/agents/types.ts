@@ -41,6 +41,8 @@ export interface AgentSession {
   goal: string;
   /** Session of the local service that ran the latest turn; null when the next turn needs a new one. */
   sessionId: string | null;
+  /** Without a `sessionId`: one that knows the thread up to here and can go on with it. */
+  past?: string | undefined;
   status: AgentStatus;
   events: SessionEvent[];
   /** By agent key; "_session" for events without one. */

@@ -137,6 +137,15 @@ export interface ContinueRequest extends TurnOptions {
   allow?: string[];
   deny?: string[];
 }
+/** For a second session with the same past. */
+export interface CopyRequest {
+  /** The copy's name. */
+  id: string;
+  /** A message that may have been answered by now, and is left out all the same. */
+  without?: string;
+  /** Only what came before this prompt, which the id of its `session_started` names. */
+  before?: string;
+}
 export interface SessionReply {
   session_id: string;
 }

@@ -301,7 +301,7 @@ class AgentRun {
 
   /** What the model gets of the conversation. */
   #sent(): Message[] {
-    return this.#history.entries.map(({ said: _, ...message }) =>
+    return this.#history.entries.map(({ said: _, prompt: __, ...message }) =>
       this.#isBlind ? withoutImages(message) : message,
     );
   }

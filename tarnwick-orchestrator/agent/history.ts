@@ -6,8 +6,8 @@ import type { Standing } from "./instructions.ts";
 import { shorten } from "./tool.ts";
 import { transcript } from "./transcript.ts";
 
-/** A message, with what of it are the user's own words: they outlast every shortening. */
-export type Entry = Message & { said?: string[] };
+/** A message, with what of it are the user's own words: they outlast every shortening. `prompt` names a prompt. */
+export type Entry = Message & { said?: string[]; prompt?: string };
 
 export interface Task {
   title: string;
@@ -215,8 +215,9 @@ export class History {
   }
 
   /** The user's prompt. */
-  ask(message: Message, words: string): void {
-    this.add(...asNext(this.entries, { ...message, said: [words] }));
+  ask(message: Message, words: string, name?: string): void {
+    const prompt = { ...message, said: [words], ...(name && { prompt: name }) };
+    this.add(...asNext(this.entries, prompt));
   }
 
   /** The user says something while the agent works. */

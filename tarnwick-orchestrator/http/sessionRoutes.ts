@@ -4,6 +4,7 @@ import { z } from "zod";
 import type {
   CardDecision,
   ContinueRequest,
+  CopyRequest,
   SessionReply,
   SessionSpec,
 } from "../../src/lib/orchestratorApi.ts";
@@ -84,7 +85,11 @@ const continueBody = z.object({
 
 const steerBody = z.object({ message: z.string().min(1) });
 
-const copyBody = z.object({ id: newId, without: optional(newId) });
+const copyBody: z.ZodType<CopyRequest> = z.object({
+  id: newId,
+  without: optional(newId),
+  before: optional(z.string()),
+});
 
 const decisionBody: z.ZodType<CardDecision> = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("confirm"), choice: z.string() }),
@@ -116,8 +121,8 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
   });
 
   routes.post("/:id/copy", async (context) => {
-    const { id, without } = await readBody(context, copyBody);
-    await sessions.copy(context.req.param("id"), id, without);
+    const { id, ...part } = await readBody(context, copyBody);
+    await sessions.copy(context.req.param("id"), id, part);
     return context.body(null, 204);
   });
 

@@ -58,6 +58,12 @@ export const copyOf = ({ entries, tasks, changed, standing }: HistoryState): His
   standing,
 });
 
+/** The conversation as it was before that prompt; null when it isn't in there, or not any more. */
+export function copyBefore({ entries, standing }: HistoryState, prompt: string): HistoryStep | null {
+  const at = entries.findIndex((entry) => entry.prompt === prompt);
+  return at === -1 ? null : { add: entries.slice(0, at), standing };
+}
+
 /** Records of earlier versions hold the conversation themselves, without telling what the user said. */
 export const fromMessages = (messages: readonly Message[] = []): HistoryStep => ({
   add: messages.map((message) =>

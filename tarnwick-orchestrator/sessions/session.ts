@@ -12,7 +12,7 @@ import { PermissionGate } from "../permissions/permissionGate.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
-import { copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
+import { copyBefore, copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
 import type { AgentServices, SessionParts } from "./turnScope.ts";
@@ -179,6 +179,10 @@ export class Session {
     return this.#turn || isLeftOut ? this.#before : copyOf(this.#parts.history.state);
   }
 
+  historyBefore(prompt: string): HistoryStep | null {
+    return copyBefore(this.#parts.history.state, prompt);
+  }
+
   save(): Promise<void> {
     return this.#file.save(this.#parts.record);
   }
@@ -255,7 +259,8 @@ export class Session {
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
-    turn.emit(null, "session_started", { goal });
+    // By this name others can ask for the conversation as it was before.
+    turn.emit(null, "session_started", { goal }, record.messageId);
     turn.prepare(goal, again);
     const saved = this.#file.save(record);
     this.#finished = this.#run(turn);

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import type { ContinueRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { ContinueRequest, CopyRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { newRecord, Session } from "./session.ts";
@@ -74,14 +74,17 @@ export class SessionStore {
     );
   }
 
-  /** Another session with all that was said in this one, but for the prompt that is still at work. */
-  async copy(id: string, copyId: string, without?: string): Promise<void> {
+  /**
+   * Another session with all that was said in this one, but for the prompt that is still at work; or only with what
+   * was said `before` a prompt.
+   */
+  async copy(id: string, copyId: string, { without, before }: Omit<CopyRequest, "id">): Promise<void> {
     if (this.#find(copyId)) return;
     const session = this.get(id);
+    const history = before ? session.historyBefore(before) : session.settledHistory(without);
+    if (!history) throw new RequestError(404, "This prompt isn't in the session's conversation any more.");
     const record = { ...session.settledRecord(), id: copyId, messageId: undefined };
-    await this.#add(
-      Session.create(this.#services, this.#folder, record, session.settledHistory(without)),
-    ).save();
+    await this.#add(Session.create(this.#services, this.#folder, record, history)).save();
   }
 
   /** For answers that name the card alone. */

@@ -99,7 +99,7 @@ export class Turn {
     const isTeam = record.agents.length > 1;
     const tasks = record.agents.map(({ name, goal }) => (isTeam ? `${name}: ${goal}` : goal)).join("\n\n");
     const text = (history.entries.length === 0 && tasks) || prompt;
-    history.ask(userMessage(text, this.#images), text);
+    history.ask(userMessage(text, this.#images), text, record.messageId);
   }
 
   /** Rejects when nothing came of the turn. */

@@ -7,7 +7,7 @@ import { lastTurnTimes, promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { whatStays } from "../undo/agentEdits.ts";
 import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
-import { sessionRoot } from "./requests.ts";
+import { nextSession, sessionRoot } from "./requests.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
@@ -23,23 +23,20 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   /** The agent's own memory of the thread. Should the copy fail, the next message tells the new agent what it was about. */
   function copyConversation(source: AgentSession): string | null {
-    const { sessionId, messageId } = source;
-    if (!sessionId) return null;
-    const copy = crypto.randomUUID();
-    copySession(sessionId, copy, isBusy(source) ? messageId : undefined);
-    return copy;
+    const known = nextSession(source);
+    return known && copySession(known, isBusy(source) ? { without: source.messageId } : {});
   }
 
   const forkAtTurn = (id: string, turn: number, eventCount: number): string | null => {
     const source = sessions.get(id);
     if (!source || turn <= 0) return null;
-    return addCopy(source, { ...cutBeforeTurn(source, turn, eventCount), sessionId: null });
+    return addCopy(source, cutConversation(source, turn, eventCount));
   };
 
   function addCopy(source: AgentSession, fields: Partial<AgentSession>): string {
     const id = newAgentId();
     const name = (source.name || source.title).replace(/ \(fork.*\)$/, "");
-    const { parentId: _, ...copied } = source;
+    const { parentId: _, past: __, ...copied } = source;
     const copy = { ...copied, ...fields };
     sessions.add({
       ...copy,
@@ -66,8 +63,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (!files) return;
     sessions.update(id, (current) => ({
       ...current,
-      ...cutBeforeTurn(current, turn, eventCount),
-      sessionId: null,
+      ...cutConversation(current, turn, eventCount),
       status: "completed",
       queued: [],
     }));
@@ -85,7 +81,13 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (!session) return false;
     const files = await rollBack(session, 0, session.events);
     if (!files) return false;
-    sessions.patch(id, { status: "completed", ...lastTurnTimes(session), queued: [], sessionId: null });
+    sessions.patch(id, {
+      status: "completed",
+      ...lastTurnTimes(session),
+      queued: [],
+      sessionId: null,
+      past: undefined,
+    });
     offerWayBack(files, session.events);
     return true;
   };
@@ -139,6 +141,14 @@ function withoutRunningTurn(session: AgentSession): Partial<AgentSession> {
   if (!isBusy(session) || turn === 0) return {};
   const before = promptTurnsOfSession(session).slice(0, turn).flat().length;
   return cutBeforeTurn(session, turn, before);
+}
+
+/** The agent's memory of the thread is cut as well. */
+function cutConversation(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {
+  const start = session.events[eventCount];
+  const isKnown = start?.type === "session_started" && start.session_id !== "";
+  const past = isKnown ? copySession(start.session_id, { before: start.id }) : undefined;
+  return { ...cutBeforeTurn(session, turn, eventCount), sessionId: null, past };
 }
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {

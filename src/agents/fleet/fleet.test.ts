@@ -619,6 +619,28 @@ test("two copies of a thread and the thread itself know nothing of each other's 
   }
 });
 
+test("a fork from before a prompt, and a thread that was taken back there, know what was said until then", async () => {
+  replies = [{ text: "Red or blue." }];
+  const id = await launch("propose colours");
+  await finished(id);
+  const before = get(id).events.length;
+  for (const text of ["take red", "paint it"]) {
+    await fleet.followUp(id, text);
+    await finished(id);
+  }
+  const fork = fleet.forkAtTurn(id, 1, before) as string;
+  const again = fleet.fork(fork) as string;
+  await fleet.restoreToTurn(id, 1, before);
+  for (const [at, colour] of [fork, again, id].entries()) {
+    await fleet.followUp(colour, `take number ${at}`);
+    await finished(colour);
+    const told = JSON.stringify(model.requests.at(-1)?.messages.slice(1));
+    for (const part of ["propose colours", "Red or blue.", `take number ${at}`]) expect(told).toContain(part);
+    expect(told).not.toMatch(/take red|paint it|resuming/);
+    expect(told.split("take number")).toHaveLength(2);
+  }
+});
+
 test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);

@@ -10,7 +10,7 @@ import { isBusy } from "../session/record.ts";
 import { lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { watchWithHooks } from "./prompts.ts";
-import { isSessionGoneError, sessionRoot } from "./requests.ts";
+import { isSessionGoneError, nextSession, sessionRoot } from "./requests.ts";
 import { CONNECTION_LOST, type SessionRuns, type Turn } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
@@ -25,7 +25,8 @@ const REST_MS = 3000;
  */
 export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   async function pickUp(session: AgentSession): Promise<void> {
-    const { id, sessionId, followUps } = session;
+    const { id, followUps } = session;
+    const sessionId = nextSession(session);
     const hook = (event: string, payload: Record<string, unknown>) =>
       void runHooks(event, payload, { cwd: sessionRoot(session) });
     const turn: Turn = {
@@ -56,10 +57,9 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   }
 
   /** Earlier versions named no messages: there the session that the record names has it. */
-  async function findTaker(
-    { messageId, sessionId }: AgentSession,
-    isWanted: () => boolean,
-  ): Promise<string | null> {
+  async function findTaker(session: AgentSession, isWanted: () => boolean): Promise<string | null> {
+    const { messageId } = session;
+    const sessionId = nextSession(session);
     if (!messageId) return sessionId;
     for (let left = TRIES; ; left--) {
       try {

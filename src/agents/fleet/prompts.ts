@@ -15,6 +15,7 @@ import {
   buildResumePrompt,
   isSessionGoneError,
   modeForService,
+  nextSession,
   sessionRoot,
   sessionSpec,
   singleAgent,
@@ -163,11 +164,12 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const options = turnOptions(session, model, images, await loadCloudNotes(root));
     const mode = modeForService(session);
     const rules = await loadPermissionRules({ root, force: true });
-    if (session.sessionId) {
+    const known = nextSession(session);
+    if (known) {
       try {
         const { allow, deny } = rules;
         const request = { ...options, ...mode, allow, deny, id: message, ...(again && { again }) };
-        return (await continueSession(session.sessionId, text, request)).session_id;
+        return (await continueSession(known, text, request)).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
       }

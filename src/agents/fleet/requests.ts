@@ -18,6 +18,10 @@ import type { AgentSession } from "../types.ts";
 export const sessionRoot = (place: { worktree?: string; workspaceRoot?: string }): string =>
   place.worktree || place.workspaceRoot || getWorkspaceRoot();
 
+/** Who takes the thread's next message; null when a new session has to be told what it is about. */
+export const nextSession = ({ sessionId, past }: Pick<AgentSession, "sessionId" | "past">): string | null =>
+  sessionId ?? past ?? null;
+
 export const singleAgent = (goal: string): AgentSpec[] => [
   { key: "main", name: "Composer", role: "worker", goal, depends_on: [] },
 ];

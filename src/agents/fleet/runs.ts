@@ -105,7 +105,7 @@ export class SessionRuns {
         if (!this.isOver) void cancelSession(sessionId).catch(() => undefined);
         return;
       }
-      this.sessions.patch(id, { sessionId, status: "running", pickedModelId: model });
+      this.sessions.patch(id, { sessionId, past: undefined, status: "running", pickedModelId: model });
       this.follow(id, turn, sessionId);
     } catch (error) {
       if (!isCurrent()) return;

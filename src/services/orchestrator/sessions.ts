@@ -2,6 +2,7 @@ import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import type {
   CardDecision,
   ContinueRequest,
+  CopyRequest,
   SessionReply,
   SessionSpec,
   SessionStatusReply,
@@ -87,15 +88,20 @@ export async function findMessage(message: string, id: string | null): Promise<s
 /** Copies that are still being made, by their ids. */
 const copying = new Map<string, Promise<unknown>>();
 
-/** From now on two sessions with the same past; what one is told, the other doesn't know. */
-export function copySession(id: string, copy: string, without?: string): void {
+/** Answers the name of another session with the same past; what one is told, the other doesn't know. */
+export function copySession(id: string, part: Omit<CopyRequest, "id"> = {}): string {
+  const copy = crypto.randomUUID();
   noteSameHost(copy, id);
-  const request = sendJson("POST", `${SESSIONS}/${id}/copy`, { id: copy, without }, undefined, serviceOf(id));
+  const send = () =>
+    sendJson("POST", `${SESSIONS}/${id}/copy`, { id: copy, ...part }, undefined, serviceOf(id));
+  const source = copying.get(id);
+  const request = source ? source.then(send) : send();
   // Without it the copy is unknown to the service, which its next message is told.
   copying.set(
     copy,
     request.catch(() => undefined).finally(() => copying.delete(copy)),
   );
+  return copy;
 }
 
 /** Answers whether the running session took the message. */

@@ -216,6 +216,33 @@ test("of two agents' commands at the same time nobody can tell what each has cha
   ]);
 });
 
+test("what changes while a command goes on in the background is named, unless somebody known did it", async () => {
+  const agent = { isBusy: false };
+  const unclear: string[][] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff() {},
+    onUnclear: (paths: string[]) => void unclear.push(paths.sort()),
+  };
+  const command = (text: string) => recorder.during(root, agent, listener, () => sh(text));
+  const turn = (work: () => Promise<void>) => recorder.duringTurn(root, agent, listener, work);
+  await turn(async () => {
+    await sh("echo mine > mine.txt");
+    await command("echo 0 > c.txt");
+    await sh("echo mine > b.txt");
+    agent.isBusy = true;
+    await command("echo 1 > c.txt");
+    await sh("echo 1 > gen.txt; echo 2 > c.txt; touch mine.txt b.txt");
+    await save("a.txt", "mine\n");
+    await command("echo 1 > d.txt");
+    await sh("echo 2 > gen.txt");
+  });
+  expect(unclear).toEqual([["c.txt", "gen.txt"], ["gen.txt"]]);
+  await sh("echo 3 > gen.txt");
+  await turn(() => sh("echo 2 > d.txt"));
+  expect(unclear.slice(2)).toEqual([["d.txt"]]);
+});
+
 test("without git, files that an agent has edited are followed", async () => {
   rmSync(file(".git"), { recursive: true });
   const listener = { nameOf: (place: string) => place, onDiff() {}, onUnclear() {} };

@@ -38,10 +38,15 @@ export interface ChangeListener {
   onUnclear(paths: string[]): void;
 }
 
+/** Whose commands these are. One's own don't have to be told apart. */
+export interface Owner {
+  /** Some go on in the background. */
+  readonly isBusy?: boolean;
+}
+
 /** A command, or a server's tool, that may change any file. */
 interface Work {
-  /** One's own commands don't have to be told apart. */
-  owner: object;
+  owner: Owner;
   /** Others were at work in the folder as well. */
   isShared: boolean;
   /** What the service itself has written meanwhile, by place. */
@@ -59,6 +64,8 @@ interface Watched {
   edited: Set<string>;
   aside: WorkAside;
   userActions: Set<UserAction>;
+  /** By whose commands go on while nobody waits for them. */
+  unattended: Map<Owner, Unattended>;
   forgetting?: NodeJS.Timeout;
 }
 
@@ -76,6 +83,13 @@ interface Look {
 interface UserAction {
   /** How the files were when it began, or the first command beside it. */
   look?: Look;
+}
+
+interface Unattended {
+  /** How the files were when the waiting ended. */
+  look: Look;
+  /** Places of files that somebody known has changed since. */
+  known: Set<string>;
 }
 
 const filesBetween = (before: Look, after: Look): string[] =>
@@ -101,8 +115,10 @@ export class ChangeRecorder {
     this.#kept = kept;
     this.#indexes = indexes;
     fileWrites.add((write) => {
-      for (const { work } of this.#folders.values())
+      for (const { work, unattended } of this.#folders.values()) {
         for (const { writes } of work) writes.set(write.file, [...(writes.get(write.file) ?? []), write]);
+        for (const { known } of unattended.values()) known.add(write.file);
+      }
     });
   }
 
@@ -127,7 +143,7 @@ export class ChangeRecorder {
   /** Does what may change any file of the folder, and tells what it has changed. */
   async during<T>(
     folder: string,
-    owner: object,
+    owner: Owner,
     listener: ChangeListener,
     action: () => Promise<T>,
   ): Promise<T> {
@@ -146,16 +162,39 @@ export class ChangeRecorder {
     watched.work.add(work);
     try {
       const before = await this.#look(watched, null, (file) => work.writes.delete(file));
+      tellUnattended(watched, owner, before, listener);
       for (const started of watched.userActions) started.look ??= before;
       try {
         return await action();
       } finally {
-        await this.#compare(folder, watched, work, before, listener);
+        const goesOn = owner.isBusy;
+        const look = await this.#compare(folder, watched, work, before, listener);
+        if (goesOn) watched.unattended.set(owner, { look, known: new Set() });
       }
     } finally {
       watched.work.delete(work);
       clearTimeout(watched.forgetting);
       watched.forgetting = setTimeout(() => watched.reader.forget(), FORGET_MS).unref();
+    }
+  }
+
+  /**
+   * For all that an agent does for one prompt. Names what changes while its commands go on and nobody waits for them:
+   * that may as well have been the user.
+   */
+  async duringTurn<T>(
+    folder: string,
+    owner: Owner,
+    listener: ChangeListener,
+    action: () => Promise<T>,
+  ): Promise<T> {
+    const watched = this.#watched(folder);
+    const look = () => this.#look(watched, null, () => {});
+    if (owner.isBusy) watched.unattended.set(owner, { look: await look(), known: new Set() });
+    try {
+      return await action();
+    } finally {
+      if (watched.unattended.has(owner)) tellUnattended(watched, owner, await look(), listener);
     }
   }
 
@@ -194,6 +233,7 @@ export class ChangeRecorder {
       edited: new Set<string>(),
       aside: new WorkAside(this.#kept),
       userActions: new Set<UserAction>(),
+      unattended: new Map<Owner, Unattended>(),
     };
     this.#folders.set(folder, watched);
     return watched;
@@ -238,7 +278,13 @@ export class ChangeRecorder {
     return { head: listing?.head, ...(own && { base: own.base }), listed, files };
   }
 
-  async #compare(folder: string, watched: Watched, work: Work, before: Look, listener: ChangeListener) {
+  async #compare(
+    folder: string,
+    watched: Watched,
+    work: Work,
+    before: Look,
+    listener: ChangeListener,
+  ): Promise<Look> {
     const writes = new Map<string, FileWrite[]>();
     const after = await this.#look(watched, before, (place) => {
       const noted = work.writes.get(place);
@@ -270,8 +316,10 @@ export class ChangeRecorder {
       }
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) await this.#report(file, change, listener);
+      for (const { known } of watched.unattended.values()) known.add(realPlace(file));
     });
     if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));
+    return after;
   }
 
   async #report(
@@ -292,6 +340,25 @@ export class ChangeRecorder {
       ...(isAside && { aside: true }),
     });
   }
+}
+
+function tellUnattended(
+  { unattended }: Watched,
+  owner: Owner,
+  now: Look,
+  { nameOf, onUnclear }: ChangeListener,
+): void {
+  const since = unattended.get(owner);
+  unattended.delete(owner);
+  if (!since) return;
+  const isSame = (file: string) => {
+    const [old, next] = [since.look.files.get(file)?.state, now.files.get(file)?.state];
+    return old !== undefined && old?.name === next?.name;
+  };
+  const changed = filesBetween(since.look, now).filter(
+    (file) => !isSame(file) && !since.known.has(realPlace(file)),
+  );
+  if (changed.length > 0) onUnclear(namesOf(changed.map(nameOf)));
 }
 
 /** Of a file that wasn't among the changed ones: as it was committed, or as the first who wrote it has found it. */

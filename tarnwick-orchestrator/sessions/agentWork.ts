@@ -7,6 +7,7 @@ import type { History } from "../agent/history.ts";
 import { beginStanding, continueStanding, instructionsOf, type Standing } from "../agent/instructions.ts";
 import { KnownFiles } from "../agent/knownFiles.ts";
 import { type AgentMode, modeOf } from "../agent/modes.ts";
+import { recordTurn } from "../agent/recordChanges.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
 import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
 import { toolset } from "../agent/toolset.ts";
@@ -184,10 +185,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: Hi
 /** Lets one of the session's agents go on with what its history ends with, and gives its last words. */
 export function runSessionAgent(scope: TurnScope, agent: AgentSpec, history: History): Promise<string> {
   const mode = modeOf(agent);
-  return work(scope, {
-    mode,
-    context: toolContext(scope, agent.key, mode, history),
-    speaksInPieces: scope.session.record.agents.length === 1,
-    canDelegate: true,
-  });
+  const context = toolContext(scope, agent.key, mode, history);
+  const speaksInPieces = scope.session.record.agents.length === 1;
+  return recordTurn(context, () => work(scope, { mode, context, speaksInPieces, canDelegate: true }));
 }

@@ -3,7 +3,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { repeatedFlag } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
-import { remoteAccess } from "./remoteAccess.ts";
 import { getHomeRemote } from "./remotes.ts";
 import { type GitActionResult, runAction, runGh } from "./run.ts";
 import { unlessWaiting } from "./waiting.ts";
@@ -55,7 +54,9 @@ export const checkoutPullRequest = (number: number, root?: string): Promise<GitA
     const byGh = await runGh(`pr checkout ${number}`, root);
     if (byGh.ok) return byGh;
     const from = quoteShellArg(await getHomeRemote(root));
-    const fetchRef = `${await remoteAccess(root)}git fetch -- ${from} pull/${number}/head:pr-${number} 2>&1`;
-    const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
+    const fetchRef = `git fetch -- ${from} pull/${number}/head:pr-${number} 2>&1`;
+    const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root, {
+      reachesRemotes: true,
+    });
     return { ok: byGit.ok, output: byGh.output + byGit.output };
   });

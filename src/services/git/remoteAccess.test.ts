@@ -22,12 +22,20 @@ import { openTestWorkspace } from "../testing/workspace.ts";
 import { noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
 import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
-import { runScript } from "./run.ts";
+import { runGit, runScript } from "./run.ts";
 
 // Nothing that is meant for this computer goes through it.
 process.env.http_proxy = "http://127.0.0.1:9";
+// As containers set them.
+Object.assign(process.env, {
+  GIT_CONFIG_COUNT: "1",
+  GIT_CONFIG_KEY_0: "user.nickname",
+  GIT_CONFIG_VALUE_0: "own setting",
+});
 const workspace = await openTestWorkspace();
 let github: GithubServer;
+/** Where GitHub keeps it. */
+let repository: string;
 let cloud: TestControlPlane;
 /** Private repositories, by whose sign-in opens them. */
 const addresses = { github: "", account: "" };
@@ -36,7 +44,7 @@ let count = 0;
 beforeAll(async () => {
   github = await startGithubServer();
   github.users.secret = { id: 1, login: "ada" };
-  await github.addRepository("ada/shop");
+  repository = await github.addRepository("ada/shop");
   setGitHubHost(github.settings.host);
   await storeGitHubToken("secret", "ada");
   addresses.github = `${githubWebBase()}/ada/shop.git`;
@@ -52,7 +60,7 @@ beforeEach(() => localStorage.removeItem("tarnwick.ownRepositories"));
 
 async function clone(url: string): Promise<string> {
   const name = `clone ${count++}`;
-  const script = `${await cloneAccess(url, workspace.folder)}git clone -q ${url} '${name}'`;
+  const script = `${await cloneAccess(url.replace(/^--\S+ /, ""), workspace.folder)}git clone -q ${url} '${name}'`;
   expect(await runScript(script, workspace.folder)).toMatchObject({ code: 0 });
   const root = path.join(workspace.folder, name);
   git(root, "commit", "-q", "--allow-empty", "-m", name);
@@ -80,6 +88,7 @@ it.each(["github", "account"] as const)(
     expect(told).toContain(".husky/pre-push origin\nHEAD ");
     expect(told).toContain("reference-transaction committed");
     expect(told).not.toMatch(/SIGN_IN|password/);
+    expect(told).toContain("user.nickname=own setting");
     expect(readdirSync(path.join(root, ".git")).join()).not.toContain("tarnwick-hooks");
 
     writeFileSync(path.join(hooks, "pre-push"), "#!/bin/sh\necho not today; exit 1\n");
@@ -117,6 +126,26 @@ it.each([
     expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
   },
 );
+
+it("what a clone lacks of a private repository is loaded when a branch is switched to", async () => {
+  const full = await clone(addresses.github);
+  trustRoot(full);
+  git(full, "checkout", "-q", "-b", "art");
+  writeFileSync(path.join(full, "lamp.txt"), "bright\n");
+  git(full, "add", "lamp.txt");
+  git(full, "commit", "-q", "-m", "Lamp");
+  expect(await pushCurrentBranch(full)).toMatchObject({ ok: true });
+  git(repository, "config", "uploadpack.allowFilter", "true");
+  git(repository, "config", "uploadpack.allowAnySHA1InWant", "true");
+
+  const root = await clone(`--filter=blob:none ${addresses.github}`);
+  noteOwnRepository(root);
+  const seen = path.join(root, ".git/seen");
+  writeFileSync(path.join(root, ".git/hooks/post-checkout"), `#!/bin/sh\nenv >'${seen}'\n`, { mode: 0o755 });
+  expect(await runGit("checkout art", root)).toMatchObject({ ok: true });
+  expect(readFileSync(path.join(root, "lamp.txt"), "utf8")).toBe("bright\n");
+  expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
+});
 
 it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
   const root = await clone(addresses.github);

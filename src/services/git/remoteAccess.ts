@@ -7,7 +7,7 @@ import { getGitHubToken } from "../github/connection.ts";
 import { githubWebBase } from "../github/host.ts";
 import { mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { runQuery } from "./run.ts";
+import { runQuery } from "./look.ts";
 
 /**
  * A host that shows itself for the first time is taken, unless the user has set up another way to call ssh. It never
@@ -48,7 +48,7 @@ async function addressesIn(root: string): Promise<string[]> {
  * one of a tool that calls the storage from elsewhere.
  */
 const HOOK = `#!/bin/sh
-hook=$(GIT_CONFIG_COUNT=1 git rev-parse --git-path hooks)/$(basename "$0")
+hook=$(GIT_CONFIG_COUNT=$TARNWICK_OTHER_SETTINGS git rev-parse --git-path hooks)/$(basename "$0")
 [ -x "$hook" ] || exit 0
 if [ "\${0##*/}" = pre-push ] && [ -d "$(git rev-parse --git-common-dir)/lfs" ] && command -v git-lfs >/dev/null; then
   refs=$(mktemp) && cat >"$refs" || exit 1
@@ -57,9 +57,11 @@ if [ "\${0##*/}" = pre-push ] && [ -d "$(git rev-parse --git-common-dir)/lfs" ] 
   rm -f "$refs"
   export GIT_LFS_SKIP_PUSH=1
 fi
-export GIT_CONFIG_COUNT=1
-unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1
-for number in 1 2 3 4 5; do unset "GIT_CONFIG_KEY_$number" "GIT_CONFIG_VALUE_$number"; done
+while [ "$GIT_CONFIG_COUNT" -gt "$TARNWICK_OTHER_SETTINGS" ]; do
+  GIT_CONFIG_COUNT=$((GIT_CONFIG_COUNT - 1))
+  unset "GIT_CONFIG_KEY_$GIT_CONFIG_COUNT" "GIT_CONFIG_VALUE_$GIT_CONFIG_COUNT"
+done
+unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1 TARNWICK_OTHER_SETTINGS
 exec "$hook" "$@"
 `;
 const SHIELD_HOOKS = `records=$(git rev-parse --absolute-git-dir)
@@ -72,20 +74,23 @@ for hook in "\${hooks:-$records/hooks}"/* "$records"/modules/*/hooks/*; do
 done
 `;
 
-function withSettings(settings: [name: string, quotedValue: string][]): string {
-  const variables = settings.flatMap(([name, value], index) => [
-    `GIT_CONFIG_KEY_${index}=${quoteShellArg(name)}`,
-    `GIT_CONFIG_VALUE_${index}=${value}`,
-  ]);
-  return `${[`GIT_CONFIG_COUNT=${settings.length}`, ...variables].join(" ")} `;
+/** For all that follows in the script. The environment may hold settings already. */
+const withSettings = (settings: [name: string, quotedValue: string][]): string => `
+export TARNWICK_OTHER_SETTINGS="\${GIT_CONFIG_COUNT:-0}" GIT_CONFIG_COUNT="\${GIT_CONFIG_COUNT:-0}"
+add_setting() {
+  export "GIT_CONFIG_KEY_$GIT_CONFIG_COUNT=$1" "GIT_CONFIG_VALUE_$GIT_CONFIG_COUNT=$2"
+  GIT_CONFIG_COUNT=$((GIT_CONFIG_COUNT + 1))
 }
+${settings.map(([name, value]) => `add_setting ${quoteShellArg(name)} ${value}\n`).join("")}`;
 
 /**
  * Git asks for them by the address that it has come to. A header would go along to wherever a server sends it on.
  * They stand in variables, since every user of the computer can read a helper's text.
  */
 function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []): string {
-  const tokens = signIns.map(({ token }, index) => `TARNWICK_SIGN_IN_${index}=${quoteShellArg(token)} `);
+  const tokens = signIns.map(
+    ({ token }, index) => `export TARNWICK_SIGN_IN_${index}=${quoteShellArg(token)}; `,
+  );
   const helpers = signIns.flatMap(({ address, user }, index): [string, string][] => {
     const answer = `echo username=${user}; echo "password=$TARNWICK_SIGN_IN_${index}"`;
     const helper = `!f() { if [ "$1" = get ]; then ${answer}; fi; }; f`;
@@ -96,10 +101,8 @@ function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []):
       [name, quoteShellArg(helper)],
     ];
   });
-  return tokens.join("") + withSettings([PLAIN_FILES, ...more, ...helpers]);
+  return tokens.join("") + withSettings([...more, ...helpers]);
 }
-/** In place of the service's own, which says the same. */
-const PLAIN_FILES: [string, string] = ["safe.bareRepository", "explicit"];
 
 /** Put in front of a command that clones the address into a folder that the user has chosen. */
 export async function cloneAccess(url: string, parent: string): Promise<string> {
@@ -116,18 +119,30 @@ async function signInsFor(folder: string): Promise<SignIn[]> {
   return all.filter(({ address }) => addresses.some((url) => leadsTo(url, address)));
 }
 
+async function accessFor(folder: string): Promise<string> {
+  const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
+  return fitting.length > 0 ? SHIELD_HOOKS + withSignIns(fitting, [["core.hooksPath", '"$own_hooks"']]) : "";
+}
+
 /**
- * Put in front of a git command that talks to the remotes of a repository. For this command alone, git sends the
+ * Put in front of a git command that talks to the remotes of a repository. For this script alone, git sends the
  * GitHub token to the connected GitHub host and the account's token to the repositories of the control plane, where
  * one of them is a remote. To all others, on other computers and in folders that the user doesn't trust, it goes with
  * the user's own credentials.
  */
-export async function remoteAccess(root?: string): Promise<string> {
+export const remoteAccess = async (root?: string): Promise<string> =>
+  KNOW_NEW_HOSTS + (await accessFor(root || getWorkspaceRoot()));
+
+const LOADS_LATER = `[ -d "$(git rev-parse --git-common-dir)/lfs" ] || git config --get-regexp '^remote[.].*[.]promisor$'`;
+
+/**
+ * The same for a command that changes files: large ones, and what a partial clone lacks, git loads only when it writes
+ * them.
+ */
+export async function fileAccess(root?: string): Promise<string> {
   const folder = root || getWorkspaceRoot();
-  const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
-  if (fitting.length === 0) return KNOW_NEW_HOSTS;
-  const hooksPath: [string, string] = ["core.hooksPath", '"$own_hooks"'];
-  return `${KNOW_NEW_HOSTS}${SHIELD_HOOKS}${withSignIns(fitting, [hooksPath])}`;
+  if (!mayUseSignIns(folder) || hostOfFolder(folder)) return "";
+  return (await runQuery(LOADS_LATER, folder)) === null ? "" : accessFor(folder);
 }
 
 /** Whether only the missing trust kept a command from signing in. */

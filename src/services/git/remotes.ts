@@ -1,5 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { remoteAccess, wouldSignIn } from "./remoteAccess.ts";
+import { wouldSignIn } from "./remoteAccess.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -24,8 +24,9 @@ const NOT_SIGNED_IN =
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
   // What comes in is added to the record that `indexHistory` began.
   const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
-  const result = await runAction(`${await remoteAccess(root)}${git} ${args} 2>&1`, root, {
+  const result = await runAction(`${git} ${args} 2>&1`, root, {
     changesFiles: mayChangeFiles(args),
+    reachesRemotes: true,
   });
   const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
   return needsTrust ? { ...result, needsTrust } : result;

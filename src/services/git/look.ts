@@ -1,0 +1,48 @@
+/** Shell lines in a repository, and those of them that only look. */
+import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
+import type { CommandResult } from "../../lib/orchestratorApi.ts";
+import { exec } from "../orchestrator/workspace.ts";
+import { isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+
+/** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */
+const LOCKED = /^\s*(?:fatal|error): Unable to create '[^\n]*index\.lock': File exists/;
+/** Others hold it for a moment only; a lock that a crash has left behind is told after this time. */
+const LOCK_PATIENCE_MS = 3000;
+
+/**
+ * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
+ * service would pick a folder of its own, so then nothing runs.
+ */
+export async function runScript(
+  script: string,
+  root?: string,
+  { changesFiles = false } = {},
+): Promise<CommandResult> {
+  const at = root || getWorkspaceRoot();
+  if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
+  const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
+  while (true) {
+    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at), changesFiles });
+    const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
+    if (!isLocked || Date.now() > patienceEnds) return result;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}
+
+const STAY_HERE = `export GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL}\n`;
+
+/** Runs a shell line that only looks. It reaches nobody's server, unless the user knows the repository. */
+export const runLook = (script: string, root?: string): Promise<CommandResult> =>
+  runScript(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root);
+
+/** What a query printed; null when it failed. */
+export async function runQuery(script: string, root?: string): Promise<string | null> {
+  const { code, stdout } = await runLook(script, root);
+  return code === 0 ? (stdout ?? "") : null;
+}
+
+/** A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need it. */
+export const readGit = (args: string, root?: string) =>
+  runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
+export const readGh = (args: string, root?: string) => runQuery(`gh ${args} 2>/dev/null`, root);

@@ -118,6 +118,7 @@ describe("with several remotes", () => {
     expect(subjects(goesTo === "second" ? second : origin, "main")).toBe("ours\nfirst");
     expect(subjects(goesTo === "second" ? origin : second, "main")).toBe("first");
     expect(upstream()).toBe(follows);
+    expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: follows });
   });
 
   it("asks all that the branch has to do with for news", async () => {

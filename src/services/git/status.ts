@@ -5,6 +5,7 @@ import { getWorkspaceRoot } from "../workspace/root.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import { onGitAction, readGit, runQuery } from "./run.ts";
 import {
+  type GitOperation,
   type GitStatus,
   type LineCounts,
   NOT_A_REPOSITORY,
@@ -47,7 +48,12 @@ export async function getQuickStatus(root: string, before: GitStatus): Promise<G
   const counts: LineCounts = {};
   for (const { path, additions, deletions = 0 } of before.changes)
     if (additions !== undefined) counts[changedPath(path)] = { additions, deletions };
-  return parseStatus(lines, counts, parseOperation(place.split("\n")[1] ?? ""));
+  return parseStatus(lines, counts, ...readPlace(place));
+}
+
+function readPlace(place: string): [GitOperation | null, number | undefined] {
+  const [, operation = "", unpushed] = place.split("\n");
+  return [parseOperation(operation), unpushed ? Number(unpushed) : undefined];
 }
 
 async function askStatus(script: string, root: string): Promise<string | null> {
@@ -60,9 +66,9 @@ async function readStatus(root: string): Promise<GitStatus> {
   const output = await askStatus(STATUS_SCRIPT, root);
   if (output === null) return { ...NOT_A_REPOSITORY, changes: [] };
   const [place = "", lines = "", untracked = "", numstat = ""] = output.split(SECTION);
-  const [prefix = "", operation = ""] = place.split("\n");
+  const [prefix = ""] = place.split("\n", 1);
   const counts = { ...parseUntrackedCounts(untracked), ...parseNumstat(numstat, prefix) };
-  return parseStatus(lines, counts, parseOperation(operation));
+  return parseStatus(lines, counts, ...readPlace(place));
 }
 
 /** Changed lines against the last commit, by path relative to the root. */

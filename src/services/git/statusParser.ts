@@ -65,8 +65,16 @@ function parseBranchHeader(header: string): Pick<GitStatus, "branch" | "upstream
   };
 }
 
-/** `lines`: what `git status --short --branch` prints. */
-export function parseStatus(lines: string, counts: LineCounts, operation: GitOperation | null): GitStatus {
+/**
+ * `lines`: what `git status --short --branch` prints. `unpushed`: commits that wait for a push, where the upstream
+ * doesn't tell.
+ */
+export function parseStatus(
+  lines: string,
+  counts: LineCounts,
+  operation: GitOperation | null,
+  unpushed?: number,
+): GitStatus {
   const status: GitStatus = { ...NOT_A_REPOSITORY, changes: [], isRepo: true, operation };
   for (const line of lines.split("\n")) {
     if (line.startsWith("## ")) Object.assign(status, parseBranchHeader(line.slice(3)));
@@ -80,6 +88,7 @@ export function parseStatus(lines: string, counts: LineCounts, operation: GitOpe
     status.deletions += known?.deletions ?? 0;
     status.hasConflicts ||= isConflict(letters);
   }
+  status.ahead = unpushed ?? status.ahead;
   return status;
 }
 

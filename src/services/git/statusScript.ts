@@ -36,6 +36,14 @@ elif [ -f "$dir/sequencer/todo" ]; then
   case $next in p | pick) echo cherry-pick ;; revert) echo revert ;; *) echo ;; esac
 else echo; fi`;
 
+/** How many commits wait for a push, where that goes elsewhere than the branch follows. */
+const PRINT_UNPUSHED = `pushed=$(git -c push.default=current rev-parse --abbrev-ref '@{push}' 2>/dev/null)
+case \${status%%'
+'*} in
+  *"...$pushed" | *"...$pushed "*) ;;
+  *) [ -z "$pushed" ] || git rev-list --count "$pushed..HEAD" -- ;;
+esac`;
+
 export const OPERATION_SCRIPT = `${FIND_REPOSITORY}
 ${PRINT_OPERATION}`;
 
@@ -85,7 +93,7 @@ const COUNT_NEW_LINES = `[ $# = 0 ] || printf '0\\t%s\\n' "$@"
   END { for (name in lines) print lines[name] "\\t" name }' {} +`;
 
 /**
- * Prints the root's place in its repository, the waiting operation and the status lines. An empty repository in the
+ * Prints the root's place in its repository, the waiting operation, commits to push and the status lines. An empty repository in the
  * home folder or in "/" is a stray one: exit code 77.
  */
 export const QUICK_STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
@@ -97,6 +105,7 @@ case $status in '## No commits yet on '*)
 esac
 echo "\${PWD#"$top"}"
 ${PRINT_OPERATION}
+${PRINT_UNPUSHED}
 printf '\\036%s\\036' "$status"`;
 
 /** The same, then the untracked files' lines and the changed files' numbers. */

@@ -12,9 +12,9 @@ import { saveOpenFiles } from "./documents.ts";
 export async function saveBeforeGit(root: string, files?: readonly string[]): Promise<boolean> {
   const open = await saveOpenFiles(root);
   const changed = files?.map((path) => (path === "." ? root : absolutePathOf({ path }, root)));
-  const concerned = changed
-    ? open.filter(({ place }) => changed.some((path) => holdsFile(path, absolutePathOf(place, place.root))))
-    : open;
+  const isChanged = (address: string) =>
+    !changed || changed.some((path) => path === address || holdsFile(path, address));
+  const concerned = open.filter(({ place }) => isChanged(absolutePathOf(place, place.root)));
   if (concerned.length === 0) return true;
   const names = concerned.map(({ place }) => place.path).join(", ");
   const mayGoOn =

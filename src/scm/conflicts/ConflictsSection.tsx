@@ -1,5 +1,6 @@
 import { useCallback } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { abortStash, canAbortStash } from "../../services/git/applyStash.ts";
 import {
@@ -40,6 +41,8 @@ const goOn = (operation: GitOperation, root: string) => {
 };
 
 async function continueWaiting({ root, run }: Repository, operation: GitOperation): Promise<void> {
+  // What is typed and not saved yet would be left out unseen. The run tells what can't be saved.
+  if (!(await saveBeforeGit(root).catch(() => true))) return;
   const leftOut = await listLeftOut(operation, root);
   const question = `Continue without all changes? Not staged, and so left out: ${leftOut.join(", ")}.`;
   if (leftOut.length > 0 && !(await ask(question, "Continue"))) return;

@@ -1,5 +1,6 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
-import { getConflictVersions } from "../../services/git/conflicts.ts";
+import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
+import { getConflictVersions, isAsMerged } from "../../services/git/conflicts.ts";
 import { readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
@@ -9,13 +10,16 @@ export async function listWithoutMarks(paths: readonly string[], root: string): 
   return files.filter(({ content }) => conflictPlaces(content).length === 0).map(({ path }) => path);
 }
 
-/** Whether taking a side would throw away a text that is neither side's. */
+/** Whether taking a side would throw away a text that is neither side's nor what git has written. */
 export async function isResolvedByHand(path: string, root: string): Promise<boolean> {
-  const [text, sides] = await Promise.all([
+  // What was typed and isn't saved yet counts too. One that can't be saved is told by what follows.
+  await saveBeforeGit(root, [path]).catch(() => {});
+  const [text, sides, isUntouched] = await Promise.all([
     readFileIfExists(path, root).catch(() => null),
     getConflictVersions(path, root),
+    isAsMerged(path, root),
   ]);
-  if (text === null || conflictPlaces(text).length > 0) return false;
+  if (text === null || (isUntouched ?? conflictPlaces(text).length > 0)) return false;
   const plain = (value: string) => value.replaceAll("\r\n", "\n");
   return ![sides.ours, sides.theirs].map(plain).includes(plain(text));
 }

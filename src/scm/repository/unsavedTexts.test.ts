@@ -66,6 +66,10 @@ it("asks nothing where git leaves the files alone, or changes those that the use
   const discard = () => repository.run(() => discardFileChanges("b.txt", root), { files: ["b.txt"] });
   expect(await discard()).toMatchObject({ ok: true });
   expect(onDisk()).toBe("a\n");
+  const discardTyped = () => repository.run(() => discardFileChanges("a.txt", root), { files: ["a.txt"] });
+  expect(await discardTyped()).toMatchObject({ ok: true });
+  await document.checkDisk();
+  expect([document.text, onDisk()]).toEqual(["a\n", "a\n"]);
   expect(questions.get()).toEqual([]);
 });
 

@@ -1,6 +1,14 @@
 /** Merges, rebases and the like that stopped at a conflict. */
 import { changedPath, quotePath } from "./paths.ts";
-import { type GitActionResult, readGit, runAction, runGit, runGitOnPaths, runGitOnTopPaths } from "./run.ts";
+import {
+  type GitActionResult,
+  readGit,
+  runAction,
+  runGit,
+  runGitOnPaths,
+  runGitOnTopPaths,
+  runQuery,
+} from "./run.ts";
 import type { GitOperation } from "./statusParser.ts";
 import { sortWaitingFiles } from "./waiting.ts";
 
@@ -22,6 +30,17 @@ export async function getConflictVersions(path: string, root?: string): Promise<
     }),
   );
   return { base, ours, theirs };
+}
+
+/** Whether a file in conflict is as git left it; null where git hasn't noted that. */
+export async function isAsMerged(path: string, root?: string): Promise<boolean | null> {
+  const file = quotePath(changedPath(path));
+  const output = await runQuery(
+    `git rev-parse -q --verify AUTO_MERGE:./${file} && git hash-object -- ${file}`,
+    root,
+  );
+  const [noted, present] = (output ?? "").split("\n");
+  return noted && present ? noted === present : null;
 }
 
 export const markResolved = (path: string, root?: string): Promise<GitActionResult> =>

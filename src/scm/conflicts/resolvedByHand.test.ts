@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { beforeAll, expect, it } from "vitest";
+import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
+import { updateEditorSettings } from "../../services/settings/editorSettings.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+
+const workspace = await openTestWorkspace();
+beforeAll(loadTestCodeEditor, 120_000);
+
+const FILE = "a é.txt";
+const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
+
+it("knows what somebody has put right, in part or not yet saved, from what git wrote", async () => {
+  const { isResolvedByHand } = await import("./resolvedByHand.ts");
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  updateEditorSettings({ autoSave: "off" });
+  const root = createRepository(workspace, "by hand", { [FILE]: lines("base", "base") });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { [FILE]: lines("theirs", "theirs") });
+  git(root, "commit", "-qam", "theirs");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { [FILE]: lines("ours", "ours") });
+  git(root, "commit", "-qam", "ours");
+  expect(() => git(root, "merge", "other")).toThrow();
+
+  const written = readFileSync(path.join(root, FILE), "utf8");
+  const oneLeft = written.replace(/<{7}[^>]*>{7} other/, "both");
+  expect(await isResolvedByHand(FILE, root)).toBe(false);
+  for (const [text, byHand] of [
+    [oneLeft, true],
+    [written, false],
+    [lines("ours", "ours"), false],
+  ] as const) {
+    writeFiles(root, { [FILE]: text });
+    expect(await isResolvedByHand(FILE, root)).toBe(byHand);
+  }
+  writeFiles(root, { [FILE]: written });
+  const document = await openDocument({ root, path: FILE });
+  document.model.setValue(lines("both", "both"));
+  expect(await isResolvedByHand(FILE, root)).toBe(true);
+});

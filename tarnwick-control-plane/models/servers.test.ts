@@ -509,6 +509,15 @@ test.each([
   expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
 });
 
+test("a server that is never content isn't asked for ever", async () => {
+  const message = "Invalid request: reasoning_content is missing in message 2";
+  const events = await run(({ isDone, index, reply }) => {
+    if (isDone && index < 50) refuse(reply, 400, error(message));
+  });
+  expect(ofType(events, "agent_failed")[0]?.error).toContain(message);
+  expect(count).toBeLessThan(10);
+});
+
 type Refusal = (reply: ServerResponse) => unknown;
 const inStream =
   (body: object): Refusal =>

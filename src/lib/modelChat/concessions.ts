@@ -202,14 +202,15 @@ export class Concessions {
   learn(body: ChatBody, status: number, reason: string): boolean {
     if (!isAboutRequest(status)) return false;
     const fitted = this.fit(body);
-    const helps = ({ change }: Concession) => change(fitted) !== fitted;
+    const known = this.#byModel.get(body.model) ?? new Set();
+    this.#byModel.set(body.model, known);
+    // Each is tried once: one may undo another for ever.
+    const helps = (concession: Concession) => !known.has(concession) && concession.change(fitted) !== fitted;
     const named = CONCESSIONS.filter(({ refusal }) => refusal.test(reason)).filter(helps);
     const extras = UNKNOWN_MEMBER.test(reason)
       ? CONCESSIONS.filter(({ isExtra }) => isExtra).filter(helps)
       : [];
     const found = named.length > 0 ? named : extras;
-    const known = this.#byModel.get(body.model) ?? new Set();
-    this.#byModel.set(body.model, known);
     for (const concession of found) known.add(concession);
     return found.length > 0;
   }

@@ -58,6 +58,8 @@ export class ModelClient {
   readonly #concessions = new Concessions();
   /** Models that begin with thoughts that nothing marks. */
   readonly #startThinking = new Set<string>();
+  /** Models whose server hands their calls on. */
+  readonly #callApart = new Set<string>();
 
   constructor(modelsUrl: string, token: string, silenceMs = SILENCE_MS) {
     this.#url = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
@@ -128,6 +130,7 @@ export class ModelClient {
     const reader = new ReplyReader({
       tools: tools.map((tool) => tool.function.name),
       startsThinking: this.#startThinking.has(name),
+      callsApart: this.#callApart.has(name),
     });
     const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
     const booked = response.headers.get(PRICE_HEADER);
@@ -154,6 +157,7 @@ export class ModelClient {
     }
     const countedInput = reader.counted?.input_tokens ?? 0;
     if (countedInput > 0 && countedInput * 2 < requestTokens(body)) this.#catalog.forget();
+    if (reader.callsApart) this.#callApart.add(name);
     if (reader.opensUnheard) this.#startThinking.add(name);
     return {
       message: { ...reader.message(), answered_by: name } as AssistantMessage,

@@ -216,6 +216,31 @@ describe("calls", () => {
     expect(calls).toEqual([["write_file", expect.not.stringMatching(/^\{/)]]);
   });
 
+  const record = '{"name": "write_file", "arguments": {"path": "a}"}}';
+  test.each([
+    [
+      "fenced",
+      `I'll do it:\n\n\`\`\`json\n${record}\n\`\`\`\n\nThat's all.`,
+      "I'll do it:\n\n\n\nThat's all.",
+      1,
+    ],
+    ["bare", `I'll do it.\n${record}`, "I'll do it.", 1],
+    ["in a row", `${record}; ${record}`, "", 2],
+    ["in a tag", `<tools>\n${record}\n</tools>`, "", 1],
+    [
+      "as the protocol has them",
+      '{"function": {"name": "write_file", "arguments": "{\\"path\\":\\"a}\\"}"}}',
+      "",
+      1,
+    ],
+  ])("a model calls between its words, %s", (_, said, text, count) => {
+    const answer = read(spoken(said));
+    expect(answer.text).toBe(text);
+    expect(answer.calls).toEqual(Array(count).fill(["write_file", '{"path":"a}"}']));
+    // Whoever can call otherwise only speaks of it.
+    expect(read(spoken(said), { callsApart: true })).toMatchObject({ text: said, calls: [] });
+  });
+
   test("a bare record is a call only when it names a tool", () => {
     expect(read(spoken(`\`\`\`json\n{"name":"write_file","arguments":${A}}\n\`\`\``)).calls).toEqual([
       ["write_file", A],

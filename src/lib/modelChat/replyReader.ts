@@ -6,7 +6,13 @@ import { errorInReply, serverErrorText } from "./serverError.ts";
 import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
 import { TurnEnd } from "./turnEnd.ts";
 import { readUsage, type Usage } from "./usage.ts";
-import { CallWatch, looksLikeCall, readWrittenCalls } from "./writtenCalls.ts";
+import {
+  CallWatch,
+  callsBetweenWords,
+  looksLikeCall,
+  readWrittenCalls,
+  type WrittenCall,
+} from "./writtenCalls.ts";
 
 export const BROKEN_OFF = "The model stopped in the middle of its answer.";
 const NO_PARSER =
@@ -38,6 +44,8 @@ export interface ReaderOptions {
   tools?: readonly string[];
   /** Earlier answers of this model began with thoughts that nothing marked. */
   startsThinking?: boolean;
+  /** This model's calls come by themselves: one between the words of an answer is a quotation. */
+  callsApart?: boolean;
   /** The end of the body is as good as a word about the end. */
   endsSilently?: boolean;
 }
@@ -87,6 +95,7 @@ export class ReplyReader {
   #usage: Usage | null = null;
   #hasEnded = false;
   #comesInPieces = false;
+  #callsApart = false;
   /** As the server names it; "" when it doesn't. */
   model = "";
 
@@ -124,6 +133,11 @@ export class ReplyReader {
       ...this.#readWritten(),
       ...this.#keep(this.#turn.end()),
     ];
+  }
+
+  /** See `ReaderOptions`. */
+  get callsApart(): boolean {
+    return this.#callsApart;
   }
 
   /** The server has said that this is all, in whatever way. */
@@ -229,6 +243,7 @@ export class ReplyReader {
   }
 
   #hear({ role: _, content, refusal, tool_calls, function_call, ...others }: Delta): Spoken[] {
+    this.#callsApart ||= Boolean(tool_calls?.length || function_call);
     for (const call of tool_calls ?? []) this.#calls.add(call);
     if (function_call) this.#calls.add({ function: function_call });
     mergeMembers(this.#others, others);
@@ -261,19 +276,24 @@ export class ReplyReader {
   }
 
   #readWritten(): Spoken[] {
-    const kept = this.#watch?.end();
+    const kept = this.#watch?.end() ?? "";
     const { tools = [] } = this.#options;
-    if (!kept) {
-      if (looksLikeCall(this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
-      return [];
-    }
-    const cutName = this.isCutOff && looksLikeCall(kept, tools);
+    const cutName = kept && this.isCutOff && looksLikeCall(kept, tools);
     // Told to be unreadable, the model writes it anew in smaller parts.
     const calls = cutName ? [{ name: cutName, arguments: kept }] : readWrittenCalls(kept, tools);
-    if (!calls) {
-      if (looksLikeCall(kept, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
-      return this.#say(kept);
+    if (calls) return this.#call(calls);
+    const mayCall = tools.length > 0 && !this.#callsApart && !this.#options.callsApart;
+    const between = mayCall && callsBetweenWords(this.#text + kept, tools);
+    if (between) {
+      this.#text = "";
+      this.#turn = new TurnEnd();
+      return [{ retracted: true }, ...this.#say(between.words), ...this.#call(between.calls)];
     }
+    if (looksLikeCall(kept || this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
+    return this.#say(kept);
+  }
+
+  #call(calls: readonly WrittenCall[]): [] {
     for (const call of calls) this.#calls.add({ id: newCallId(), function: call });
     return [];
   }

@@ -1,5 +1,6 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
 import { isRecord } from "../isRecord.ts";
+import { RecordEnd } from "./recordEnd.ts";
 import { isQuoted, unfinishedMark } from "./thoughts.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
@@ -98,6 +99,49 @@ function markedCalls(text: string): WrittenCall[] {
   });
 }
 
+const CALL_RECORD = /\{\s*"(type|name|tool_name|function|tool_calls|arguments|parameters)"\s*:/g;
+/** What is left around a call that was taken out. */
+const EMPTY_FRAME = /```\w*\s*(<\w+>\s*<\/\w+>)?\s*```|<(\w+)>\s*<\/\2>/g;
+
+function endOfRecord(text: string, start: number): number {
+  const record = new RecordEnd();
+  for (let at = start; at < text.length; at++) {
+    record.add(text.charAt(at));
+    if (record.isReached) return at + 1;
+  }
+  return text.length;
+}
+
+/** Calls of these tools that stand between other words, as small models write them; null when there are none. */
+export function callsBetweenWords(
+  text: string,
+  tools: readonly string[],
+): { calls: WrittenCall[]; words: string } | null {
+  const calls: WrittenCall[] = [];
+  let words = "";
+  let taken = 0;
+  let looked = 0;
+  for (const { index } of text.matchAll(CALL_RECORD)) {
+    if (index < looked) continue;
+    looked = endOfRecord(text, index);
+    const found = callsIn(parse(text.slice(index, looked)));
+    if (!found.every((call) => call && tools.includes(call.name))) continue;
+    calls.push(...(found as WrittenCall[]));
+    words += text.slice(taken, index);
+    taken = looked;
+  }
+  if (calls.length === 0) return null;
+  return { calls, words: (words + text.slice(taken)).replace(EMPTY_FRAME, "").replace(/^[\s;,]+|\s+$/g, "") };
+}
+
+/** One call, a list of them, or the record in which the protocol hands them on. */
+function callsIn(value: unknown): (WrittenCall | null)[] {
+  if (Array.isArray(value)) return value.flatMap(callsIn);
+  const { tool_calls, function: called } = (value ?? {}) as Record<string, unknown>;
+  if (Array.isArray(tool_calls) && tool_calls.length > 0) return callsIn(tool_calls);
+  return [callOf(isRecord(called) ? called : value)];
+}
+
 function findCalls(given: string): (WrittenCall | null)[] {
   const text = given
     .replace(/<(\/?)invoke(?: name="([\w.-]+)")?>/g, (_, end, name) =>
@@ -118,7 +162,7 @@ function findCalls(given: string): (WrittenCall | null)[] {
   const value = parse(
     text.replace(/^(\[TOOL_CALLS\]|<\|python_tag\|>|<\|START_ACTION\|>)/, "").replace(/<\|\w+\|>$/, ""),
   );
-  return (Array.isArray(value) ? value : [value]).map(callOf);
+  return callsIn(value);
 }
 
 function taggedCall(body: string): WrittenCall | null {
@@ -134,8 +178,9 @@ function callOf(value: unknown): WrittenCall | null {
     arguments: args,
     parameters = args,
   } = (value ?? {}) as Record<string, unknown>;
-  return typeof name === "string" && typeof parameters === "object"
-    ? { name, arguments: parameters ?? {} }
+  const record = typeof parameters === "string" ? parse(parameters) : parameters;
+  return typeof name === "string" && typeof record === "object" && parameters !== undefined
+    ? { name, arguments: record ?? {} }
     : null;
 }
 

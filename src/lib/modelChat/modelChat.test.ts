@@ -229,8 +229,8 @@ describe("calls", () => {
     ["in a tag", `<tools>\n${record}\n</tools>`, "", 1],
     [
       "as the protocol has them",
-      '{"function": {"name": "write_file", "arguments": "{\\"path\\":\\"a}\\"}"}}',
-      "",
+      'So: {"function": {"name": "write_file", "arguments": "{\\"path\\":\\"a}\\"}"}}',
+      "So:",
       1,
     ],
   ])("a model calls between its words, %s", (_, said, text, count) => {

@@ -34,6 +34,7 @@ import { createVaroOverlay, registerOverlayIpc } from "./varoOverlay.ts";
 
 const DEV_URL = "http://localhost:5180";
 const BUNDLE_URL = "app://bundle/index.html";
+const UPDATE_CHECK_MS = 60_000;
 
 /** `root` is the folder that holds the UI bundle `dist` and, in a source checkout, the services. */
 export async function startShell(platform: Platform, root: string): Promise<void> {
@@ -212,6 +213,7 @@ function runShell(
     const text = "A new version of Tarnwick is installed. Close this one and start it again to use it.";
     notices.tell("update", isNew ? text : null, false);
   };
+  setInterval(lookForUpdate, UPDATE_CHECK_MS).unref();
   return { main, lookForUpdate };
 }
 

@@ -13,6 +13,8 @@ export function createShellNotices({ ipc }: Platform, getWindow: () => HostWindo
   handle(ipc, "shell-notices:list", () => [...notices]);
   return {
     tell(subject, text, isError = true) {
+      const known = notices.find((notice) => notice.subject === subject);
+      if ((known?.text ?? null) === text) return;
       const others = notices.filter((notice) => notice.subject !== subject);
       notices = text === null ? others : [...others, { subject, text, isError }];
       emit(getWindow()?.page, "shell-notices:change", [...notices]);

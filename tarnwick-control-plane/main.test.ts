@@ -165,3 +165,16 @@ test("data are converted only by whoever has them alone, after a copy, and never
   expect(await ended).toBe(HOPELESS_EXIT);
   expect(output()).toContain("written by a newer version");
 }, 60_000);
+
+test("a second one on the same data doesn't start, nor does one whose data are damaged", async () => {
+  const first = await start();
+  const second = await start();
+  expect(await second.ended).toBe(1);
+  expect(second.output()).toContain(`already runs with this data (process ${first.child.pid})`);
+  first.child.kill("SIGTERM");
+  await first.ended;
+  writeFileSync(path.join(data, "control-plane.sqlite"), "no database".repeat(1000));
+  const damaged = await start();
+  expect(await damaged.ended).toBe(HOPELESS_EXIT);
+  expect(damaged.output()).toContain("control-plane.sqlite is damaged. Put a copy in its place.");
+}, 60_000);

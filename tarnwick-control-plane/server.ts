@@ -32,7 +32,7 @@ import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { type Database, DataInUseError, type Migrations, openDatabase } from "./shared/database.ts";
 import { newHumanCode } from "./shared/ids.ts";
-import { holdLease, leaseMigrations } from "./shared/lease.ts";
+import { holdLease, leaseHolder, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
 import { mayOpen } from "./targets.ts";
@@ -139,11 +139,20 @@ export async function startControlPlane(
   };
 }
 
-/** The process before this one may still be ending. */
+/**
+ * The process before this one may still be ending. Two at a time would not hear of each other's live documents and
+ * messages.
+ */
 async function openOnceFree(file: string | null, migrations: readonly Migrations[]): Promise<Database> {
   for (const deadline = Date.now() + LONGEST_ENDING_MS; ; await pause(LOOK_AGAIN_MS)) {
     try {
-      return openDatabase(file, migrations);
+      const db = openDatabase(file, migrations);
+      const other = leaseHolder(db);
+      if (!other || other.pid === process.pid) return db;
+      db.close();
+      throw new DataInUseError(
+        `Tarnwick already runs with this data (process ${other.pid}). Use that one, or end it first.`,
+      );
     } catch (error) {
       if (!(error instanceof DataInUseError) || Date.now() > deadline) throw error;
     }

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -27,6 +27,10 @@ export interface Migrations {
 /** Another process works with data that have yet to be converted. */
 export class DataInUseError extends Error {}
 
+/** SQLite's codes for a file that is damaged, or no database. */
+const DAMAGES = [11, 26];
+const copyOf = (file: string): string => `${file}.before-update`;
+
 /** `file` null: in memory, for tests. `isExpendable`: no copy is kept when the data are brought up to date. */
 export function openDatabase(
   file: string | null,
@@ -34,6 +38,17 @@ export function openDatabase(
   { isExpendable = false } = {},
 ): Database {
   if (file) mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  try {
+    return open(file, migrations, isExpendable);
+  } catch (error) {
+    if (!file || !DAMAGES.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
+    const copy = copyOf(file);
+    const way = existsSync(copy) ? `, for instance ${copy} from before the last update` : "";
+    throw new HopelessError(`${file} is damaged. Put a copy in its place${way}.`, { cause: error });
+  }
+}
+
+function open(file: string | null, migrations: readonly Migrations[], isExpendable: boolean): Database {
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
   connection.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
@@ -134,7 +149,7 @@ function expectNobodyElse(db: Database): void {
 
 /** The way back to the earlier version. Only the latest copy is kept. */
 function keepCopy(db: Database, file: string): void {
-  const copy = `${file}.before-update`;
+  const copy = copyOf(file);
   const unfinished = `${copy}.tmp`;
   rmSync(unfinished, { force: true });
   try {

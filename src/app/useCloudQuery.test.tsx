@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, renderHook, waitFor } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
+import { toasts } from "./notices/notices.ts";
 import { useCloudQuery } from "./useCloudQuery.ts";
 
 const client = new QueryClient();
@@ -45,4 +46,14 @@ test("asks again while something is active, and after a change that worked", asy
   expect(await act(() => result.current.act(async () => {}))).toBe(true);
   expect(result.current.error).toBeNull();
   expect(load).toHaveBeenCalledOnce();
+});
+
+test("what fails after its page was left is said all the same", async () => {
+  const { result, unmount } = renderHook(() => useCloudQuery(["deal"], async () => 1), { wrapper });
+  const answer = Promise.withResolvers<void>();
+  const saving = result.current.act(() => answer.promise);
+  unmount();
+  answer.reject(new Error("Nobody answers."));
+  expect(await saving).toBe(false);
+  expect(toasts.get()).toMatchObject([{ kind: "error", text: "Nobody answers." }]);
 });

@@ -4,6 +4,7 @@ import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
 import { CloudError } from "../services/controlPlane/client.ts";
 import { useLatest } from "./popup/dismiss.ts";
+import { useFailure } from "./useAction.ts";
 
 /** Colleagues change the same, and outages end. */
 const LOOK_AGAIN_MS = 15_000;
@@ -64,6 +65,7 @@ export function useCloudQuery<T>(
   // The user may turn to another question while a change is on its way.
   const latest = useLatest({ question: JSON.stringify(queryKey), reload });
   const [failure, setFailure] = useState({ question: "", text: "" });
+  const fail = useFailure((text) => setFailure({ question: latest.current.question, text }));
   const [running, setRunning] = useState(0);
   const act = async (change: () => Promise<unknown>) => {
     setFailure({ question: "", text: "" });
@@ -73,7 +75,7 @@ export function useCloudQuery<T>(
       await latest.current.reload();
       return true;
     } catch (reason) {
-      setFailure({ question: latest.current.question, text: messageOf(reason) });
+      fail(reason);
       return false;
     } finally {
       setRunning((count) => count - 1);

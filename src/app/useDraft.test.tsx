@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, expect, test } from "vitest";
-import { useRecordDraft } from "./useDraft.ts";
+import { useDraft, useRecordDraft } from "./useDraft.ts";
 
 beforeEach(() => localStorage.clear());
 
@@ -20,6 +20,8 @@ test("a form that stays open shows what was saved, and then what others save", a
   expect(sent).toEqual([[{ text: "Three" }, { text: "Two" }]]);
   rerender({ text: "A colleague's" });
   expect(result.current.fields).toEqual({ text: "A colleague's" });
+  rerender({ text: "One" });
+  expect(result.current.fields).toEqual({ text: "One" });
 });
 
 test("what is typed while the record is being saved is the next change", async () => {
@@ -35,4 +37,15 @@ test("what is typed while the record is being saved is the next change", async (
   await act(async () => saving);
   expect(result.current.fields).toEqual({ text: "Two" });
   await act(() => result.current.save(async (_fields, read) => expect(read).toEqual({ text: "Tw" })));
+});
+
+test("what is typed while a form is on its way stays in it", () => {
+  const { result } = renderHook(() => useDraft("request", ""));
+  act(() => result.current[1]("Chairs"));
+  const [, endChairs] = result.current;
+  act(() => result.current[1]("Tables"));
+  act(() => endChairs(""));
+  expect(result.current[0]).toBe("Tables");
+  act(() => result.current[1](""));
+  expect(result.current[0]).toBe("");
 });

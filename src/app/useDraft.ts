@@ -21,7 +21,10 @@ export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T
   const write = (next: SetStateAction<T>) => {
     const now = getDraft<T>(of) ?? initial;
     const value = typeof next === "function" ? (next as (now: T) => T)(now) : next;
-    setDraft(of, sameValue(value, initial) ? undefined : value);
+    const isEnd = sameValue(value, initial);
+    // A form ends its draft when it has arrived. What was written meanwhile is the next one.
+    if (isEnd && typeof next !== "function" && !sameValue(now, written ?? initial)) return;
+    setDraft(of, isEnd ? undefined : value);
   };
   const sendOnce: SendDraft = (work) => askUnderName((content) => nameSentDraft(of, content), work);
   return [written ?? initial, write, sendOnce];
@@ -72,7 +75,9 @@ export function useRecordDraft<T extends object, Fields extends object>(
 ): RecordDraft<T, Fields> {
   // What was saved here stands until the record is loaded again.
   const [saved, setSaved] = useState<{ over: T; record: T }>();
-  const now = saved && sameValue(saved.over, stored) ? saved.record : stored;
+  const isLoaded = saved && !sameValue(saved.over, stored);
+  if (isLoaded) setSaved(undefined);
+  const now = saved && !isLoaded ? saved.record : stored;
   const start: Written<T, Fields> = { fields: typing.write(now), read: now };
   const [draft, write, sendOnce] = useDraft(of, start);
   return {

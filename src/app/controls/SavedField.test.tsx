@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { SavedField } from "./SavedField.tsx";
+
+afterEach(cleanup);
 
 test("what others save shows at once, but not in place of what is being typed", async () => {
   const onSave = vi.fn();
@@ -20,4 +22,20 @@ test("what others save shows at once, but not in place of what is being typed", 
   show("13");
   await userEvent.tab();
   expect(onSave.mock.calls).toEqual([["120", "12"]]);
+});
+
+test("what is changed once more while it is being saved builds on that", async () => {
+  const answers: ((done: boolean) => void)[] = [];
+  const onSave = vi.fn(() => new Promise<boolean>((resolve) => answers.push(resolve)));
+  const { rerender } = render(<SavedField value="1" onSave={onSave} />);
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  await userEvent.type(field, "2{Enter}");
+  await userEvent.type(field, "{Backspace}{Enter}");
+  expect(onSave.mock.calls).toEqual([
+    ["12", "1"],
+    ["1", "12"],
+  ]);
+  rerender(<SavedField value="12" onSave={onSave} />);
+  await act(async () => answers[0]?.(true));
+  expect(field.value).toBe("1");
 });

@@ -16,28 +16,34 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
   const [text, setText] = useState(value);
   /** What the user is changing; null while nothing is typed. */
   const before = useRef<string | null>(null);
+  /** What is being saved; `value` doesn't say it yet. */
+  const saving = useRef<string | null>(null);
   const latest = useLatest(value);
   const save = async (read: string) => {
+    saving.current = text;
     const isDone = await onSave(text, read);
+    // It may have been changed and left once more meanwhile.
+    if (saving.current !== text) return;
+    saving.current = null;
     if (isDone === true && before.current === null) setText(latest.current);
   };
   useEffect(() => {
     // What somebody else saves must not take the text from under the hands.
-    if (before.current === null) setText(value);
+    if (before.current === null && saving.current === null) setText(value);
   }, [value]);
   return (
     <TextField
       {...rest}
       value={text}
       onChange={({ target }) => {
-        before.current ??= value;
+        before.current ??= saving.current ?? value;
         setText(target.value);
       }}
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
       onBlur={({ target }) => {
-        const read = before.current ?? value;
+        const read = before.current ?? saving.current ?? value;
         before.current = null;
-        if (text === read) setText(value);
+        if (text === read) setText(saving.current ?? value);
         // Half a date or number reads as an empty field.
         else if (!target.validity.badInput) void save(read);
       }}

@@ -29,6 +29,8 @@ export function SuiteDrawer({ title, label, onClose, children }: SuiteDrawerProp
       onKeyDown={(event) => {
         if (event.key !== "Escape") return;
         event.stopPropagation();
+        // What was typed counts when its field is left.
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         onClose();
       }}
     >

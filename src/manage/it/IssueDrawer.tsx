@@ -36,7 +36,7 @@ const EMAIL_WORDS = { sent: "emailed", failed: "emailed (failed)", waiting: "ema
 function changeIssue({ id, ...issue }: ItIssueDetails, change: IssueChange) {
   const { status, priority, assignee_user_id, sprint_id } = issue;
   const read = { status, priority, assignee_user_id, sprint_id };
-  return changeFields(change, read, (read) => updateItIssue(id, change, read));
+  return changeFields(id, change, read, (read) => updateItIssue(id, change, read));
 }
 
 export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {

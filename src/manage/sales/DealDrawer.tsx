@@ -82,7 +82,7 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
             deal={deal}
             agents={agents}
             onChange={(fields, read) =>
-              change(() => changeFields(fields, read, (read) => updateDeal(id, fields, read)))
+              change(() => changeFields(id, fields, read, (read) => updateDeal(id, fields, read)))
             }
             onAsk={(agentId) => void ask(agentId)}
           />

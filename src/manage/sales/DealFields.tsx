@@ -41,7 +41,7 @@ export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
         value={String(deal.amount)}
         onSave={(text, read) => {
           const amount = Number(text);
-          return amount >= 0 && amount !== deal.amount && onChange({ amount }, { amount: Number(read) });
+          return amount >= 0 && onChange({ amount }, { amount: Number(read) });
         }}
       />
       <SavedField

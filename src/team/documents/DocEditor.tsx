@@ -79,7 +79,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
 
   const rename = (title: string, read: string) =>
     attempt((open) =>
-      changeFields({ title }, { title: read }, async (read) => {
+      changeFields(id, { title }, { title: read }, async (read) => {
         const { title: renamed, access } = await renameDoc(id, title, read);
         if (open.meta) open.meta = { ...open.meta, title: renamed, access };
         redraw();

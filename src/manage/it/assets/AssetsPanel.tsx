@@ -24,7 +24,7 @@ interface AssetsPanelProps {
 }
 
 function changeAsset({ id, status, assigned_user_id }: ItAsset, change: AssetChange) {
-  return changeFields(change, { status, assigned_user_id }, (read) => updateItAsset(id, change, read));
+  return changeFields(id, change, { status, assigned_user_id }, (read) => updateItAsset(id, change, read));
 }
 
 export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {

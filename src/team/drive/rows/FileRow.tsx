@@ -29,7 +29,7 @@ export function FileRow({ file, isOpen, onToggle, act, onShare, onNewVersion }: 
   const rename = async () => {
     const next = await askText("Rename file", name);
     if (next)
-      await act(() => changeFields({ name: next }, { name }, (read) => renameDriveFile(id, next, read)));
+      await act(() => changeFields(id, { name: next }, { name }, (read) => renameDriveFile(id, next, read)));
   };
   const remove = async () => {
     const title = `Move ${name} to the trash? You can restore it for 30 days.`;

@@ -8,7 +8,8 @@ export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & {
   const { id, name, access, visibility } = folder;
   const rename = async () => {
     const next = await askText("Rename folder", name);
-    if (next) await act(() => changeFields({ name: next }, { name }, (read) => renameFolder(id, next, read)));
+    if (next)
+      await act(() => changeFields(id, { name: next }, { name }, (read) => renameFolder(id, next, read)));
   };
   const remove = async () => {
     const title = `Delete the folder ${name}?`;

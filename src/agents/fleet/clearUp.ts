@@ -1,9 +1,10 @@
-/** What sessions leave behind in the user's repositories: checkouts of their own, and snapshots for every prompt. */
+/** What sessions leave behind: commands that run on, checkouts of their own, and snapshots for every prompt. */
 
 import { isAgentWorktree } from "../../lib/agentWorktrees.ts";
 import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
 import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
+import { cancelSession } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
@@ -34,14 +35,26 @@ export function createClearUp(
 
   return (sessions) => {
     const using = worktreesOf(sessions);
+    const ids = new Set(sessions.map(({ id }) => id));
+    const isGone = ({ id }: AgentSession) => !ids.has(id);
+    const loses = ({ worktree = "" }: AgentSession) => used.has(worktree) && !using.has(worktree);
+    for (const session of before) {
+      const { id, sessionId } = session;
+      if (!sessionId || !(loses(session) || isGone(session))) continue;
+      // Forks that an earlier version made share one.
+      const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
+      if (!isShared) add(() => cancelSession(sessionId));
+    }
     for (const [path, root] of used) if (!using.has(path)) add(() => shelveWorktree(path, root));
     for (const [path, root] of using)
       if (!used.has(path) && before.some(({ worktree }) => worktree === path))
         add(() => unshelveWorktree(path, root));
 
-    for (const { id, workspaceRoot = "" } of before)
-      if (isLocal(workspaceRoot) && !sessions.some((session) => session.id === id))
+    for (const session of before) {
+      const { id, workspaceRoot = "" } = session;
+      if (isLocal(workspaceRoot) && isGone(session))
         add(() => deleteCheckpoints(`${id}-t`, 0, workspaceRoot));
+    }
     for (const { workspaceRoot = "", status } of sessions) {
       if (status !== "starting" || !isLocal(workspaceRoot) || tidied.has(workspaceRoot)) continue;
       tidied.add(workspaceRoot);

@@ -20,6 +20,7 @@ import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../sessio
 import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
+import { createClearUp } from "./clearUp.ts";
 import { createFleet } from "./fleet.ts";
 
 let folders: TestFolders;
@@ -66,6 +67,13 @@ const launch = (goal: string) =>
 const until = (id: string, test: (session: AgentSession) => boolean) =>
   vi.waitFor(() => expect(test(get(id)), JSON.stringify(get(id).events.slice(-3))).toBe(true));
 const finished = (id: string) => until(id, ({ status }) => status === "completed");
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
 const typesOf = (id: string) => get(id).events.map(({ type }) => type);
 
 test("a launch, a follow-up and the way back to before each, with a commit in between", async () => {
@@ -135,9 +143,26 @@ test("a message sent at once ends what the agent does, which nobody would see an
   for (const part of ["work", "echo begun", "make it blue"]) expect(told).toContain(part);
   expect(get(id).events).toContainEqual(expect.objectContaining({ type: "diff", path: "log" }));
   // What it serves is still wanted.
-  const pid = Number(readFileSync(file("server"), "utf8"));
-  expect(() => process.kill(pid, 0)).not.toThrow();
+  expect(isAlive(Number(readFileSync(file("server"), "utf8")))).toBe(true);
   fleet.cancel(id);
+});
+
+test("a server that an agent left running ends with its thread, or with the folder in which it works", async () => {
+  const serve = async () => {
+    const command = "echo $$ > server; exec sleep 30";
+    replies = [{ calls: [["shell", { command, wait_seconds: 1 }]] }, { text: "Serving." }];
+    const id = await launch("serve");
+    await until(id, ({ status }) => status === "completed");
+    const pid = Number(readFileSync(file("server"), "utf8"));
+    return { session: get(id), isThere: () => isAlive(pid) };
+  };
+  const [deleted, archived] = [await serve(), await serve()];
+  const own = { ...archived.session, worktree: file(".tarnwick/worktrees/own") };
+  const clearUp = createClearUp([deleted.session, own]);
+  await clearUp([own]);
+  expect([deleted.isThere(), archived.isThere()]).toEqual([false, true]);
+  await clearUp([{ ...own, archived: true }]);
+  expect(archived.isThere()).toBe(false);
 });
 
 test("undoing a thread keeps what others did in the same files, and can be taken back", async () => {

@@ -63,5 +63,7 @@ export function decodeMcpConfig(value: string): Record<string, unknown> | null {
   }
 }
 
+/** Whatever comes for the scheme, also in a form that is none of ours: any web page may have written it. */
+export const isLink = (arg: string): boolean => arg.toLowerCase().startsWith(`${DEEP_LINK_SCHEME}:`);
 export const deepLinkFromArgv = (args: readonly string[]): string | undefined =>
   args.find((arg) => arg.startsWith(PREFIX));

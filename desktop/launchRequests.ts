@@ -2,7 +2,7 @@
 import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
-import { deepLinkFromArgv, parseDeepLink } from "./deepLink.ts";
+import { deepLinkFromArgv, isLink, parseDeepLink } from "./deepLink.ts";
 import { isWorkspaceFile, workspaceFromArgv } from "./workspaceFiles.ts";
 
 export interface LaunchRequests {
@@ -51,8 +51,10 @@ export function createLaunchRequests(options: {
     if (command) accept("link", command);
   }
   function handleArguments(args: readonly string[]): void {
-    const file = workspaceFromArgv(args);
-    const folder = args.find(isFolder);
+    // A link can end like a file's name and, read as a path, lead to any file.
+    const places = args.filter((arg) => !isLink(arg));
+    const file = workspaceFromArgv(places);
+    const folder = places.find(isFolder);
     if (file) handleWorkspaceFile(file);
     else if (folder) accept("file", { command: "open-path", arg: folder });
     const link = deepLinkFromArgv(args);

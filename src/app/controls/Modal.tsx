@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Icon, type IconName } from "../icons/Icon.tsx";
 import { openLayer, useLatest } from "../popup/dismiss.ts";
@@ -86,13 +86,17 @@ export function Modal({
   );
 }
 
-/** Time in which a second press of a key still belongs to what was there before. */
+/** Time in which a second press of a key still belongs to what was there before, and likewise each key of a text. */
 const EARLY_MS = 600;
 
+/** Whoever is typing goes on for a while before they see the question. */
 function useEarlyKeys(isQuestion: boolean): (event: KeyboardEvent) => boolean {
-  const [shownAt] = useState(() => performance.now());
-  return ({ key, repeat, timeStamp }) =>
-    isQuestion && (key === "Enter" || key === " ") && (repeat || timeStamp - shownAt < EARLY_MS);
+  const lastAt = useRef(performance.now());
+  return ({ key, repeat, timeStamp }) => {
+    const isEarly = repeat || timeStamp - lastAt.current < EARLY_MS;
+    if (key.length === 1 && isEarly) lastAt.current = timeStamp;
+    return isQuestion && isEarly && (key === "Enter" || key === " ");
+  };
 }
 
 function useEscape(onClose: () => void): void {

@@ -26,6 +26,10 @@ it("goes by the value where the name tells nothing", () => {
   const secrets = {
     MYSQL_PWD: "x",
     NPM_CONFIG__AUTH: "x",
+    BW_SESSION: "x",
+    OP_SESSION_work: "x",
+    DOCKER_AUTH_CONFIG: "{}",
+    BUNDLE_RUBYGEMS__PKG__GITHUB__COM: "ada:ghp_0123456789abcdef",
     DATABASE_URL: "postgres://app:hunter2@db.example:5432/shop",
     MONGO: "mongodb://app:hunter2@one.example:1,two.example:2/shop",
     REDIS_URL: "rediss://:hunter2@cache.example",
@@ -34,6 +38,7 @@ it("goes by the value where the name tells nothing", () => {
   };
   const kept = {
     PWD: "/home/me",
+    XDG_SESSION_TYPE: "wayland",
     OLDPWD: "/home",
     SSH_AUTH_SOCK: "/run/agent",
     GIT_ASKPASS: "/usr/bin/ask",

@@ -21,11 +21,15 @@ const SECRET_ENV_PATTERNS: readonly RegExp[] = [
   /^KIMI_/i,
   /^CSC_(LINK|KEY_PASSWORD)$/i,
   /^APPLE_(ID|APP_SPECIFIC_PASSWORD|TEAM_ID|API_KEY|API_ISSUER)$/i,
+  // Of password managers that are unlocked.
+  /^(BW|OP)_SESSION/i,
+  /AUTH_CONFIG/i,
   /(_(PWD|PASS|PAT|AUTH|KEY|DSN|COOKIE)|^SSHPASS|PASSPHRASE|CONNECTION_?STRING)$/i,
 ];
 
-/** Addresses and the like with a password in them. */
-const SECRET_VALUE = /:\/\/[^/\s]*:[^/\s]*@|^https?:\/\/[^/\s]+@|[?&;\s]password=/i;
+/** Addresses and the like with a password in them, and tokens that say whose they are. */
+const SECRET_VALUE =
+  /:\/\/[^/\s]*:[^/\s]*@|^https?:\/\/[^/\s]+@|[?&;\s]password=|\b(gh[pousr]_|github_pat_|glpat-|xox[abeoprs]-)\w{10}/i;
 /** Databases for development, which tests need. */
 const AT_OWN_COMPUTER = /@(localhost|127\.0\.0\.1|\[::1\])([:/?#]|$)/i;
 /** Without them programs reach nothing, and git stops where one of its settings is missing. */

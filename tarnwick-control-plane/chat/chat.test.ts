@@ -156,8 +156,12 @@ describe("/v1/chat", () => {
   });
 });
 
-test("/v1/edit gives the bare replacement, whatever fence the model puts around it", async () => {
-  answer = (_request, reply) => streamText(reply, "``", "`ts\ncon", "st a = `x`;\n", "```", "\n");
+test.each([
+  ["``", "`ts\ncon", "st a = `x`;\n", "```", "\n"],
+  ["Here is", " it:\n", "\n``", "`ts\nconst a = `x`;\n``", "`\n\nNow a is:\n```ts\nx\n```"],
+  ["const a", " = `x`;"],
+])("/v1/edit gives the bare replacement, whatever the model puts around it: %s", async (...said) => {
+  answer = (_request, reply) => streamText(reply, ...said);
   const body = {
     instruction: "rename",
     file_path: "a.ts",

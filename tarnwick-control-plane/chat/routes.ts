@@ -79,7 +79,8 @@ function mountEdit(app: App, services: Services): void {
       { isFinal: true },
     );
     const pieces = textOnly(events);
-    const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces);
+    const isProse = /markdown|mdx|plaintext/.test(body.language) || body.selection.includes("```");
+    const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces, isProse);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
 }

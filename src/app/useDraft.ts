@@ -7,7 +7,7 @@ import { getDraft, nameSentDraft, onDraftsChange, setDraft } from "../services/d
  * Runs what sends a draft, and asks for its change before it waits. What is sent again as it was, because a reload or an
  * outage hid the answer, arrives once. `work` ends the draft when it has arrived.
  */
-type SendDraft = <Result>(work: () => Result) => Result;
+export type SendDraft = <Result>(work: () => Result) => Result;
 
 /**
  * What somebody has begun to write: it stays until it is sent or set back to `initial`. `of` names what it belongs to

@@ -1,3 +1,4 @@
+import type { SendDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import {
   getCloudRecordPref,
@@ -8,7 +9,7 @@ import {
 } from "../../../services/cloudRuns/index.ts";
 
 /** Starts a run on the open folder's repository; only the words go along. Answers what to tell the user. */
-export async function startCloudRun(prompt: string, modelId: string): Promise<string> {
+export async function startCloudRun(prompt: string, modelId: string, sendOnce: SendDraft): Promise<string> {
   if (!hasCloudToken()) throw new Error("Sign in to run agents in the cloud.");
   const repoUrl = await getOriginRepoId();
   if (!repoUrl) {
@@ -17,7 +18,7 @@ export async function startCloudRun(prompt: string, modelId: string): Promise<st
     );
   }
   try {
-    await launchCloudSession({ prompt, repoUrl, modelId });
+    await launchCloudSession({ prompt, repoUrl, modelId }, sendOnce);
   } catch (error) {
     throw new Error(
       error instanceof SpendLimitRequired

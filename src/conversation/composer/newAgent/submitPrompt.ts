@@ -68,7 +68,7 @@ function cloudTaskOf(text: string): string | null {
 async function runInCloud(task: string, { images }: Submission, composer: Composer): Promise<void> {
   if (images.length > 0) throw new Error("A cloud agent can't see images. Remove them, or run it here.");
   if (!task) askForMore("/in-cloud ", NO_CLOUD_TASK, composer);
-  const notice = await startCloudRun(task, composer.models.modelId);
+  const notice = await startCloudRun(task, composer.models.modelId, composer.sendOnce);
   composer.input.clear();
   composer.feedback.set({ notice });
 }

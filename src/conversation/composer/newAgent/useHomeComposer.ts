@@ -76,6 +76,8 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     images: { list: images, set: setImages },
     commands: newAgentCommands,
   });
+  // A run in the cloud costs money: pressed again after a lost answer, it is still one.
+  const [, , sendOnce] = useDraft(NEW_AGENT_DRAFT_KEY, "");
   const dictation = useDictation(input, report, () => void submit());
   const models = useModelChoices();
   const plan = useModelCatalog();
@@ -107,7 +109,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       track("context_size.selected", String(choice), { value: choice, props: { model: models.modelId } });
     },
   };
-  const state = { ...choices, input, attachments, dictation, models, launch, feedback, busy };
+  const state = { ...choices, input, attachments, dictation, models, launch, feedback, busy, sendOnce };
 
   const send = async (background: boolean) => {
     const text = input.currentText().trim();

@@ -1,5 +1,6 @@
 import { useDraft } from "../../app/useDraft.ts";
 import type { Work } from "../../app/work/useWork.ts";
+import { sameValue } from "../../lib/sameValue.ts";
 import { addIssueComment } from "../../services/git/issues.ts";
 import {
   addReviewComment,
@@ -56,7 +57,11 @@ export function useReview(
       const { text: body, pending } = draft;
       const send = () => submitReview({ n, event, body, comments: [...pending] }, root);
       if (await work.run(send, "Review submitted.")) {
-        change({ text: "", pending: [] });
+        // What was written meanwhile belongs to the next one.
+        setDraft((now) => ({
+          text: now.text === body ? "" : now.text,
+          pending: now.pending.filter((one) => !pending.some((sent) => sameValue(one, sent))),
+        }));
         await onChanged();
       }
     },

@@ -3,6 +3,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
+import { sameValue } from "../../../lib/sameValue.ts";
 import type { CloudAutomationFilters, CloudAutomationRequest } from "./client.ts";
 import { CLOUD_AUTOMATION_TEMPLATES, type CloudAutomationTemplate } from "./templates.ts";
 import { CLOUD_AUTOMATION_TRIGGERS, isGitHubTrigger } from "./triggers.ts";
@@ -51,7 +52,7 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
         }),
       );
       if (!isCreated) return;
-      set(BLANK);
+      setFields((now) => (sameValue(now, fields) ? { ...now, ...BLANK } : now));
       setTemplateFilters(NO_FILTERS);
     });
   };

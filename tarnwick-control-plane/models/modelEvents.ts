@@ -37,7 +37,10 @@ async function* readEvents(
   book: BookAnswer,
   { onCutOff, isFinal }: AnswerOptions,
 ): AsyncGenerator<Spoken> {
-  const reader = new ReplyReader({ startsThinking: manners.startThinking.has(request.model) });
+  const reader = new ReplyReader({
+    startsThinking: manners.startThinking.has(request.model),
+    asked: request.messages,
+  });
   let isWhole = false;
   try {
     const parts = readReply(response, reader);

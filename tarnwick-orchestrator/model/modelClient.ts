@@ -131,6 +131,7 @@ export class ModelClient {
       tools: tools.map((tool) => tool.function.name),
       startsThinking: this.#startThinking.has(name),
       callsApart: this.#callApart.has(name),
+      asked: body.messages,
     });
     const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
     const booked = response.headers.get(PRICE_HEADER);

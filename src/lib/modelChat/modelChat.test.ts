@@ -105,6 +105,14 @@ describe("thoughts are no text", () => {
     expect(read(spoken(answer)).text).toBe(answer);
   });
 
+  test("marks are text where the question is about them", () => {
+    const said = "eos_token: <|endoftext|>\npad_token: <|end|>\n";
+    expect(read(spoken(said), { asked: [{ role: "user", content: "eos_token: <|endoftext|>" }] }).text).toBe(
+      "eos_token: <|endoftext|>\npad_token: ",
+    );
+    expect(read(spoken(said)).text).toBe("eos_token: ");
+  });
+
   test("a model known to begin with them isn't heard too early, nor lost when it doesn't", () => {
     const known = { startsThinking: true };
     expect(read(spoken("Okay\n</think>\nYes"), known)).toMatchObject({ text: "Yes", thinking: "Okay\n" });

@@ -44,6 +44,8 @@ export interface ReaderOptions {
   tools?: readonly string[];
   /** Earlier answers of this model began with thoughts that nothing marked. */
   startsThinking?: boolean;
+  /** The request's messages. */
+  asked?: readonly unknown[];
   /** This model's calls come by themselves: one between the words of an answer is a quotation. */
   callsApart?: boolean;
   /** The end of the body is as good as a word about the end. */
@@ -85,7 +87,8 @@ export class ReplyReader {
   readonly #thoughts: ThoughtSplitter;
   readonly #calls: CallGatherer;
   readonly #watch: CallWatch | null;
-  #turn = new TurnEnd();
+  readonly #asked: string;
+  #turn: TurnEnd;
   readonly #others: Members = {};
   /** The body, as long as it may be one record instead of a stream. */
   #whole: string | null = "";
@@ -101,6 +104,8 @@ export class ReplyReader {
 
   constructor(options: ReaderOptions = {}) {
     this.#options = options;
+    this.#asked = options.asked ? JSON.stringify(options.asked) : "";
+    this.#turn = new TurnEnd(this.#asked);
     this.#calls = new CallGatherer(options.tools);
     this.#thoughts = new ThoughtSplitter(options.startsThinking);
     this.#watch = options.tools?.length ? new CallWatch() : null;
@@ -259,7 +264,7 @@ export class ReplyReader {
     return spoken.flatMap((part): Spoken[] => {
       if ("retracted" in part) {
         this.#text = "";
-        this.#turn = new TurnEnd();
+        this.#turn = new TurnEnd(this.#asked);
       }
       if (!("text" in part)) return [part];
       return this.#say(this.#watch ? this.#watch.add(part.text) : part.text);
@@ -286,7 +291,7 @@ export class ReplyReader {
     const between = mayCall && callsBetweenWords(this.#text + kept, tools);
     if (between) {
       this.#text = "";
-      this.#turn = new TurnEnd();
+      this.#turn = new TurnEnd(this.#asked);
       return [{ retracted: true }, ...this.#say(between.words), ...this.#call(between.calls)];
     }
     if (looksLikeCall(kept || this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);

@@ -46,26 +46,33 @@ const SUBJECTS = [
 const MARKS = [...ENDS, ...LAST, ...FRAMES, ...SUBJECTS];
 
 export class TurnEnd {
+  readonly #marks: readonly string[];
   #held = "";
   #before = "";
   #state: "open" | "ended" | "untouched" = "open";
+
+  /** `asked`: what the model was asked. Marks that stand in there are what this is about. */
+  constructor(asked = "") {
+    this.#marks = MARKS.filter((mark) => !asked.includes(mark));
+  }
 
   add(text: string): string {
     this.#held += text;
     let ready = "";
     while (this.#state === "open") {
-      const next = MARKS.map((mark) => ({ mark, at: this.#held.indexOf(mark) }))
+      const next = this.#marks
+        .map((mark) => ({ mark, at: this.#held.indexOf(mark) }))
         .filter(({ at }) => at >= 0)
         .sort((a, b) => a.at - b.at)[0];
       if (!next) {
-        const open = Math.max(...MARKS.map((mark) => unfinishedMark(this.#held, mark)));
+        const open = Math.max(0, ...this.#marks.map((mark) => unfinishedMark(this.#held, mark)));
         return ready + this.#release(this.#held.length - open);
       }
       ready += this.#release(next.at);
       if (LAST.includes(next.mark)) {
         const rest = this.#held.slice(next.mark.length).trimStart();
-        if (MARKS.some((mark) => mark.startsWith(rest))) return ready;
-        if (!MARKS.some((mark) => rest.startsWith(mark))) {
+        if (this.#marks.some((mark) => mark.startsWith(rest))) return ready;
+        if (!this.#marks.some((mark) => rest.startsWith(mark))) {
           ready += this.#release(next.mark.length);
           continue;
         }

@@ -1,6 +1,7 @@
 /** One way to every answer, whether the model runs in the cloud or on this computer. */
 import { readReply } from "../../lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../lib/modelChat/replyReader.ts";
+import { reasonInBody } from "../../lib/modelChat/serverError.ts";
 import { streamChat } from "../controlPlane/chat.ts";
 import { modelRequestParams } from "../models/index.ts";
 import { isLocalModelId, parseLocalModelId } from "./modelIds.ts";
@@ -61,9 +62,11 @@ export async function* streamLocalCompletion(
     signal,
   });
   if (!reply.ok || !reply.body) {
+    const reason = reasonInBody(await reply.text());
+    if (reason) throw new Error(`The local model didn't answer (${reply.status}): ${reason}`);
     throw new Error(`The local model didn't answer (${reply.status}). Is it still running?`);
   }
-  const reader = new ReplyReader({ endsSilently: true });
+  const reader = new ReplyReader({ endsSilently: true, asked: messages });
   try {
     for await (const part of readReply(reply, reader)) {
       if ("retracted" in part) onRetracted?.();

@@ -1,6 +1,7 @@
 import type OpenAI from "openai";
 import { isRecord } from "../../src/lib/isRecord.ts";
 import { IMAGE_TOKENS, textTokens } from "../../src/lib/modelChat/usage.ts";
+import { parseWritten } from "../../src/lib/modelChat/writtenJson.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 
 export type Message = OpenAI.ChatCompletionMessageParam;
@@ -42,19 +43,10 @@ export function withoutImages(message: Message): Message {
 export const hasImages = (message: Message): boolean =>
   Array.isArray(message.content) && message.content.some((part) => part.type === "image_url");
 
-/** Small models write the line ends and tabs of a text as they are, which JSON doesn't know. */
-function withEscapedBlanks(json: string): string {
-  let isInText = false;
-  return json.replace(/\\.|"|[\n\r\t]/gs, (sign) => {
-    if (sign === '"') isInText = !isInText;
-    return isInText && sign < " " ? JSON.stringify(sign).slice(1, -1) : sign;
-  });
-}
-
 /** The arguments of a call; null when they can't be read. Some models put the record into a text once more. */
 export function readArguments(text: string): Record<string, unknown> | null {
   try {
-    let value: unknown = JSON.parse(withEscapedBlanks(text || "{}"));
+    let value: unknown = parseWritten(text || "{}");
     if (typeof value === "string") value = JSON.parse(value);
     return isRecord(value) ? { ...value } : null;
   } catch {

@@ -249,6 +249,13 @@ describe("calls", () => {
     expect(read(spoken(said), { callsApart: true })).toMatchObject({ text: said, calls: [] });
   });
 
+  test("a written call may hold line ends as they are, and fences", () => {
+    const content = "# Use\n```sh\nnpm i\n```\n";
+    const args = `{"path": "a", "content": "${content}"}`;
+    const { calls } = read(spoken(`Sure:\n\`\`\`json\n{"name": "write_file", "arguments": ${args}}\n\`\`\``));
+    expect(calls).toEqual([["write_file", JSON.stringify({ path: "a", content })]]);
+  });
+
   test("a bare record is a call only when it names a tool", () => {
     expect(read(spoken(`\`\`\`json\n{"name":"write_file","arguments":${A}}\n\`\`\``)).calls).toEqual([
       ["write_file", A],

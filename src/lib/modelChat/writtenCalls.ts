@@ -2,6 +2,7 @@
 import { isRecord } from "../isRecord.ts";
 import { RecordEnd } from "./recordEnd.ts";
 import { isQuoted, unfinishedMark } from "./thoughts.ts";
+import { parseWritten } from "./writtenJson.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
 
@@ -186,7 +187,7 @@ function callOf(value: unknown): WrittenCall | null {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text.trim());
+    return parseWritten(text.trim());
   } catch {
     return null;
   }

@@ -36,7 +36,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   function addCopy(source: AgentSession, fields: Partial<AgentSession>): string {
     const id = newAgentId();
     const name = (source.name || source.title).replace(/ \(fork.*\)$/, "");
-    const { parentId: _, past: __, ...copied } = source;
+    // What becomes of a comparison is not for the copy, in which the user goes on.
+    const { parentId: _, past: __, compareGroup: ___, ...copied } = source;
     const copy = { ...copied, ...fields };
     sessions.add({
       ...copy,

@@ -669,7 +669,9 @@ test("a fork from before a prompt, and a thread that was taken back there, know 
 test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);
+  fleet.sessions.patch(id, { compareGroup: "models" });
   const copy = fleet.fork(id, 1) as string;
+  expect(get(copy).compareGroup).toBeUndefined();
   const again = fleet.fork(copy) as string;
   expect([get(copy).events.length, get(again).name]).toEqual([2, "hello (fork)"]);
   expect(fleet.forkAtTurn(id, 0, 1)).toBeNull();

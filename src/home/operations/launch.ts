@@ -1,5 +1,6 @@
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { askForHomeFolder, letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
@@ -34,5 +35,6 @@ export async function launchInTrustedFolder(
 ): Promise<string> {
   const place = { ...(parent && childOptions(parent)), ...options };
   const folder = place.worktree || place.workspaceRoot || getWorkspaceRoot();
-  return (await mayStart(folder)) ? fleet.launch(goal, place) : "";
+  // Trust in one agent's copy would say nothing about the next one's.
+  return (await mayStart(projectOf(folder))) ? fleet.launch(goal, place) : "";
 }

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { questions } from "../../app/notices/notices.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -12,6 +13,7 @@ import { keepCompared, sideChatPrompt, splitQueuedMessages, startSideChat } from
 import { exportChat } from "./exportChat.ts";
 import type { HomeHost } from "./homeHost.ts";
 import { openInstructions } from "./instructions.ts";
+import { launchInTrustedFolder } from "./launch.ts";
 import { resumeSession, usageStats } from "./sessionCommands.ts";
 
 const workspace = await openTestWorkspace();
@@ -72,6 +74,18 @@ describe("queued messages", () => {
     await splitQueuedMessages(host(), parent);
     expect(calls.enqueueFollowUp.mock.calls).toEqual([[parent.id, "two"]]);
   });
+});
+
+test("the user is asked once about a project, not about each agent's copy of it", async () => {
+  const home = host();
+  const start = (name: string) =>
+    launchInTrustedFolder(home, name, { worktree: `/w/new/.tarnwick/worktrees/${name}` });
+  const first = start("one");
+  await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
+  questions.get()[0]?.answer(true);
+  await first;
+  await start("two");
+  expect(launch).toHaveBeenCalledTimes(2);
 });
 
 test("keeping one result of a comparison puts the others away", () => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startTeam } from "../testing/team.ts";
 import { connectComputer, type TestAccount } from "../testing/testControlPlane.ts";
 
@@ -67,6 +67,13 @@ test("a phone sees and steers a computer only after its user let it in", async (
   expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({
     commands: [{ state: "done", error: "" }],
   });
+
+  await phone(ada, `/${id}/commands`, { kind: "follow_up", agent_id: "a1", text: "ship it" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
+  const late = (await (await phone(ada, `/${id}`)).json()) as { commands: { error: string }[] };
+  expect(late.commands.map(({ error }) => error)).toEqual([expect.stringMatching(/reached.*“ship it”/)]);
+  expect((await exchange()).commands, "too late to be wanted").toEqual([]);
+  vi.useRealTimers();
 
   await phone(ada, `/${id}/commands`, { kind: "follow_up", agent_id: "a1", text: "delete everything" });
   await ada.page("/auth/sign-out", {});

@@ -74,6 +74,8 @@ export const newDevice = z.object({
 const PAIRING_MS = 10 * 60_000;
 /** What the phone said longer ago may no longer be wanted when the computer comes back. */
 const COMMAND_MS = 10 * 60_000;
+/** For that long the phone can read what became of none. */
+const FAILED_MS = 24 * 60 * 60_000;
 const ONLINE_MS = 15_000;
 /** A computer that was switched off could not take back what its agents did. */
 const SNAPSHOT_MS = 10 * 60_000;
@@ -106,6 +108,24 @@ export function createRemoteControl(db: Database) {
     if (!paired) throw failure(403, "Pair this phone with the computer first.");
   };
 
+  /** Whoever sent it is told: without a word, they would take it for done. */
+  const giveUpOldCommands = () => {
+    const now = Date.now();
+    db.run(
+      `UPDATE remote_commands SET state = 'failed', error = CASE
+         WHEN state = 'delivered' THEN 'The computer didn''t say whether it has done this'
+         ELSE 'The computer couldn''t be reached for ten minutes, so it wasn''t told this'
+         END || CASE kind WHEN 'stop' THEN ': stop.' ELSE ': “' || text || '”' END
+       WHERE state IN ('queued', 'delivered') AND created_at < ?`,
+      now - COMMAND_MS,
+    );
+    db.run(
+      "DELETE FROM remote_commands WHERE created_at < CASE state WHEN 'failed' THEN ? ELSE ? END",
+      now - FAILED_MS,
+      now - COMMAND_MS,
+    );
+  };
+
   return {
     /** The device's key, which nobody else has, lets a computer that signed in anew go on as the same one. */
     registerDevice(accountId: string, signInId: string, device: RemoteDevice): string {
@@ -131,7 +151,7 @@ export function createRemoteControl(db: Database) {
       requireOwnDevice(signInId, deviceId);
       snapshots.set(deviceId, { at: Date.now(), agents });
       return db.transaction(() => {
-        db.run("DELETE FROM remote_commands WHERE created_at < ?", Date.now() - COMMAND_MS);
+        giveUpOldCommands();
         // Somebody else may have sent it from a phone that was signed out since.
         db.run(
           `DELETE FROM remote_commands WHERE device_id = ? AND state = 'queued'
@@ -221,6 +241,7 @@ export function createRemoteControl(db: Database) {
 
     readAgents(accountId: string, deviceId: string, sessionId: string) {
       requirePairing(accountId, deviceId, sessionId);
+      giveUpOldCommands();
       const commands = db.all(
         `SELECT id, agent_id, kind, text, state, error FROM remote_commands
          WHERE device_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 20`,

@@ -76,6 +76,8 @@ interface Look {
   base?: string;
   /** All that git has named, which may be more than was looked at. */
   listed: ReadonlySet<string>;
+  /** Files that the head doesn't have. */
+  news: ReadonlySet<string>;
   files: Map<string, Glimpse>;
 }
 
@@ -252,13 +254,13 @@ export class ChangeRecorder {
       ? await commitsSince(tree.folder, before.head ?? "", listing.head).catch(() => null)
       : null;
     // However much lies there already: what has come since is looked at.
-    const news = [...new Set([...listed, ...(own?.files ?? [])])]
+    const fresh = [...new Set([...listed, ...(own?.files ?? [])])]
       .filter((file) => !before?.listed.has(file))
       .slice(0, MAX_SEEN);
     const files = new Map<string, Glimpse>();
     let count = 0;
     let bytes = 0;
-    await inTurns(new Set([...edited, ...(before?.files.keys() ?? []), ...news]), async (file) => {
+    await inTurns(new Set([...edited, ...(before?.files.keys() ?? []), ...fresh]), async (file) => {
       const known = before?.files.get(file);
       // Without the state before, that afterwards tells nothing.
       const reads = known ? known.state !== undefined : count < MAX_READ && bytes < MAX_BYTES;
@@ -275,7 +277,13 @@ export class ChangeRecorder {
       }
       files.set(file, glimpse);
     });
-    return { head: listing?.head, ...(own && { base: own.base }), listed, files };
+    return {
+      head: listing?.head,
+      ...(own && { base: own.base }),
+      listed,
+      news: listing?.news ?? new Set(),
+      files,
+    };
   }
 
   async #compare(
@@ -299,7 +307,11 @@ export class ChangeRecorder {
       const known = before.files.get(file);
       const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
       if (known && known.stamp === now.stamp && others.length === 0) return;
-      const start = known ? known.state : await stateBefore(folder, after.base ?? before.head, file, others);
+      // Git takes a moment for each question, and a command may bring thousands of files.
+      const isNewToGit = after.head === before.head && after.news.has(file);
+      const readCommitted = async () =>
+        isNewToGit ? null : committedState(folder, after.base ?? before.head, file);
+      const start = known ? known.state : stateBefore(await readCommitted(), others);
       const isTold = !isFlood || start !== null;
       const changes =
         isTold && start !== undefined && now.state !== undefined
@@ -362,16 +374,11 @@ function tellUnattended(
 }
 
 /** Of a file that wasn't among the changed ones: as it was committed, or as the first who wrote it has found it. */
-async function stateBefore(
-  folder: string,
-  head: string | undefined,
-  file: string,
-  [first]: readonly FileWrite[],
-): Promise<MaybeState> {
-  const committed =
-    head === undefined ? undefined : await stateInCommit(folder, head, file).catch(() => undefined);
-  return committed ?? (first ? first.before && stateBeside(first.before, null) : committed);
-}
+const stateBefore = (committed: MaybeState, [first]: readonly FileWrite[]): MaybeState =>
+  committed ?? (first ? first.before && stateBeside(first.before, null) : committed);
+
+const committedState = async (folder: string, head: string | undefined, file: string): Promise<MaybeState> =>
+  head === undefined ? undefined : await stateInCommit(folder, head, file).catch(() => undefined);
 
 /** Of very many, the folders in which they lie. */
 const namesOf = (paths: readonly string[]): string[] =>

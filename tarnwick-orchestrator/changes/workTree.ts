@@ -14,6 +14,8 @@ export interface Listing {
   head: string;
   /** Full paths of all files that aren't as in that commit, the new ones too. */
   files: string[];
+  /** Those of them that the commit doesn't have. */
+  news: Set<string>;
 }
 
 export interface OwnCommits {
@@ -110,14 +112,16 @@ export class WorkTree {
     const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
-    const listing: Listing = { head: "", files: [] };
+    const listing: Listing = { head: "", files: [], news: new Set() };
     for (const line of (await quietGit(this.folder, args, this.#index)).toString().split("\0")) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
       // Repositories in this one have their own history.
-      if (name?.startsWith(prefix) && !name.endsWith("/"))
-        listing.files.push(path.join(this.folder, name.slice(prefix.length)));
+      if (!name?.startsWith(prefix) || name.endsWith("/")) continue;
+      const file = path.join(this.folder, name.slice(prefix.length));
+      listing.files.push(file);
+      if (line.startsWith("?")) listing.news.add(file);
     }
     return listing;
   }

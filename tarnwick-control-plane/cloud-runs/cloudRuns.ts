@@ -66,6 +66,8 @@ const AT_ONCE = 10;
 const SWEEP = "agent-run-files";
 /** A clone and its libraries take much room. Whoever goes on with an older run gets them anew. */
 const FILES_KEPT_MS = 7 * 24 * 3600_000;
+/** Of one that didn't come to its end, nothing else may hold the work. */
+const UNFINISHED_KEPT_MS = 30 * 24 * 3600_000;
 const LONGEST_PROMPT = 100_000;
 
 const closedMeanwhile = () =>
@@ -198,10 +200,11 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   const removeFiles = (id: string) => removeFolder(path.join(top, id));
 
   clock.define(SWEEP, async () => {
-    const before = new Date(Date.now() - FILES_KEPT_MS).toISOString();
+    const isPast = (time: string, age: number) => Date.parse(time) < Date.now() - age;
     for (const id of await readdir(top).catch(() => [])) {
       const run = findRun(db, id);
-      const isOld = !run || (run.finishedAt !== null && run.finishedAt < before);
+      const age = run?.state === "succeeded" ? FILES_KEPT_MS : UNFINISHED_KEPT_MS;
+      const isOld = !run || (run.finishedAt !== null && isPast(run.finishedAt, age));
       if (isOld && !atWork.has(id)) await removeFiles(id);
     }
   });

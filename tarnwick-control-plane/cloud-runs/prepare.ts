@@ -1,9 +1,10 @@
 /** A run's files, made ready for its agent. */
 import type { Account } from "../accounts/accounts.ts";
+import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
-import { copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
+import { beginRepository, copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
   gitAt,
@@ -29,7 +30,7 @@ export async function prepareFiles(
 ): Promise<void> {
   const { folder, environment, repos } = workplace;
   const [first, ...others] = repos as [Workplace["repos"][number]];
-  const { branch: pushed, progress } = desk.run();
+  const { request, branch: pushed, progress } = desk.run();
   if (sandbox.isClosed) desk.tell("egress_restricted");
   else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
@@ -46,7 +47,12 @@ export async function prepareFiles(
   const isWantedThere = wanted !== "" && (await hasBranch(copy, wanted));
   if (wanted && !isWantedThere && !isOver && (isTheirs || pushed === null))
     throw failure(422, `The repository has no branch “${wanted}”.`);
-  const baseBranch = isWantedThere ? wanted : ((await defaultBranchOf(copy)) ?? "");
+  let baseBranch = isWantedThere ? wanted : await defaultBranchOf(copy);
+  if (baseBranch === null && request.mode !== "ask") {
+    const source = await openSource(services, account, request.repoUrl, site.secrets);
+    baseBranch = await beginRepository(source, folder, identityOf(account), signal);
+  }
+  baseBranch ??= "";
   const isThere = pushed !== null && !isOver && (await hasBranch(copy, pushed));
   const from = isThere ? pushed : baseBranch;
   let setupFailures: string[] = [];

@@ -70,6 +70,19 @@ test("an agent that was assigned to a pull request proposes its work anew when t
   expect(await fileOf(project.name, { branch: pull.source_branch } as never, "c.txt")).toBe("two");
 });
 
+test("the first files of a repository are proposed, too", async () => {
+  const { id: project, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
+    name: "new",
+  });
+  const id = await launch(
+    `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`,
+    "create b.txt with one",
+  );
+  await watch(id);
+  const pull = await ada.json(`/v1/core/repos/${project}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "main", changed_files: 1 });
+});
+
 test("what was for a branch that is merged and gone is proposed for the default one", async () => {
   const project = await makeProject();
   await client.push(project.name, "feature", { "f.txt": "one\n" });

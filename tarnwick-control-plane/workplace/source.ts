@@ -21,6 +21,7 @@ import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
+import { EMPTY_TREE } from "./ground.ts";
 import { githubTokenIn, type RunSecret } from "./secrets.ts";
 
 export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
@@ -204,6 +205,26 @@ export async function cloneSource(source: Source, copy: string, signal: AbortSig
   await transfer(path.dirname(copy), clone, { environment: source.environment, signal });
 }
 
+/**
+ * A pull request needs something to be merged into: a repository without a commit gets its default branch, with no
+ * files in it. Answers its name.
+ */
+export async function beginRepository(
+  source: Source,
+  runFolder: string,
+  author: Environment,
+  signal: AbortSignal,
+): Promise<string> {
+  const copy = copyOf(runFolder);
+  const branch = await gitLine(copy, ["symbolic-ref", "--short", "HEAD"]);
+  const ref = `refs/heads/${branch}`;
+  const commit = await gitLine(copy, ["commit-tree", EMPTY_TREE, "-m", "Begin"], { environment: author });
+  const push = ["push", "--quiet", `--force-with-lease=${ref}:`, source.url, `${commit}:${ref}`];
+  await transfer(copy, push, { environment: source.environment, signal });
+  await git(copy, ["update-ref", ref, commit]);
+  return branch;
+}
+
 /** The newest commit of a branch where it is kept, or of the default one; null when there is none. */
 export async function newestCommit(
   source: Source,
@@ -239,7 +260,13 @@ export async function fetchBranch(
   const commit = await newestCommit(source, branch, signal);
   if (commit) {
     const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
-    await transfer(copy, fetch, { environment: source.environment, signal });
+    try {
+      await transfer(copy, fetch, { environment: source.environment, signal });
+    } catch (error) {
+      // A merge may have removed it just now.
+      if ((await newestCommit(source, branch, signal)) === commit) throw error;
+      return fetchBranch(source, runFolder, branch, signal);
+    }
   } else await git(copy, ["update-ref", "-d", ref]);
   return commit && commitAt(runFolder, branch);
 }

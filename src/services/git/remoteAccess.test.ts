@@ -139,6 +139,7 @@ it("what a clone lacks of a private repository is loaded when a branch is switch
   git(repository, "config", "uploadpack.allowAnySHA1InWant", "true");
 
   const root = await clone(`--filter=blob:none ${addresses.github}`);
+  expect(await runGit("checkout art", root)).toMatchObject({ ok: false, needsTrust: true });
   noteOwnRepository(root);
   const seen = path.join(root, ".git/seen");
   writeFileSync(path.join(root, ".git/hooks/post-checkout"), `#!/bin/sh\nenv >'${seen}'\n`, { mode: 0o755 });

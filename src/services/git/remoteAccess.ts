@@ -65,6 +65,8 @@ unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1 TARNWICK_OTHER_SETTINGS
 exec "$hook" "$@"
 `;
 const SHIELD_HOOKS = `records=$(git rev-parse --absolute-git-dir)
+# Of commands that were killed.
+find "$records" -maxdepth 1 -name 'tarnwick-hooks-*' -mtime +0 -exec rm -rf {} + 2>/dev/null
 own_hooks=$(mktemp -d "$records/tarnwick-hooks-XXXXXX") || exit 1
 trap 'rm -rf "$own_hooks"' EXIT
 printf %s ${quoteShellArg(HOOK)} >"$own_hooks/.hook" && chmod +x "$own_hooks/.hook"

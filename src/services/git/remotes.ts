@@ -1,5 +1,4 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { wouldSignIn } from "./remoteAccess.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -16,20 +15,12 @@ export interface RemoteEntry {
   url: string;
 }
 
-/** What git says where nobody is signed in. GitHub doesn't even tell such people that a repository exists. */
-const NOT_SIGNED_IN =
-  /could not read (Username|Password)|Authentication failed|repository .* not found|error: 40[13]/i;
-
 /** Runs a git command that talks to a remote. */
-export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
+export function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
   // What comes in is added to the record that `indexHistory` began.
   const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
-  const result = await runAction(`${git} ${args} 2>&1`, root, {
-    changesFiles: mayChangeFiles(args),
-    reachesRemotes: true,
-  });
-  const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
-  return needsTrust ? { ...result, needsTrust } : result;
+  const options = { changesFiles: mayChangeFiles(args), reachesRemotes: true };
+  return runAction(`${git} ${args} 2>&1`, root, options);
 }
 
 interface BranchRemotes {

@@ -3,7 +3,7 @@ import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { runScript } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
-import { fileAccess, remoteAccess } from "./remoteAccess.ts";
+import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 
 export { readGh, readGit, runLook, runQuery, runScript } from "./look.ts";
 
@@ -25,6 +25,10 @@ const actions = createListeners();
 /** Called when an action has ended: what git said before may not be true any more. */
 export const onGitAction = actions.add;
 
+/** What git says where nobody is signed in. GitHub doesn't even tell such people that a repository exists. */
+const NOT_SIGNED_IN =
+  /could not read (Username|Password)|Authentication failed|repository .* not found|error: 40[13]/i;
+
 export interface ActionOptions {
   /** False where only the repository changes, so that agents at work there aren't disturbed. */
   changesFiles?: boolean;
@@ -41,7 +45,9 @@ export async function runAction(
     const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
     // What the script does at its end is its own.
     const line = access ? `${access}(\n${script}\n)` : script;
-    return toActionResult(await runScript(line, root, { changesFiles }));
+    const result = toActionResult(await runScript(line, root, { changesFiles }));
+    const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
+    return needsTrust ? { ...result, needsTrust } : result;
   } finally {
     actions.notify();
   }

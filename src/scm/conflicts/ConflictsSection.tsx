@@ -71,12 +71,11 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   );
   const [sides = null] = useRepositoryList(repository, revision, readSides);
   const giveUp = async (waiting: GitOperation) => {
-    const question = `Abort the ${waiting}? What you have resolved and changed since it began is lost.`;
+    const question = `Abort the ${waiting}? What you have resolved is lost; changes beside it stay.`;
     if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));
   };
   const leaveOut = async (waiting: Exclude<GitOperation, "merge">) => {
-    const question =
-      "Leave this commit out? What you have resolved and changed since the conflict is lost. The commit itself stays where it was.";
+    const question = "Leave this commit out? What you have resolved in it is lost; changes beside it stay.";
     if (await ask(question, "Skip")) await repository.run(() => skipOperation(waiting, repository.root));
   };
   const [canTakeBack = false] = useRepositoryList(repository, revision, readWayBack);

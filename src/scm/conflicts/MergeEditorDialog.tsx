@@ -10,7 +10,7 @@ import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { type ConflictVersions, getConflictVersions, markResolved } from "../../services/git/conflicts.ts";
-import { isNoText } from "../../services/orchestrator/workspace.ts";
+import { isNoText, isNotFound } from "../../services/orchestrator/workspace.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 import { type ConflictChoice, hasConflictMarkers } from "./conflictMarkers.ts";
 import { ResultEditor } from "./ResultEditor.tsx";
@@ -23,6 +23,8 @@ interface MergeEditorDialogProps extends RepositoryProps {
 
 const NO_TEXT =
   "This file isn’t UTF-8 text, so its sides can’t be joined here. Close this, then take one with “Ours” or “Theirs”.";
+const NOT_THERE =
+  "This file was deleted or renamed, so there is no text to edit. Close this, then settle it with “Ours” or “Theirs”.";
 const JUST_CHANGED = "The file has just changed. Look at it once more, then save it.";
 const CHOICES: [ConflictChoice, string][] = [
   ["current", "Accept Current"],
@@ -74,7 +76,10 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
     event.preventDefault();
     void document?.save();
   };
-  const told = failure || problem || (error && (isNoText(error) ? NO_TEXT : error));
+  const told =
+    failure ||
+    problem ||
+    (error && (isNoText(error) ? NO_TEXT : isNotFound(new Error(error)) ? NOT_THERE : error));
   return (
     <Modal
       title={`Resolve · ${path}`}

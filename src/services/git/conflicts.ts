@@ -1,4 +1,5 @@
 /** Merges, rebases and the like that stopped at a conflict. */
+import { keepOwnChanges } from "./keepOwnChanges.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import {
   type GitActionResult,
@@ -10,7 +11,7 @@ import {
   runQuery,
 } from "./run.ts";
 import type { GitOperation } from "./statusParser.ts";
-import { sortWaitingFiles } from "./waiting.ts";
+import { listUnstaged, sortWaitingFiles } from "./waiting.ts";
 
 export interface ConflictVersions {
   base: string;
@@ -77,7 +78,10 @@ async function leave(
   const { leftOut, foreign } = await sortWaitingFiles(operation, root);
   const unstaged = await runGitOnTopPaths("reset -q", foreign, root);
   const staged = unstaged.ok ? await runGitOnTopPaths("add -A", leftOut, root) : unstaged;
-  return staged.ok ? runGit(`${operation} ${way}`, root) : staged;
+  if (!staged.ok) return staged;
+  const act = () => runGit(`${operation} ${way}`, root);
+  // Only a rebase resets all other files as well.
+  return operation === "rebase" ? keepOwnChanges(await listUnstaged(root), root, act) : act();
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);

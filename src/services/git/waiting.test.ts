@@ -5,7 +5,13 @@ import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { checkoutBranch, createBranch } from "./branches.ts";
 import { commitWithOptions } from "./commit.ts";
-import { continueMerge, continueRebase, resolveConflictWithSide, skipOperation } from "./conflicts.ts";
+import {
+  abortRebase,
+  continueMerge,
+  continueRebase,
+  resolveConflictWithSide,
+  skipOperation,
+} from "./conflicts.ts";
 import { discardAll, stageAll, unstageAll, unstageFile } from "./staging.ts";
 import { stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
@@ -98,4 +104,46 @@ it("tells of a picked commit that nothing is left, and goes on without it", asyn
   expect(await continueRebase(root)).toEqual(ok);
   expect(existsSync(path.join(root, ".git/rebase-merge"))).toBe(false);
   expect(git(root, "log", "-1", "--format=%s").trim()).toBe("Only x");
+});
+
+it.each([
+  ["Abort", abortRebase, "task"],
+  ["Skip", (at: string) => skipOperation("rebase", at), "main"],
+])("%s of a rebase leaves alone what was changed beside it", async (way, leave, text) => {
+  const root = createRepository(workspace, `beside ${way}`, { "a.txt": "base\n", "own é.txt": "1\n2\n3\n" });
+  git(root, "checkout", "-qb", "task");
+  writeFiles(root, { "a.txt": "task\n" });
+  git(root, "commit", "-qam", "task");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  git(root, "checkout", "-q", "task");
+  expect(() => git(root, "rebase", "main")).toThrow();
+  writeFiles(root, { "own é.txt": "1\n2\nan agent's\n", "new.txt": "new\n" });
+  git(root, "add", "-A", "own é.txt");
+  expect(await leave(root)).toEqual(ok);
+  const read = (name: string) => readFileSync(path.join(root, name), "utf8");
+  expect([read("a.txt"), read("own é.txt"), read("new.txt")]).toEqual([
+    `${text}\n`,
+    "1\n2\nan agent's\n",
+    "new\n",
+  ]);
+  expect(git(root, "stash", "list")).toBe("");
+});
+
+it("keeps in a stash what doesn't fit after a rebase was aborted", async () => {
+  const root = createRepository(workspace, "beside and gone", { "a.txt": "base\n", "b.txt": "base\n" });
+  git(root, "checkout", "-qb", "task");
+  writeFiles(root, { "a.txt": "task\n" });
+  git(root, "commit", "-qam", "task");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n", "b.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  git(root, "checkout", "-q", "task");
+  expect(() => git(root, "rebase", "main")).toThrow();
+  writeFiles(root, { "b.txt": "mine\n" });
+  expect(await abortRebase(root)).toMatchObject({ output: expect.stringContaining("kept under Stashes") });
+  expect(git(root, "status", "--short")).toBe("");
+  expect(git(root, "branch", "--show-current")).toBe("task\n");
+  expect(git(root, "show", "stash@{0}:b.txt")).toBe("mine\n");
 });

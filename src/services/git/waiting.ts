@@ -54,6 +54,12 @@ const readDiff = (args: string, root?: string) =>
 export const listUnmerged = async (root?: string): Promise<string[]> =>
   (await readDiff("--diff-filter=U", root)) ?? [];
 
+/** Files that git knows, without those in conflict. */
+export async function listUnstaged(root?: string): Promise<string[]> {
+  const [changed, unmerged] = await Promise.all([readDiff("", root), listUnmerged(root)]);
+  return (changed ?? []).filter((name) => !unmerged.includes(name));
+}
+
 export interface WaitingFiles {
   /** Changed by the operation and not staged: it would go on without them. */
   leftOut: string[];

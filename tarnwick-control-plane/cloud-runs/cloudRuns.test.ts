@@ -5,6 +5,7 @@ import type { CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/re
 import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { connectComputer } from "../testing/testControlPlane.ts";
 import { createMessages } from "./messages.ts";
 
 const { cloud, ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } =
@@ -38,6 +39,24 @@ test("an agent works on a fresh clone, pushes a branch and opens a pull request"
     target_branch: "main",
     state: "open",
   });
+});
+
+test("whoever signs out of the computer that began a run still gets its pull request", async () => {
+  const project = await makeProject();
+  const laptop = await connectComputer(cloud.url, ada.cookie);
+  const ask = (path: string, body?: object) =>
+    fetch(cloud.url + path, {
+      method: "POST",
+      headers: { authorization: `Bearer ${laptop.api_token}`, "content-type": "application/json" },
+      ...(body && { body: JSON.stringify(body) }),
+    });
+  const task = { prompt: `${holdOn}, then create b.txt with one`, repo_url: project.url };
+  const { id } = (await (await ask(SESSIONS, task)).json()) as { id: string };
+  await reached(id, "~/go");
+  expect((await ask("/v1/auth/sign-out")).status).toBe(204);
+  goOn(id);
+  await watch(id);
+  expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringContaining(project.id) });
 });
 
 test("an agent hears what is said while it works, and goes on after its end", async () => {

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Database, Migrations } from "../shared/database.ts";
@@ -143,6 +144,9 @@ export async function sendInTurn(
   }
 }
 
+/** Who had a job started may sign out before it ends: it belongs to no request. */
+const outsideOfRequests = AsyncLocalStorage.snapshot();
+
 export function createJobs(db: Database): Jobs {
   const kinds = new Map<string, Kind>();
   const running = new Map<string, { kind: string; controller: AbortController; ended: Promise<void> }>();
@@ -166,7 +170,7 @@ export function createJobs(db: Database): Jobs {
       const beside = [...running.values()].filter((other) => other.kind === kind).length;
       if (beside >= (known.atOnce ?? Number.POSITIVE_INFINITY)) continue;
       const controller = new AbortController();
-      const ended = run(id, known, runner, controller.signal).finally(() => {
+      const ended = outsideOfRequests(run, id, known, runner, controller.signal).finally(() => {
         running.delete(id);
         runWaiting();
       });

@@ -400,3 +400,20 @@ test("an endpoint is read with its secret header, which goes to no other address
     setDefaultCACertificates(trusted);
   }
 });
+
+test("an import ends with the access of whoever has sent it", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  await ada.page("/dashboard/roles", { manager: dan.account.id });
+  const type_id = await makeType("Bolt", { id: "string" });
+  const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, { name: "file", kind: "upload", type_id });
+  const lines = 50_000;
+  const sent = fetch(`${cloud.url}${BASE}/sources/${id}/upload`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${dan.apiToken}`, "content-type": "text/csv" },
+    body: ["id", ...Array(lines).keys()].join("\n"),
+  });
+  await vi.waitFor(async () => expect((await find({ type_id })).total).toBeGreaterThan(0), { interval: 1 });
+  await ada.page("/dashboard/end-access", { person: dan.account.id });
+  expect((await sent).status).toBe(401);
+  expect((await find({ type_id })).total).toBeLessThan(lines);
+});

@@ -2,6 +2,7 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { sameValue } from "../../../../src/lib/sameValue.ts";
+import { changeWhole } from "../../../shared/answerOnce.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { putObject } from "../objects/objects.ts";
@@ -133,7 +134,7 @@ export async function importObjects(
   };
 
   const putAll = (records: SourceRecord[]) =>
-    db.transaction(() => {
+    changeWhole(db, () => {
       for (const record of records) {
         const problem = put(record);
         if (!problem) continue;

@@ -85,12 +85,15 @@ export function requireActive(agent: Agent): void {
 /** Who hired an agent decides about it, and so do managers. */
 export function requireOwnAgent(db: Database, account: Account, id: string): Agent {
   const agent = requireAgent(db, account, id);
-  const isHirer = db.get("SELECT 1 FROM run_agents WHERE id = ? AND hired_by = ?", id, account.id);
-  if (!isHirer && !can(db, account, "manager")) {
+  if (!keepsAgent(db, account, id)) {
     throw failure(403, "Only managers and whoever hired this team member can change it.");
   }
   return agent;
 }
+
+export const keepsAgent = (db: Database, account: Account, id: string): boolean =>
+  can(db, account, "manager") ||
+  db.get("SELECT 1 FROM run_agents WHERE id = ? AND hired_by = ?", id, account.id) !== undefined;
 
 /** As the application shows it. */
 export const describeAgent = (db: Database, agent: Agent): TeamMember => ({

@@ -184,6 +184,18 @@ test("only managers and whoever hired an agent connect it", async () => {
   const titles = (await listTasksOf(ada)).map(({ title }) => title);
   expect(titles).toContain("While a manager");
   expect(titles).not.toContain("No manager any more");
+  const { items } = await ada.json<{ items: object[] }>("/v1/notifications");
+  expect(items[0]).toMatchObject({ title: "Mia doesn't answer over Telegram any more" });
+
+  // Whoever switches it on answers for it from then on.
+  const { connectors } = await ada.json<{ connectors: { id: string; enabled: boolean }[] }>(
+    `/v1/run/agents/${agentId}/connectors`,
+  );
+  const link = `/v1/run/connectors/${connectors.find(({ enabled }) => !enabled)?.id}`;
+  expect((await bob.request(link, { enabled: true }, "PATCH")).status).toBe(403);
+  await ada.json(link, { enabled: true }, "PATCH");
+  await send("Taken over by somebody else");
+  expect((await listTasksOf(ada)).map(({ title }) => title)).toContain("Taken over by somebody else");
 });
 
 test("a control plane that nobody can reach says so", async () => {

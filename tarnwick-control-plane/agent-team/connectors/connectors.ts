@@ -6,13 +6,14 @@ import type { Account } from "../../accounts/accounts.ts";
 import { findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { RETRY_SOON, sendInTurn } from "../../jobs/jobs.ts";
+import { notifyRole } from "../../notifications/notifications.ts";
 import { can } from "../../rights/roles.ts";
 import { isReachable } from "../../settings.ts";
 import { changeWhole } from "../../shared/answerOnce.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { requireActive, requireOwnAgent } from "../agents.ts";
+import { findAgent, keepsAgent, requireActive, requireOwnAgent } from "../agents.ts";
 import { handOff } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
 import type { ChatApp, HookRequest, IncomingMessage } from "./chatApp.ts";
@@ -140,9 +141,22 @@ function requireOwnConnector(db: Database, account: Account, id: string): Connec
   return connector;
 }
 
+/** Whose agent does the work, as long as they may connect it. */
+function keeperOf(db: Database, { account_id, agent_id }: Connector): Account | undefined {
+  const account = findAccount(db, account_id);
+  return account && keepsAgent(db, account, agent_id) ? account : undefined;
+}
+
+/** Where whoever connected it can't answer for it any more, it becomes theirs who switches it on. */
 export function switchConnector(db: Database, account: Account, id: string, enabled: boolean) {
-  requireOwnConnector(db, account, id);
-  db.run("UPDATE run_connectors SET enabled = ?, last_error = NULL WHERE id = ?", Number(enabled), id);
+  const connector = requireOwnConnector(db, account, id);
+  if (enabled) requireOwnAgent(db, account, connector.agent_id);
+  db.run(
+    "UPDATE run_connectors SET enabled = ?, account_id = ?, last_error = NULL WHERE id = ?",
+    Number(enabled),
+    enabled && !keeperOf(db, connector) ? account.id : connector.account_id,
+    id,
+  );
   return describe(requireOwnConnector(db, account, id));
 }
 
@@ -180,8 +194,10 @@ export function receiveMessage(
   const allowed: string[] = JSON.parse(connector.allowed_senders);
   const isAllowed = allowed.length === 0 || allowed.includes(message.sender);
   if (connector.enabled && isAllowed && message.text) {
+    const keeper = keeperOf(db, connector);
     try {
-      db.transaction(() => assign(services, connector, message));
+      if (keeper) db.transaction(() => assign(services, keeper, connector, message));
+      else switchOff(db, connector);
     } catch (error) {
       noteError(db, id, messageOf(error));
     }
@@ -189,7 +205,24 @@ export function receiveMessage(
   return null;
 }
 
-function assign(services: Services, connector: Connector, { key, text, replyTo }: IncomingMessage): void {
+/** People write and nobody answers: somebody who can change that has to know. */
+const switchOff = (db: Database, { id, tenant_id, agent_id, kind, label }: Connector): void =>
+  db.transaction(() => {
+    const reason = "Whoever connected this has left or may not change the team member any more.";
+    db.run("UPDATE run_connectors SET enabled = 0, last_error = ? WHERE id = ?", reason, id);
+    notifyRole(db, tenant_id, "manager", {
+      title: `${findAgent(db, agent_id)?.name} doesn't answer over ${CHAT_APPS[kind].name} any more`,
+      body: `${label}: ${reason} Resume it to pay for its work yourself, or remove it.`,
+      target: { module: "run", kind: "member", id: agent_id },
+    });
+  });
+
+function assign(
+  services: Services,
+  account: Account,
+  connector: Connector,
+  { key, text, replyTo }: IncomingMessage,
+): void {
   const { db } = services;
   const now = Date.now();
   db.run(
@@ -203,9 +236,6 @@ function assign(services: Services, connector: Connector, { key, text, replyTo }
     new Date(now).toISOString(),
   );
   if (!isNew) return;
-  const account = findAccount(db, connector.account_id);
-  if (!account) throw failure(409, "Whoever connected this has left the workspace. Connect it anew.");
-  requireOwnAgent(db, account, connector.agent_id);
   const open = db.get<{ n: number }>(
     "SELECT count(*) AS n FROM run_tasks WHERE agent_id = ? AND next_job = ? AND ended_at IS NULL",
     connector.agent_id,

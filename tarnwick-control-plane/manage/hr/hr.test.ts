@@ -125,3 +125,13 @@ test("of a checklist, IT gets its share as issues, also when it has its first pr
     await bob.json(`${HR}/checklists/${id}/items/${itemId}/toggle?done=true`, {});
   expect(await read()).toEqual({ checklists: [] });
 });
+
+test("whoever has left gets no part of a checklist", async () => {
+  await ada.page("/dashboard/end-access", { person: bob.account.id });
+  await ada.json(`${HR}/checklists`, { kind: "onboarding", subject_user_id: mia.account.id });
+  const { checklists } = await ada.json<{ checklists: { items: Record<string, string>[] }[] }>(
+    `${HR}/checklists`,
+  );
+  const items = checklists[0]?.items.filter(({ owner }) => owner === "manager");
+  expect(new Set(items?.map(({ assignee_user_id }) => assignee_user_id))).toEqual(new Set([ada.account.id]));
+});

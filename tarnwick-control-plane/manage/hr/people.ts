@@ -37,9 +37,11 @@ const NEW_PROFILE: Profile = {
   vacation_days: 25,
 };
 
+/** Whoever has left manages nobody. */
 export const profileOf = (db: Database, accountId: string): Profile =>
   db.get<Profile>(
-    "SELECT title, department, location, manager_id, vacation_days FROM hr_profiles WHERE account_id = ?",
+    `SELECT p.title, p.department, p.location, m.id AS manager_id, p.vacation_days
+     FROM hr_profiles p LEFT JOIN accounts m ON m.id = p.manager_id AND m.ended_at IS NULL WHERE p.account_id = ?`,
     accountId,
   ) ?? NEW_PROFILE;
 

@@ -167,6 +167,20 @@ test("a page with files beside it becomes a request with its text", async () => 
   });
 });
 
+test("managers hear of an answer once whoever worked on the request has left", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  await arrive({ from: "ann@partner.example", subject: "Lost key", text: "Help" });
+  const { id, key } = await issueCalled("Lost key");
+  await ada.json(`/v1/manage/it/issues/${id}`, { assignee_user_id: dan.account.id }, "PATCH");
+  await ada.page("/dashboard/end-access", { person: dan.account.id });
+  const { replyTo } = await mailTo("ann@partner.example", `has arrived as ${key}`);
+  await arrive({ from: "ann@partner.example", to: replyTo?.text, subject: "Re", text: "Found it" });
+  await vi.waitFor(async () => {
+    const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");
+    expect(items.map(({ title }) => title)).toContain(`New answer: ${key}`);
+  }, 10_000);
+});
+
 test("machines, strangers and forged senders are left alone", async () => {
   const refused: (SendMailOptions & { from: string })[] = [
     { from: "ann@partner.example", headers: { "auto-submitted": "auto-replied" } },

@@ -137,9 +137,9 @@ async function takeOnce(
 function tellWorkers(db: Database, issueId: string, what: string, author: Account | null): void {
   const { project_id, key, title, assignee_user_id } = getIssue(db, issueId) as Issue;
   const { tenantId } = ownerOf(db, project_id);
-  const told = assignee_user_id
-    ? listMembers(db, tenantId).filter(({ id }) => id === assignee_user_id)
-    : membersWith(db, tenantId, "manager");
+  // Who had it may have left.
+  const worker = listMembers(db, tenantId).find(({ id }) => id === assignee_user_id);
+  const told = worker ? [worker] : membersWith(db, tenantId, "manager");
   const target = { module: "manage", kind: "issue", id: issueId } as const;
   for (const { id } of told) {
     if (id !== author?.id) notify(db, id, { title: `${what}: ${key}`, body: title, target });

@@ -11,6 +11,7 @@ vi.stubGlobal("localStorage", memoryStorage());
 
 let cloud: TestServer;
 let scans: string[];
+let losesAnswer = false;
 const record = (status: string) => ({ id: "f/1", status });
 
 beforeAll(async () => {
@@ -19,6 +20,7 @@ beforeAll(async () => {
       const upload = { url: `${cloud.url}/storage`, fields: { secret: "s", name: "n" } };
       return { file: record("pending"), upload };
     }
+    if (url === "/storage" && losesAnswer) return void response.destroy();
     if (url === "/storage") return "stored";
     if (url.endsWith("/complete")) return record("scanning");
     if (url.endsWith("/download")) return sendJson(response, 410, { detail: "The file is gone." });
@@ -50,6 +52,13 @@ it("registers a file, posts it without the account's token, and waits for its sc
   expect(await waitForFileScan(stored.id, { intervalMs: 1 })).toMatchObject({ status: "infected" });
   scans = ["pending", "pending"];
   expect(await waitForFileScan(stored.id, { timeoutMs: -1 })).toMatchObject({ status: "pending" });
+});
+
+it("a file whose answer got lost has arrived", async () => {
+  losesAnswer = true;
+  const stored = await uploadFile(new File(["hello"], "a.txt"), { module: "spaces" });
+  losesAnswer = false;
+  expect(stored.status).toBe("scanning");
 });
 
 it("says why it fails", async () => {

@@ -64,8 +64,16 @@ export async function uploadToTicket<T = FileRecord>(
   for (const [name, value] of Object.entries(upload.fields)) body.append(name, value);
   body.append("file", file);
   // The address carries its own secret; the account's token is none of the storage's business.
-  const reply = await fetch(upload.url, { method: "POST", body });
-  if (!reply.ok) throw new CloudError(`Upload failed (${reply.status}).`, reply.status);
+  try {
+    const reply = await fetch(upload.url, { method: "POST", body });
+    if (!reply.ok) throw new CloudError(`Upload failed (${reply.status}).`, reply.status);
+  } catch (error) {
+    if (error instanceof CloudError) throw error;
+    // It may have arrived, and only the answer got lost.
+    return complete(id).catch(() => {
+      throw error;
+    });
+  }
   return complete(id);
 }
 

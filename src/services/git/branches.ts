@@ -1,4 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { nameWithRemote, splitRemoteBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction, runGitOnRef } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 import { unlessWaiting } from "./waiting.ts";
@@ -39,13 +40,19 @@ export const dropNewBranch = (name: string, before: string, root?: string): Prom
 export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGitOnRef("checkout", name, root));
 
-/** Switches to the local branch of a remote one, such as "origin/feature", and makes it when there is none. */
+/**
+ * Switches to the local branch of a remote one, such as "origin/feature", and makes it when there is none. Where that
+ * name follows another remote, the new branch is called after both.
+ */
 export async function checkoutRemoteBranch(remoteBranch: string, root?: string): Promise<GitActionResult> {
-  const name = remoteBranch.slice(remoteBranch.indexOf("/") + 1);
-  if (name.startsWith("-") || remoteBranch.startsWith("-")) return runGitOnRef("checkout", name, root);
-  const remote = quoteShellArg(remoteBranch);
-  const local = quoteShellArg(name);
-  const script = `git switch --track ${remote} 2>&1 || git checkout -b ${local} --track ${remote} 2>&1 || git checkout ${local} 2>&1`;
+  const { remote, branch } = await splitRemoteBranch(remoteBranch, root);
+  if (branch.startsWith("-") || remoteBranch.startsWith("-")) return runGitOnRef("checkout", branch, root);
+  const script = `wanted=${quoteShellArg(`refs/remotes/${remoteBranch}`)}
+name=${quoteShellArg(branch)}
+followed=$(git rev-parse --symbolic-full-name "$name@{upstream}" 2>/dev/null)
+if [ "$followed" ] && [ "$followed" != "$wanted" ]; then name=${quoteShellArg(nameWithRemote(remote, branch))}; fi
+if git show-ref -q --verify "refs/heads/$name"; then git checkout "$name" -- 2>&1
+else git checkout -b "$name" --track "$wanted" 2>&1; fi`;
   return unlessWaiting(root, () => runAction(script, root));
 }
 

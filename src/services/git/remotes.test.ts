@@ -134,6 +134,24 @@ describe("with several remotes", () => {
     expect(subjects(root, "origin/main")).toBe("theirs\nfirst");
   });
 
+  it("checks out the branch of the remote that was chosen, though another's has the same name", async () => {
+    const second = bare();
+    git(root, "remote", "add", "team/ada", second);
+    git(root, "fetch", "-q", "team/ada");
+    for (let time = 0; time < 2; time++) {
+      expect(await checkoutRemoteBranch("team/ada/main", root)).toEqual(ok);
+      expect(upstream()).toBe("team/ada/main");
+      expect(await checkoutRemoteBranch("origin/main", root)).toEqual(ok);
+      expect(git(root, "branch", "--show-current").trim()).toBe("main");
+    }
+    expect((await listBranches(root)).local).toEqual(["main", "team/ada-main"]);
+    git(root, "checkout", "-q", "team/ada-main");
+    git(root, "commit", "-q", "--allow-empty", "-m", "ours");
+    expect(await pushCurrentBranch(root)).toEqual(ok);
+    expect(subjects(second, "main")).toBe("ours\nfirst");
+    expect(await getGitStatus(root)).toMatchObject({ ahead: 0, upstream: "team/ada/main" });
+  });
+
   it("gives a new branch its own place, also when it was made from one on the server", async () => {
     git(root, "checkout", "-q", "-b", "task", "--track", "origin/main");
     expect(await pushCurrentBranch(root)).toEqual(ok);

@@ -23,6 +23,9 @@ export function runRemoteGit(args: string, root?: string): Promise<GitActionResu
   return runAction(`${git} ${args} 2>&1`, root, options);
 }
 
+/** Of a branch that follows one whose own name is taken by another remote's. */
+export const nameWithRemote = (remote: string, branch: string): string => `${remote}-${branch}`;
+
 interface BranchRemotes {
   /** Where the branch is pushed to: a remote, or an address. "" where nothing tells. */
   push: string;
@@ -30,6 +33,8 @@ interface BranchRemotes {
   upstream: string;
   /** Its upstream is somewhere else than a push goes to, or that very branch: a push leaves it as it is. */
   keepsUpstream: boolean;
+  /** What is pushed, and to which branch when that has another name. */
+  refspec: string;
   /** "origin", or the only one: where the repository comes from. */
   home: string;
   names: string[];
@@ -55,8 +60,11 @@ git remote`,
   // "." is this repository itself.
   const upstream = merge && tracked !== "." ? tracked : "";
   const push = pushTo || own || preferred || upstream || home;
-  const keepsUpstream = upstream !== "" && (upstream !== push || merge === `refs/heads/${name}`);
-  return { push, upstream, keepsUpstream, home, names };
+  const followed = merge.replace("refs/heads/", "");
+  const isNamedWithRemote = upstream === push && name === nameWithRemote(upstream, followed);
+  const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || isNamedWithRemote);
+  const refspec = isNamedWithRemote ? `HEAD:${merge}` : "HEAD";
+  return { push, upstream, keepsUpstream, refspec, home, names };
 }
 
 /** Where the branch is pushed to; "" where there is no remote, or nothing to choose one by. `branch`: a new one. */
@@ -73,9 +81,12 @@ const noRemote = (names: readonly string[]): GitActionResult => ({
 
 /** `to`: a remote to push to whatever is set. */
 export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
-  const { push, keepsUpstream, names } = await readBranchRemotes(root, undefined, to);
+  const { push, keepsUpstream, refspec, names } = await readBranchRemotes(root, undefined, to);
   if (!push) return noRemote(names);
-  return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${quoteShellArg(push)} HEAD`, root);
+  return runRemoteGit(
+    `push ${keepsUpstream ? "" : "-u "}-- ${quoteShellArg(push)} ${quoteShellArg(refspec)}`,
+    root,
+  );
 }
 
 /** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
@@ -99,14 +110,21 @@ export async function pushTags(root?: string): Promise<GitActionResult> {
 }
 export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
   runRemoteGit("submodule update --init --recursive", root);
-/** `name` as git lists it, such as "origin/feature/a". */
-export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
+/** `name` as git lists it, such as "origin/feature/a". Without a remote of that name, `remote` is "". */
+export async function splitRemoteBranch(
+  name: string,
+  root?: string,
+): Promise<{ remote: string; branch: string }> {
   const remotes = (await listRemotes(root)).map((remote) => remote.name);
   // One may be called as the beginning of another: "team" and "team/ada".
   const holding = remotes.filter((remote) => name.startsWith(`${remote}/`));
-  const remote = holding.sort((a, b) => b.length - a.length)[0];
+  const remote = holding.sort((a, b) => b.length - a.length)[0] ?? "";
+  return { remote, branch: name.slice((remote || name.split("/", 1)[0] || "").length + 1) };
+}
+
+export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
+  const { remote, branch } = await splitRemoteBranch(name, root);
   if (!remote) return { ok: false, output: `No remote has the branch ${name}.` };
-  const branch = name.slice(remote.length + 1);
   return runRemoteGit(`push ${quoteShellArg(remote)} --delete -- ${quoteShellArg(branch)}`, root);
 }
 

@@ -4,45 +4,40 @@ import { TextArea } from "../controls/TextField.tsx";
 import "./suite.css";
 import { useSending } from "./useSending.ts";
 
-interface NoteFormProps {
+interface NoteFormProps<Choice> {
   label: string;
   /** What the note belongs to, for a text that isn't sent yet: "issue OPS-12". */
   about: string;
   /** Default: "Send". */
   action?: string;
   maxLength?: number;
-  /** Answers whether it worked; else the text comes back. */
-  onSend(text: string): Promise<boolean>;
-  /** The text has left its field; `onSend` may have to wait for the one before. */
-  onSubmit?(): void;
+  /** Answers whether it worked; else the text comes back, with what was chosen for it. */
+  onSend(text: string, choice: Choice): Promise<boolean>;
+  /** What is chosen at first, where there is a choice. */
+  usual?: Choice;
   /** Controls between the text and the button. */
-  children?: ReactNode;
+  children?(choice: Choice, choose: (choice: Choice) => void): ReactNode;
 }
 
 const MAX_LENGTH = 20_000;
 
 /** Adds something to the history of a record. */
-export function NoteForm({
+export function NoteForm<Choice = undefined>({
   label,
   about,
   action = "Send",
   maxLength = MAX_LENGTH,
   onSend,
-  onSubmit,
+  usual,
   children,
-}: NoteFormProps) {
-  const { text, write, submit } = useSending(`note on ${about}`, onSend);
-  const send = () => {
-    if (!text.trim()) return;
-    submit();
-    onSubmit?.();
-  };
+}: NoteFormProps<Choice>) {
+  const { text, choice, write, choose, submit } = useSending(`note on ${about}`, onSend, usual as Choice);
   return (
     <form
       className="suite-note"
       onSubmit={(event) => {
         event.preventDefault();
-        send();
+        submit();
       }}
     >
       <TextArea
@@ -55,11 +50,11 @@ export function NoteForm({
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();
-          send();
+          submit();
         }}
       />
       <div className="suite-note-end">
-        {children}
+        {children?.(choice, choose)}
         <Button type="submit" disabled={!text.trim()}>
           {action}
         </Button>

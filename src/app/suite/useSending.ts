@@ -8,11 +8,14 @@ interface Entry {
   /** Under which it is sent. When no answer came, nobody knows whether it has arrived: so it keeps its name. */
   id: string;
   text: string;
+  /** What the form says beside the text. */
+  choice?: unknown;
   at: number;
 }
 
 interface Written {
   text: string;
+  choice?: unknown;
   /** What `text` is, as long as it stands in the field as it came back. */
   entry?: Entry | undefined;
   /** Came back while the next one was being written; they follow it into the field. */
@@ -25,7 +28,7 @@ const NOTHING: Written = { text: "" };
 const LONGEST_MS = 12 * 3600_000;
 const isFresh = ({ at }: Entry) => Date.now() - at < LONGEST_MS;
 
-type Send = (text: string) => Promise<boolean>;
+type Send<Choice = unknown> = (text: string, choice: Choice) => Promise<boolean>;
 
 /** What each entry is sent with: what else the form said when it left. */
 const sends = new Map<string, Send>();
@@ -33,14 +36,17 @@ const busy = new Set<string>();
 
 function change(of: string, writer: string | undefined, next: (now: Written) => Written) {
   const written = next(getDraft<Written>(of, writer) ?? NOTHING);
-  const isEmpty = !written.text && !written.returned?.length && !written.leaving?.length;
+  const isEmpty =
+    !written.text && written.choice === undefined && !written.returned?.length && !written.leaving?.length;
   setDraft(of, isEmpty ? undefined : written, writer);
 }
 
 /** The next one that came back stands in the field when that is free. */
 function refill(written: Written): Written {
   const [entry, ...returned] = written.returned ?? [];
-  return written.text || !entry ? written : { ...written, text: entry.text, entry, returned };
+  return written.text || !entry
+    ? written
+    : { ...written, text: entry.text, choice: entry.choice, entry, returned };
 }
 
 async function sendAll(of: string, usual: Send) {
@@ -54,7 +60,8 @@ async function sendAll(of: string, usual: Send) {
     if (!entry) break;
     const send = sends.get(entry.id) ?? usual;
     const isSent =
-      isFresh(entry) && (await askUnderName(entry.id, () => send(entry.text)).catch(() => false));
+      isFresh(entry) &&
+      (await askUnderName(entry.id, () => send(entry.text, entry.choice)).catch(() => false));
     sends.delete(entry.id);
     change(of, writer, ({ leaving = [], returned = [], ...now }) =>
       isSent
@@ -65,9 +72,12 @@ async function sendAll(of: string, usual: Send) {
   busy.delete(key);
 }
 
-export interface Sending {
+export interface Sending<Choice> {
   text: string;
+  /** Goes with the text, and comes back with it. */
+  choice: Choice;
   write(text: string): void;
+  choose(choice: Choice): void;
   submit(): void;
 }
 
@@ -76,22 +86,38 @@ export interface Sending {
  * when one fails; what a reload or a crash interrupts goes on when the field is shown again. `of` names what the text
  * belongs to; `send` answers whether it worked, and asks for its change before it waits.
  */
-export function useSending(of: string, send: Send): Sending {
-  const [{ text }] = useDraft(of, NOTHING);
+export function useSending(of: string, send: (text: string) => Promise<boolean>): Sending<undefined>;
+export function useSending<Choice>(of: string, send: Send<Choice>, usual: Choice): Sending<Choice>;
+export function useSending<Choice>(of: string, sendChosen: Send<Choice>, usual?: Choice): Sending<Choice> {
+  const send: Send = (text, choice) => sendChosen(text, (choice ?? usual) as Choice);
+  const [{ text, choice }] = useDraft(of, NOTHING);
   const writer = getAccount()?.email;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was left behind, not what is sent from here
   useEffect(() => void sendAll(of, send), [of, writer]);
   return {
     text,
+    choice: (choice ?? usual) as Choice,
+    choose: (choice) => change(of, writer, (now) => ({ ...now, choice, entry: undefined })),
     write: (text) => change(of, writer, (now) => ({ ...now, text, entry: undefined })),
     submit() {
       change(of, writer, (now) => {
         const text = now.text.trim();
         if (!text) return now;
         const known = now.entry && isFresh(now.entry) ? now.entry : undefined;
-        const entry = known ?? { id: crypto.randomUUID(), text, at: Date.now() };
+        const entry = known ?? {
+          id: crypto.randomUUID(),
+          text,
+          choice: now.choice ?? usual,
+          at: Date.now(),
+        };
         sends.set(entry.id, send);
-        return refill({ ...now, text: "", entry: undefined, leaving: [...(now.leaving ?? []), entry] });
+        return refill({
+          ...now,
+          text: "",
+          choice: undefined,
+          entry: undefined,
+          leaving: [...(now.leaving ?? []), entry],
+        });
       });
       void sendAll(of, send);
     },

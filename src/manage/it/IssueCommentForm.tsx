@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { NoteForm } from "../../app/suite/NoteForm.tsx";
 
@@ -9,25 +8,14 @@ interface IssueCommentFormProps {
   onSend(text: string, isPublic: boolean): Promise<boolean>;
 }
 
-export function IssueCommentForm({ issueId, requester, onSend }: IssueCommentFormProps) {
-  const [isPublic, setPublic] = useState(false);
-  const send = async (text: string) => {
-    const isSent = await onSend(text, isPublic);
-    if (!isSent) setPublic(isPublic);
-    return isSent;
-  };
-  return (
-    <NoteForm
-      label="Add a comment"
-      about={`issue ${issueId}`}
-      onSend={send}
-      onSubmit={() => setPublic(false)}
-    >
-      {requester && (
+export const IssueCommentForm = ({ issueId, requester, onSend }: IssueCommentFormProps) => (
+  <NoteForm label="Add a comment" about={`issue ${issueId}`} usual={false} onSend={onSend}>
+    {(isPublic, setPublic) =>
+      requester && (
         <CheckField checked={isPublic} onChange={setPublic}>
           Also email this reply to {requester}
         </CheckField>
-      )}
-    </NoteForm>
-  );
-}
+      )
+    }
+  </NoteForm>
+);

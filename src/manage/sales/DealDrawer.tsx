@@ -135,21 +135,27 @@ interface ActivityFormProps {
 }
 
 function ActivityForm({ dealId, onLog }: ActivityFormProps) {
-  const [kind, setKind] = useState<ActivityKind>("note");
+  const [usual, setUsual] = useState<ActivityKind>("note");
   return (
     <NoteForm
       label="Log a note, call or task"
       about={`deal ${dealId}`}
       action="Add"
-      onSend={(text) => onLog(kind, text)}
+      usual={usual}
+      onSend={(text, kind) => onLog(kind, text)}
     >
-      <Dropdown
-        className="is-framed"
-        label="Activity type"
-        value={kind}
-        groups={toOptions(ACTIVITY_KINDS.map((id) => [id, id]))}
-        onChange={(id) => setKind(id as ActivityKind)}
-      />
+      {(kind, choose) => (
+        <Dropdown
+          className="is-framed"
+          label="Activity type"
+          value={kind}
+          groups={toOptions(ACTIVITY_KINDS.map((id) => [id, id]))}
+          onChange={(id) => {
+            choose(id as ActivityKind);
+            setUsual(id as ActivityKind);
+          }}
+        />
+      )}
     </NoteForm>
   );
 }

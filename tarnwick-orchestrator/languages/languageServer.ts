@@ -32,6 +32,7 @@ import {
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { watchFiles } from "./fileChanges.ts";
+import { hasProjectFile, scriptsWith, wordAt } from "./mentions.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
 /** A place in the text of an editor, saved or not. */
@@ -65,11 +66,13 @@ export class LanguageServer {
   readonly #connection: ProtocolConnection;
   readonly #ready: Promise<unknown>;
   readonly #language: string;
+  readonly #root: string;
   readonly #texts = new Map<string, OpenText>();
   #answersDiagnostics = false;
 
   constructor(language: string, { command, args }: ServerCommand, root: string, onEnd: () => void) {
     this.#language = language;
+    this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
       env: commandEnvironment(),
@@ -115,6 +118,7 @@ export class LanguageServer {
 
   async rename(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
     await this.#rereadOthers(place);
+    await this.#openMentions(place);
     return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
   }
 
@@ -234,6 +238,13 @@ export class LanguageServer {
         else this.#change(uri, text);
       }),
     );
+  }
+
+  /** Without a project file, a new name would come into the open files alone, and break the others. */
+  async #openMentions({ file, text, line, character }: TextPlace): Promise<void> {
+    if (this.#language !== "typescript" || hasProjectFile(file, this.#root)) return;
+    for (const other of await scriptsWith(wordAt(text, line, character), this.#root))
+      if (other.file !== file) await this.#open({ ...other, line: 0, character: 0 });
   }
 
   #change(uri: string, text: string): void {

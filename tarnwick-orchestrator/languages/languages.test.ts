@@ -92,6 +92,19 @@ test("a rename goes by the other files as they are on disk, not as they were ask
   expect(edits?.map(({ range }) => range.start.line)).toEqual([1, 2]);
 });
 
+test("a rename without a project file reaches the files that nobody has opened", async () => {
+  const scripts = path.join(folders.base, "scripts");
+  mkdirSync(path.join(scripts, "lib"), { recursive: true });
+  const text = "export const lamp = 1;\n";
+  writeFileSync(path.join(scripts, "lib/lamp.ts"), text);
+  writeFileSync(path.join(scripts, "user.ts"), 'import { lamp } from "./lib/lamp";\nconsole.log(lamp);\n');
+  const servers = new LanguageServers();
+  const place = { file: path.join(scripts, "lib/lamp.ts"), text, line: 0, character: 14 };
+  const edit = await servers.get("typescript", scripts)?.rename(place, "lantern");
+  await servers.stopAll();
+  expect(JSON.stringify(edit)).toContain("user.ts");
+});
+
 test("what others change in files that nobody has opened counts at once", async () => {
   const file = (name: string) => path.join(folders.root, name);
   writeFileSync(file("unopened.ts"), "export const a1 = 5;\n");

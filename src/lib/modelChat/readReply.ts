@@ -23,7 +23,7 @@ export async function* readReply(
         if (reader.isComplete) return { done: true, value: undefined };
         throw new ReplyFailure("broken", BROKEN_OFF, { cause: error });
       });
-      const piece = await (reader.isComplete ? unlessQuiet(next) : next);
+      const piece = await (reader.hasFinished ? unlessQuiet(next) : next);
       if (piece.done) break;
       onBytes?.();
       yield* reader.push(decoder.decode(piece.value, { stream: true }));

@@ -150,6 +150,11 @@ export class ReplyReader {
     return this.#events.done || this.#hasEnded || this.#finish !== "";
   }
 
+  /** It has said so in words. Counts alone may also come in the middle. */
+  get hasFinished(): boolean {
+    return this.#events.done || this.#finish !== "";
+  }
+
   /** The server has closed the stream by its last word. */
   get isClosed(): boolean {
     return this.#events.done;

@@ -146,10 +146,15 @@ function withoutRunningTurn(session: AgentSession): Partial<AgentSession> {
 
 /** The agent's memory of the thread is cut as well. */
 function cutConversation(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {
-  const start = session.events[eventCount];
-  const isKnown = start?.type === "session_started" && start.session_id !== "";
-  const past = isKnown ? copySession(start.session_id, { before: start.id }) : undefined;
-  return { ...cutBeforeTurn(session, turn, eventCount), sessionId: null, past };
+  // A prompt that failed here never reached the service; of one that is on its way nothing is heard yet.
+  const next = session.events
+    .slice(Math.max(0, eventCount))
+    .find(({ type, session_id }) => type === "session_started" && session_id !== "");
+  const known = nextSession(session);
+  const past = next
+    ? copySession(next.session_id, { before: next.id })
+    : known && copySession(known, { without: session.messageId });
+  return { ...cutBeforeTurn(session, turn, eventCount), sessionId: null, past: past ?? undefined };
 }
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {

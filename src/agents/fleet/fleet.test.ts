@@ -666,6 +666,20 @@ test("a fork from before a prompt, and a thread that was taken back there, know 
   }
 });
 
+test("a fork from before a prompt that is on its way knows all that was said", async () => {
+  replies = [{ text: "Red or blue." }];
+  const id = await launch("propose colours");
+  await finished(id);
+  void fleet.followUp(id, "take red");
+  const fork = fleet.forkAtTurn(id, 1, get(id).events.length) as string;
+  await fleet.followUp(fork, "take blue");
+  for (const one of [id, fork]) await finished(one);
+  const told = model.requests.map(({ messages }) => JSON.stringify(messages.slice(1)));
+  const [blue] = told.filter((text) => text.includes("take blue"));
+  expect(blue).toContain("Red or blue.");
+  expect(blue).not.toContain("take red");
+});
+
 test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);

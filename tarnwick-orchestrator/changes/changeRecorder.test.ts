@@ -98,13 +98,35 @@ test("a command's changes are those that it made, whoever had changed the file b
 
 test("thousands of new files are named by their folder, and hide nothing else", async () => {
   const install =
-    "mkdir -p modules/x; i=0; while [ $i -lt 600 ]; do echo $i > modules/x/$i.js; i=$((i+1)); done";
-  const { changes, unclear } = await changesOf(() => sh(`${install}; echo 1 > a.txt`));
-  expect([changes, unclear]).toEqual([{ "a.txt": ["a\n", "1\n"] }, ["modules/"]]);
+    "mkdir -p modules/x; i=0; while [ $i -lt 2100 ]; do echo $i > modules/x/$i.js; i=$((i+1)); done";
+  const { changes, unclear } = await changesOf(() => sh(`${install}; echo 1 > a.txt; echo lock > lock.json`));
+  expect([changes, unclear]).toEqual([
+    { "a.txt": ["a\n", "1\n"], "lock.json": [null, "lock\n"] },
+    ["modules/"],
+  ]);
   expect(await changesOf(() => sh("echo 2 > a.txt"))).toEqual({
     changes: { "a.txt": ["1\n", "2\n"] },
     unclear: [],
   });
+});
+
+test.each([
+  [510, 1020, []],
+  [2100, 0, ["new/", "old/"]],
+])("a folder with %i files is moved whole or not at all", async (count, told, named) => {
+  await sh(`mkdir old; cd old; seq ${count} | split -l 1 -a 4 -`);
+  git("add", "-A");
+  git("commit", "-qm", "many");
+  const { changes, unclear } = await changesOf(() => sh("mv old new"));
+  expect([Object.keys(changes).length, unclear.sort()]).toEqual([told, named]);
+});
+
+test("a command that edits hundreds of files has changed them all", async () => {
+  await sh("seq 510 | split -l 1 -a 4 -");
+  git("add", "-A");
+  git("commit", "-qm", "many");
+  const { changes, unclear } = await changesOf(() => sh("for file in xa*; do echo >> $file; done"));
+  expect([Object.keys(changes).length, unclear]).toEqual([510, []]);
 });
 
 test("commits and branches are no changes of files", async () => {

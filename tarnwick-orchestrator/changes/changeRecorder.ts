@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
@@ -16,8 +17,8 @@ import type { KeptFiles } from "./keptFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
 import { commitsSince, WorkTree } from "./workTree.ts";
 
-/** More than these are dependencies or build output that nobody has ignored yet. */
 const MAX_READ = 2000;
+/** More than these in one folder are dependencies or build output that nobody has ignored yet. */
 const MAX_NEW = 500;
 const MAX_NAMED = 50;
 const MAX_SEEN = 10_000;
@@ -96,6 +97,18 @@ interface Unattended {
 
 const filesBetween = (before: Look, after: Look): string[] =>
   [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
+
+/** Those in no folder are together as well. */
+function byTopFolder(root: string, files: readonly string[]): string[][] {
+  const folders = new Map<string, string[]>();
+  for (const file of files) {
+    const [top = ""] = /^[^/]+\//.exec(path.relative(root, file)) ?? [];
+    const others = folders.get(top);
+    if (others) others.push(file);
+    else folders.set(top, [file]);
+  }
+  return [...folders.values()];
+}
 
 async function inTurns<T>(items: Iterable<T>, work: (item: T) => Promise<void>): Promise<void> {
   const rest = [...items].values();
@@ -254,8 +267,12 @@ export class ChangeRecorder {
       ? await commitsSince(tree.folder, before.head ?? "", listing.head).catch(() => null)
       : null;
     // However much lies there already: what has come since is looked at.
-    const fresh = [...new Set([...listed, ...(own?.files ?? [])])]
-      .filter((file) => !before?.listed.has(file))
+    const all = [...new Set([...listed, ...(own?.files ?? [])])];
+    const unseen = all.filter((file) => !before?.listed.has(file));
+    // A folder with thousands must not hide the others.
+    const fresh = byTopFolder(tree.folder, unseen)
+      .sort((a, b) => a.length - b.length)
+      .flat()
       .slice(0, MAX_SEEN);
     const files = new Map<string, Glimpse>();
     let count = 0;
@@ -300,19 +317,22 @@ export class ChangeRecorder {
     });
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
-    const isNew = ([file, { state }]: [string, Glimpse]) => state !== null && !before.files.has(file);
-    const isFlood = [...after.files].filter(isNew).length > MAX_NEW;
+    const leftOut = tooMany(folder, before, after);
     const unclear: string[] = [];
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
       const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
       if (known && known.stamp === now.stamp && others.length === 0) return;
+      if (now.state === null && leftOut.has(file)) {
+        unclear.push(file);
+        return;
+      }
       // Git takes a moment for each question, and a command may bring thousands of files.
       const isNewToGit = after.head === before.head && after.news.has(file);
       const readCommitted = async () =>
         isNewToGit ? null : committedState(folder, after.base ?? before.head, file);
       const start = known ? known.state : stateBefore(await readCommitted(), others);
-      const isTold = !isFlood || start !== null;
+      const isTold = start !== null || !leftOut.has(file);
       const changes =
         isTold && start !== undefined && now.state !== undefined
           ? between(start, others, now.state)
@@ -352,6 +372,22 @@ export class ChangeRecorder {
       ...(isAside && { aside: true }),
     });
   }
+}
+
+/** New files that nobody wants to be told of one by one. Where they may have been moved, the old ones go with them. */
+function tooMany(root: string, before: Look, after: Look): Set<string> {
+  const come: string[] = [];
+  const gone: string[] = [];
+  let isWhole = true;
+  for (const [file, { state }] of after.files) {
+    if (state === null && before.files.get(file)?.state !== null) gone.push(file);
+    if (state === null || before.files.has(file)) continue;
+    come.push(file);
+    isWhole &&= state !== undefined;
+  }
+  const flood = byTopFolder(root, come).filter(({ length }) => length > MAX_NEW + gone.length);
+  const isHalf = gone.length > MAX_NEW && (flood.length > 0 || !isWhole);
+  return new Set([...flood.flat(), ...(isHalf ? [...come, ...gone] : [])]);
 }
 
 function tellUnattended(

@@ -21,6 +21,7 @@ import { requireAddress } from "../workplace/source.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { type AtWork, createDesk } from "./desk.ts";
 import { createFeed, type Feed } from "./feed.ts";
+import { createLaterPull } from "./laterPull.ts";
 import { createMessages } from "./messages.ts";
 import { createPullWatch } from "./pullWatch.ts";
 import { namesOutside } from "./readers.ts";
@@ -102,6 +103,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     const run = findRun(db, id);
     if (!run) return;
     if (state !== "cancelled") pullWatch.begin(run);
+    laterPull.begin(run);
     const { cause } = run.request;
     for (const listen of listeners)
       listen({ ...toRecord(services, run, run.accountId), ...(cause && { cause }) }, summary);
@@ -126,6 +128,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     if (!isActive(run)) setGoing(run);
   };
   const pullWatch = createPullWatch(services, addMessage);
+  const laterPull = createLaterPull(services, tellStep, pullWatch.begin);
 
   const work = async (job: Job<string, null>): Promise<void> => {
     const id = job.input;

@@ -26,6 +26,7 @@ import {
 import { gitAt, gitInside, type Site, takeInNested } from "../workplace/workspace.ts";
 import { hasOwnBranch } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
+import type { PullTexts } from "./records.ts";
 
 /** Whatever the agent left in the files. */
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
@@ -138,7 +139,7 @@ export async function openPullRequest(
   services: Pick<Services, "db" | "vault" | "settings" | "git" | "address">,
   account: Account,
   { hosted, github }: Source,
-  texts: { title: string; body: string; source: string; target: string },
+  texts: PullTexts,
   secrets?: readonly RunSecret[],
 ): Promise<string | null> {
   const { title, body, source, target } = texts;

@@ -204,6 +204,20 @@ test("a moment in which GitHub is busy, and a merge of what is amended, keep no 
   expect(await fileAt("wheels", moved, "c.txt")).toBe("two");
 });
 
+test("a pull request that GitHub was too busy for is opened when that is over", async () => {
+  github.users.ada = { id: 1, login: "ada-gh" };
+  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
+  const origin = await github.addRepository("ada-gh/cogs");
+  await client.git("", "clone", "-q", origin, "cogs");
+  await client.push("cogs", "main", { "a.txt": "one\n" });
+  const open = "POST /repos/ada-gh/cogs/pulls";
+  github.answers[open] = new Response(null, { status: 503 });
+  const id = await launch(`${github.settings.host}/ada-gh/cogs`);
+  expect(await settled(id, 0)).not.toHaveProperty("pr_url");
+  github.answers[open] = { html_url: `https://${github.settings.host}/ada-gh/cogs/pull/1` };
+  await expect.poll(async () => (await read(id)).pr_url, { timeout: 20_000 }).toContain("/pull/1");
+});
+
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {
   github.users.robot = { id: 2, login: "robot" };
   const bob = await cloud.signUp("Rob");

@@ -126,6 +126,13 @@ export interface RunRequest {
   cause?: { kind: string; id: string } | undefined;
 }
 
+export interface PullTexts {
+  title: string;
+  body: string;
+  source: string;
+  target: string;
+}
+
 export interface Progress {
   /** The sandbox's folder holds everything that the agent needs. */
   isPrepared?: boolean;
@@ -149,6 +156,8 @@ export interface Progress {
   formerPull?: string;
   /** Commits are on their way to the branch, or there, and no open pull request is known to hold them. */
   isUnproposed?: boolean;
+  /** The pull request that its host was too busy to open. */
+  unopened?: PullTexts;
   /** The agent's conversation. */
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */

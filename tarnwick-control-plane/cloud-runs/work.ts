@@ -7,7 +7,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 import { outlast } from "../shared/outlast.ts";
 import type { Git } from "../workplace/ground.ts";
 import { copiesIn, isSameRepository, newestCommit, openSource } from "../workplace/source.ts";
@@ -31,6 +31,7 @@ import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
 import { fetchTarget, openPullRequest, type Push, pushWork } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
+import type { PullTexts } from "./records.ts";
 import type { Spending } from "./spending.ts";
 
 const MOST_PUSHES = 5;
@@ -228,16 +229,18 @@ async function publish(
   const isOpen = opened !== null && opened !== formerPull;
   const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
   const nothing = { isDone, conflicts: [] };
-  if (isOpen) desk.progress({ isUnproposed: false });
+  desk.progress({ unopened: undefined, ...(isOpen && { isUnproposed: false }) });
   if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
+  let texts: PullTexts | undefined;
   try {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
     const found = await fetchTarget(git, source, site.folder, base.branch, site.signal);
     const target = found?.branch ?? base.branch;
     if (target !== base.branch) desk.progress({ base: { ...base, branch: target } });
-    const texts = { title, body: outcome.isDone ? outcome.text : "", source: branch, target };
+    const asked = { title, body: outcome.isDone ? outcome.text : "", source: branch, target };
+    texts = asked;
     const prUrl = await outlast(
-      () => openPullRequest(services, account, source, texts, site.secrets),
+      () => openPullRequest(services, account, source, asked, site.secrets),
       site.signal,
     );
     if (prUrl) desk.keep({ prUrl });
@@ -252,7 +255,12 @@ async function publish(
       );
   } catch (error) {
     site.signal.throwIfAborted();
-    tell("no_pull_request", {}, messageOf(error));
+    const isBusy = error instanceof PassingFailure;
+    if (isBusy) desk.progress({ unopened: texts });
+    const reason = isBusy
+      ? "Its host is too busy for one now. It comes as soon as that is over."
+      : messageOf(error);
+    tell("no_pull_request", {}, reason);
   }
   return nothing;
 }

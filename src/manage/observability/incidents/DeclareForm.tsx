@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { AddForm } from "../../../app/suite/AddForm.tsx";
@@ -10,22 +9,23 @@ interface DeclareFormProps {
   onDeclare(incident: { title: string; severity: Severity }): Promise<boolean>;
 }
 
-export function DeclareForm({ onDeclare }: DeclareFormProps) {
-  const [severity, setSeverity] = useState<Severity>("high");
-  return (
-    <div className="suite-bar">
-      <Dropdown
-        className="is-framed"
-        label="Severity"
-        value={severity}
-        groups={toOptions(SEVERITIES.map((id) => [id, capitalize(id)]))}
-        onChange={(id) => setSeverity(id as Severity)}
-      />
-      <AddForm
-        label="Declare an incident — what's wrong?"
-        action="Declare"
-        onAdd={(title) => onDeclare({ title, severity })}
-      />
-    </div>
-  );
-}
+export const DeclareForm = ({ onDeclare }: DeclareFormProps) => (
+  <div className="suite-bar">
+    <AddForm<Severity>
+      label="Declare an incident — what's wrong?"
+      action="Declare"
+      usual="high"
+      onAdd={(title, severity) => onDeclare({ title, severity })}
+    >
+      {(severity, choose) => (
+        <Dropdown
+          className="is-framed"
+          label="Severity"
+          value={severity}
+          groups={toOptions(SEVERITIES.map((id) => [id, capitalize(id)]))}
+          onChange={(id) => choose(id as Severity)}
+        />
+      )}
+    </AddForm>
+  </div>
+);

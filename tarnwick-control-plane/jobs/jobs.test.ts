@@ -85,6 +85,18 @@ describe("in one process", () => {
     await Promise.all([start(), start(), start(), start(), start()].map(ended));
     expect([most.length, Math.max(...most)]).toEqual([5, 2]);
   });
+
+  test("what ends with somebody's access doesn't begin after that either, and whoever waits is told", async () => {
+    const { jobs, db } = cloud.services;
+    const told: string[] = [];
+    const work = async () => void told.push("worked");
+    jobs.define("own", work, { endsWithAccess: true, onFailure: (_input, reason) => told.push(reason) });
+    const { id, tenantId } = await createAccount(db, { ...ada, email: "bob@example.com" });
+    db.run("UPDATE accounts SET ended_at = '2026-01-01' WHERE id = ?", id);
+    const job = jobs.start("own", { accountId: id, tenantId, input: null });
+    expect(await ended(job)).toMatchObject({ status: "failed" });
+    expect(told).toEqual(["Whoever had this done has left the workspace."]);
+  });
 });
 
 describe("with several processes", () => {

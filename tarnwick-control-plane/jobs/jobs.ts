@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { PassingFailure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -180,7 +181,7 @@ export function createJobs(db: Database): Jobs {
 
   const run = async (
     id: string,
-    { work, onFailure, retryAfter = [] }: Kind,
+    { work, onFailure, retryAfter = [], endsWithAccess }: Kind,
     runBy: string,
     signal: AbortSignal,
   ) => {
@@ -229,6 +230,11 @@ export function createJobs(db: Database): Jobs {
     db.run("UPDATE jobs SET status = 'running', runner = ?, starts = starts + 1 WHERE id = ?", runBy, id);
     if (row.starts >= MOST_STARTS) {
       fail("This was interrupted too often. Start it again.");
+      return;
+    }
+    // What had looked for work while their access ended may have found some.
+    if (endsWithAccess && !findAccount(db, accountId)) {
+      fail("Whoever had this done has left the workspace.");
       return;
     }
     try {

@@ -74,7 +74,10 @@ export const varoGroup: Group = {
         c.req.valid("json").topic,
         whileSignedIn(c, services.db),
       );
-      return changeWhole(db, () => c.json(describeCourse(db, account, addCourse(db, account, text)), 201));
+      return changeWhole(db, () => {
+        requireRole(db, account, "manager");
+        return c.json(describeCourse(db, account, addCourse(db, account, text)), 201);
+      });
     });
     app.get("/v1/varo/courses/:id", (c) => c.json(describeCourse(db, c.var.account, c.req.param("id"))));
     app.patch("/v1/varo/courses/:id", valid("json", courseStatus), (c) => {

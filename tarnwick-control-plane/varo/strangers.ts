@@ -24,7 +24,7 @@ export const varoSubjects = (cloud: () => TestControlPlane): Record<string, Subj
         });
         const post = { kind: "post_message" as const, text: name };
         const proposal = { ...post, channel: { topic: "", member: true, unread: 0, people: [], ...channel } };
-        return { id: proposeAction(cloud().services.db, who.account, proposal, "").id };
+        return { id: proposeAction(cloud().services.db, who.account, proposal).id };
       },
       routes: { "POST /v1/varo/actions/:id/confirm": {}, "POST /v1/varo/actions/:id/cancel": {} },
     },

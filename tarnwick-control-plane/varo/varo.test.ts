@@ -53,6 +53,49 @@ test("answers come from what the asking person may open now", async () => {
   expect(await ask(ada, question)).toMatchObject(nothing);
 });
 
+test("a course isn't kept once its writer is no manager any more", async () => {
+  const [asked, demoted] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const models = await startModelServer(async ({ body }, reply) => {
+    if (!body.messages) return void reply.writeHead(404).end();
+    asked.resolve();
+    await demoted.promise;
+    const said = { title: "Doors", body: "The door is blue.", cites: [1] };
+    const quiz = { question: "Which?", options: ["Blue", "Red"], answer: 0, explain: "", cites: [1] };
+    streamText(reply, JSON.stringify({ title: "Doors", lessons: [said], quiz: [quiz] }));
+  });
+  const cloud = await startTestControlPlane({ models: { url: models.url } });
+  try {
+    const eva = await cloud.signUp("Eva");
+    const max = await cloud.signUp("Max", eva);
+    await write(eva, "Doors", "The door is blue.", "workspace");
+    await eva.page("/dashboard/roles", { manager: max.account.id });
+    const course = max.request("/v1/varo/courses", { topic: "doors" });
+    await asked.promise;
+    await eva.page("/dashboard/roles", {});
+    demoted.resolve();
+    expect((await course).status).toBe(403);
+    expect(await eva.json("/v1/varo/courses")).toMatchObject({ courses: [] });
+  } finally {
+    await cloud.close();
+    await models.close();
+  }
+});
+
+test("an answer isn't posted any more once what it says is closed", async () => {
+  const id = await write(ada, "Bonus", "The winter bonus is two salaries.");
+  await ada.json("/v1/drive/shares", { doc_id: id, email: "bob@example.com", role: "viewer" });
+  const channel = await bob.json<{ id: string }>("/v1/spaces/channels", { name: "party" });
+  const propose = async () => (await ask(bob, "Post a summary of the winter bonus in #party")).action?.id;
+  const [now, later] = [await propose(), await propose()];
+  const confirm = async (action = "") =>
+    (await bob.request(`/v1/varo/actions/${action}/confirm`, undefined, "POST")).status;
+  expect(await confirm(now)).toBe(200);
+  await ada.json(`/v1/drive/shares/${id}.${bob.account.id}`, undefined, "DELETE");
+  expect(await confirm(later)).toBe(410);
+  const { messages } = await bob.json<{ messages: object[] }>(`/v1/spaces/channels/${channel.id}/messages`);
+  expect(messages).toMatchObject([{ body: expect.stringContaining("two salaries") }]);
+});
+
 test("what is closed while the model still writes is in no answer", async () => {
   const [asked, closed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const models = await startModelServer(async ({ body }, reply) => {

@@ -10,6 +10,7 @@ import { newId } from "../../shared/ids.ts";
 import { requireChannel } from "../../spaces/channels.ts";
 import { tellReaders } from "../../spaces/liveSpaces.ts";
 import { postMessage } from "../../spaces/writing.ts";
+import { requireAllOpen } from "./answer.ts";
 import type { Proposal } from "./proposals.ts";
 
 export const actionMigrations: Migrations = {
@@ -33,6 +34,8 @@ interface Input {
   to: string;
   title: string;
   text: string;
+  /** What the text is made of, where it is VARO's: closed since, it isn't told to others. */
+  sources?: readonly Target[];
   /** What has come of it. */
   target?: Target;
 }
@@ -45,7 +48,7 @@ export function proposeAction(
   db: Database,
   account: Account,
   proposal: Proposal,
-  answered: string,
+  answered: Pick<Input, "text" | "sources"> = { text: "" },
 ): VaroAction {
   const id = newId("action");
   const { kind } = proposal;
@@ -57,11 +60,11 @@ export function proposeAction(
     input = { to: agent.id, title, text };
   } else {
     const { channel } = proposal;
-    const text = (proposal.text || answered).slice(0, MOST_TEXT);
-    summary = proposal.text
-      ? `Post in #${channel.name}: “${text}”`
-      : `Post this answer in #${channel.name}, without its sources`;
-    input = { to: channel.id, title: "", text };
+    const { text, sources }: typeof answered = proposal.text ? { text: proposal.text } : answered;
+    summary = sources
+      ? `Post this answer in #${channel.name}, without its sources`
+      : `Post in #${channel.name}: “${text}”`;
+    input = { to: channel.id, title: "", text: text.slice(0, MOST_TEXT), ...(sources && { sources }) };
   }
   db.run(
     "INSERT INTO varo_actions VALUES (?, ?, ?, ?, ?, 'pending', ?)",
@@ -81,8 +84,9 @@ export function confirmAction(services: Services, account: Account, id: string):
   return db.transaction(() => {
     const isFirst = decide(db, account, id, "done");
     const { input, ...action } = requireAction(db, account, id);
-    const { to, title, text, target: done } = JSON.parse(input) as Input;
+    const { to, title, text, sources = [], target: done } = JSON.parse(input) as Input;
     if (!isFirst) return { ...action, ...(done && { target: done }) };
+    requireAllOpen(services, account, sources);
     // The person has confirmed the title; the rest may come out of what VARO has read.
     let target: Target;
     if (action.kind === "run_task") {

@@ -63,10 +63,7 @@ export async function* answer(
     signal,
   });
   const readers: Account = reader === account ? account : { ...account, ...reader, role: "member" };
-  const requireOpen = () => {
-    if (sources.every(({ target }) => services.mayOpen(readers, target))) return;
-    throw failure(410, "A text that this answer is made of isn't open any more. Ask again.");
-  };
+  const requireOpen = () => requireAllOpen(services, readers, targetsOf(sources));
   let hasMarks = false;
   for await (const delta of settleMarks(pieces, passages.length, () => (hasMarks = true))) {
     requireOpen();
@@ -75,6 +72,19 @@ export async function* answer(
   requireOpen();
   // The model was told to name no text when none holds the answer.
   if (!hasMarks) yield { kind: "sources", sources: [] };
+}
+
+export const targetsOf = (sources: readonly Source[]): Target[] =>
+  sources.flatMap(({ target }) => target ?? []);
+
+/** For words that were made of these. */
+export function requireAllOpen(
+  { mayOpen }: Pick<Services, "mayOpen">,
+  reader: Account,
+  targets: readonly Target[],
+): void {
+  if (targets.every((target) => mayOpen(reader, target))) return;
+  throw failure(410, "A text that this answer is made of isn't open any more. Ask again.");
 }
 
 const targetOf = (db: Database, { source, source_id: id }: Omit<Passage, "text">): Target =>

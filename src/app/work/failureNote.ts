@@ -40,7 +40,7 @@ const ADVICE: [RegExp, string][] = [
     "Resolve the files listed under conflicts. If “Continue” stands below them, press it then; “Abort” goes back.",
   ],
   [
-    /would be overwritten by (?:checkout|merge)|commit your changes or stash them/i,
+    /would be overwritten by (?:checkout|merge)|commit (?:your changes or stash|or stash) them/i,
     "Commit your changes, or put them aside with “Stash changes”, and try again.",
   ],
   [/ambiguous argument 'HEAD~1'/, "This is the first commit: there is none before it to go back to."],

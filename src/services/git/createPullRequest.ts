@@ -9,9 +9,9 @@ import { getHostedRepository, hostedPullUrl } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
-import { getOriginUrl, getPushUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
+import { getOriginUrl, getPushedName, getPushUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
 import { hostedRepoName, isOnGitHub, remoteRepoPath } from "./remoteUrls.ts";
-import { type GitActionResult, readGit, runGh } from "./run.ts";
+import { type GitActionResult, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
   reviewers?: string[];
@@ -95,7 +95,7 @@ async function pushForPullRequest(
   origin: string,
   root?: string,
 ): Promise<GitActionResult & { branch: string; head?: string }> {
-  const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
+  const branch = await getPushedName(root);
   const pushed = await pushCurrentBranch(root);
   // Elsewhere, a repository on GitHub that is called alike is a stranger's.
   const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);

@@ -20,6 +20,7 @@ import { connectRemote, gitInit, publishToGitHub, pushToFork } from "./publish.t
 import {
   deleteRemoteBranch,
   fetchPrune,
+  getPushedName,
   getPushRemote,
   listRemotes,
   pushCurrentBranch,
@@ -149,6 +150,7 @@ describe("with several remotes", () => {
     git(root, "commit", "-q", "--allow-empty", "-m", "ours");
     expect(await pushCurrentBranch(root)).toEqual(ok);
     expect(subjects(second, "main")).toBe("ours\nfirst");
+    expect(await getPushedName(root)).toBe("main");
     expect(await getGitStatus(root)).toMatchObject({ ahead: 0, upstream: "team/ada/main" });
   });
 

@@ -33,8 +33,8 @@ interface BranchRemotes {
   upstream: string;
   /** Its upstream is somewhere else than a push goes to, or that very branch: a push leaves it as it is. */
   keepsUpstream: boolean;
-  /** What is pushed, and to which branch when that has another name. */
-  refspec: string;
+  /** How the branch is called there. */
+  pushedAs: string;
   /** "origin", or the only one: where the repository comes from. */
   home: string;
   names: string[];
@@ -63,13 +63,17 @@ git remote`,
   const followed = merge.replace("refs/heads/", "");
   const isNamedWithRemote = upstream === push && name === nameWithRemote(upstream, followed);
   const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || isNamedWithRemote);
-  const refspec = isNamedWithRemote ? `HEAD:${merge}` : "HEAD";
-  return { push, upstream, keepsUpstream, refspec, home, names };
+  const pushedAs = isNamedWithRemote ? followed : name;
+  return { push, upstream, keepsUpstream, pushedAs, home, names };
 }
 
 /** Where the branch is pushed to; "" where there is no remote, or nothing to choose one by. `branch`: a new one. */
 export const getPushRemote = async (root?: string, branch?: string): Promise<string> =>
   (await readBranchRemotes(root, branch)).push;
+
+/** How the branch is called where it is pushed to; "" on none. */
+export const getPushedName = async (root?: string): Promise<string> =>
+  (await readBranchRemotes(root)).pushedAs;
 
 const noRemote = (names: readonly string[]): GitActionResult => ({
   ok: false,
@@ -81,8 +85,9 @@ const noRemote = (names: readonly string[]): GitActionResult => ({
 
 /** `to`: a remote to push to whatever is set. */
 export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
-  const { push, keepsUpstream, refspec, names } = await readBranchRemotes(root, undefined, to);
+  const { push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, undefined, to);
   if (!push) return noRemote(names);
+  const refspec = pushedAs ? `HEAD:refs/heads/${pushedAs}` : "HEAD";
   return runRemoteGit(
     `push ${keepsUpstream ? "" : "-u "}-- ${quoteShellArg(push)} ${quoteShellArg(refspec)}`,
     root,

@@ -106,6 +106,22 @@ test("a model server that is busy is asked again, and one that refuses isn't", a
   expect((await ada.request(`/v1/run/tasks/${again.id}/repeat`, undefined, "POST")).status).toBe(409);
 });
 
+test("what only somebody who has left could review ends, and those who wait for it are told", async () => {
+  const agent = await hire(ada, "Vera", { review_required: true, review_sla_hours: 4 });
+  const [dan, zoe] = [await cloud.signUp("Dan", ada), await cloud.signUp("Zoe", ada)];
+  const members = { name: "closed", private: true, member_ids: [zoe.account.id] };
+  const { id } = await dan.json<{ id: string }>("/v1/spaces/channels", members);
+  const path = `/v1/spaces/channels/${id}/messages`;
+  const root = await dan.json<{ id: number }>(path, { body: "@Vera write it" });
+  const [task] = await listTasksOf(dan, `?agent_id=${agent.id}`);
+  await taskWith(dan, task?.id ?? "", "in_review");
+  await ada.page("/dashboard/end-access", { person: dan.account.id });
+  await cloud.services.clock.runDue(new Date(Date.now() + 5 * 3600_000));
+  const answers = async () =>
+    (await zoe.json<{ messages: { body: string }[] }>(`${path}?thread_id=${root.id}`)).messages.at(-1)?.body;
+  await expect.poll(answers).toMatch(/nobody is left/i);
+});
+
 test("reviewed work waits for a manager, is changed by the note, and tells when nobody looks", async () => {
   const agent = await hire(ada, "Rita", { review_required: true, review_sla_hours: 4 });
   const bob = await cloud.signUp("Bob", ada);

@@ -1,13 +1,13 @@
 /** Finished work that a person looks at before it counts. */
 import type { ReviewDecision } from "../../../src/lib/agentTeam/records.ts";
-import type { Account } from "../../accounts/accounts.ts";
+import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { membersWith, requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Agent } from "../agents.ts";
-import { endTask, payerOf, startWork } from "./handOff.ts";
+import { endTask, startWork } from "./handOff.ts";
 import {
   changeTask,
   findTask,
@@ -36,13 +36,13 @@ export const reviewMigrations: Migrations = {
 const OVERDUE = "run-review";
 const HOUR = 3600_000;
 
-/** Managers; of what was asked in a conversation that none of them reads, whoever asked. */
+/** Managers; of what was asked in a conversation that none of them reads, whoever asked, unless they have left. */
 function reviewersOf(services: Services, task: Task): Account[] {
   const { db } = services;
   const readers = membersWith(db, task.tenant_id, "manager").filter((one) =>
     mayReadTask(services, one, task),
   );
-  return readers.length > 0 ? readers : [payerOf(db, task)];
+  return readers.length > 0 ? readers : [findAccount(db, task.account_id)].filter((one) => one !== undefined);
 }
 
 function tellReviewers(services: Services, task: Task, title: string): void {
@@ -55,6 +55,8 @@ export function defineReviews(services: Services): void {
   clock.define<null>(OVERDUE, ({ key }) => {
     const task = findTask(db, key);
     if (task?.status !== "in_review") return;
+    if (reviewersOf(services, task).length === 0)
+      return endTask(services, key, { status: "failed", error: "Nobody is left who may review it." });
     changeTask(db, key, { escalated: true });
     tellReviewers(services, task, `The review of “${task.title}” is overdue`);
   });

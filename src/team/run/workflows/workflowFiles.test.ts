@@ -7,6 +7,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { questions } from "../../../app/notices/notices.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
 import { accountFromLogin } from "../../../services/account.ts";
 import {
@@ -20,6 +21,7 @@ import {
   exportWorkflowFiles,
   importWorkflowFiles,
   parseWorkflowFile,
+  serializeWorkflowFile,
   workflowSlug,
 } from "./workflowFiles.ts";
 
@@ -69,6 +71,29 @@ test("saving and loading leaves each of two alike workflows its own steps", asyn
   const result = await importWorkflowFiles();
   expect(result).toMatchObject({ created: [], updated: ["weekly report", "Weekly report"], failed: [] });
   expect(await minutesOf()).toEqual({ "Weekly report": 1, "weekly report": 2 });
+});
+
+test("loading takes over what has changed in the files, and asks about what has changed in both", async () => {
+  const { id } = await saveWorkflow(null, { name: "Launch", definition: wait(1) });
+  await exportWorkflowFiles(await listWorkflows());
+  await saveWorkflow(id, { name: "Launch", definition: wait(2) });
+  await importWorkflowFiles();
+  expect(await minutesOf()).toEqual({ Launch: 2 });
+
+  const file = { "launch.workflow.json": serializeWorkflowFile({ name: "Launch", definition: wait(3) }) };
+  writeFiles(path.join(workspace.folder, ".tarnwick/workflows"), file);
+  const answer = async (isSure: boolean) => {
+    const loading = importWorkflowFiles();
+    await expect.poll(() => questions.get()[0]?.title).toBe("Replace the draft of “Launch”?");
+    questions.get()[0]?.answer(isSure || null);
+    return loading;
+  };
+  expect((await answer(false)).failed).toMatchObject([{ error: "not loaded, the draft stays as it is" }]);
+  expect(await minutesOf()).toEqual({ Launch: 2 });
+  // On a computer that has never seen the file, nothing tells which of them is newer.
+  setWorkspaceRoot(`${workspace.folder}/`);
+  expect((await answer(true)).updated).toEqual(["Launch"]);
+  expect(await minutesOf()).toEqual({ Launch: 3 });
 });
 
 test("a broken file fails alone; other files and folders don't count", async () => {

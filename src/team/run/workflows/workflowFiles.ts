@@ -1,7 +1,12 @@
 /** Workflows as files of the workspace, so that a team can review them like code. */
+import { confirmAction } from "../../../app/notices/notices.ts";
 import type { Workflow, WorkflowContent } from "../../../lib/agentTeam/records.ts";
+import { isRecord } from "../../../lib/isRecord.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { sameValue } from "../../../lib/sameValue.ts";
 import { slug } from "../../../lib/slug.ts";
+import { conflictIn } from "../../../services/controlPlane/client.ts";
+import { createLocalStore } from "../../../services/localStore.ts";
 import { isNotFound, listTree, readFile, writeFile } from "../../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { listWorkflows, saveWorkflow } from "../client.ts";
@@ -61,11 +66,24 @@ function requireFolder(): void {
     throw new Error(`Open a folder first: workflows are kept in its ${WORKFLOW_FOLDER}.`);
 }
 
+/** What each file said when it was last written or loaded here: what it says otherwise since, was changed in it. */
+const knownFiles = createLocalStore<Readonly<Record<string, string>>>({
+  key: "tarnwick.workflowFiles",
+  read: (stored) => (isRecord(stored) ? (stored as Record<string, string>) : {}),
+});
+const knownKey = (path: string) => `${getWorkspaceRoot()}/${path}`;
+const noteFile = (path: string, text: string) =>
+  knownFiles.set((known) => ({ ...known, [knownKey(path)]: text }));
+
 /** Answers the files that were written. */
 export async function exportWorkflowFiles(workflows: readonly Workflow[]): Promise<string[]> {
   requireFolder();
   const files = filesOf(workflows);
-  for (const [path, workflow] of files) await writeFile(path, serializeWorkflowFile(workflow));
+  for (const [path, workflow] of files) {
+    const text = serializeWorkflowFile(workflow);
+    await writeFile(path, text);
+    noteFile(path, text);
+  }
   return [...files.keys()];
 }
 
@@ -77,10 +95,11 @@ export interface WorkflowImportResult {
 
 interface ReadWorkflow {
   path: string;
+  text: string;
   content: Required<WorkflowContent>;
 }
 
-/** Changes drafts only; nothing is published. */
+/** Takes over what has changed in the files. Changes drafts only; nothing is published. */
 export async function importWorkflowFiles(): Promise<WorkflowImportResult> {
   requireFolder();
   const result: WorkflowImportResult = { created: [], updated: [], failed: [] };
@@ -97,19 +116,49 @@ export async function importWorkflowFiles(): Promise<WorkflowImportResult> {
   };
   for (const path of paths) {
     await attempt(path, async () => {
-      read.push({ path, content: parseWorkflowFile((await readFile(path)).content) });
+      const text = (await readFile(path)).content;
+      read.push({ path, text, content: parseWorkflowFile(text) });
     });
   }
   const drafts = matchDrafts(read, files);
-  for (const { path, content } of read) {
+  for (const file of read) {
+    const { path, text, content } = file;
     await attempt(path, async () => {
       const draft = drafts.get(path);
-      await saveWorkflow(draft?.id ?? null, content);
+      if (draft) await changeDraft(draft, file);
+      else await saveWorkflow(null, content);
+      noteFile(path, text);
       (draft ? result.updated : result.created).push(content.name);
     });
   }
   return result;
 }
+
+/** What was changed in the window stays, unless the file says otherwise about the same: then the user decides. */
+async function changeDraft(draft: Workflow, { path, text, content }: ReadWorkflow): Promise<void> {
+  const known = knownFiles.get()[knownKey(path)];
+  const now = parseWorkflowFile(serializeWorkflowFile(draft));
+  if (sameValue(now, content)) return;
+  const conflict =
+    known === undefined ? { now, yours: content } : await joinDraft(draft, content, parseWorkflowFile(known));
+  if (!conflict) return;
+  const isSure = await confirmAction({
+    title: `Replace the draft of “${draft.name}”?`,
+    message: "It says something else than the file, and may have been changed here since.",
+    confirmLabel: "Replace",
+    cancelLabel: "Keep the draft",
+  });
+  if (isSure) return void (await saveWorkflow(draft.id, conflict.yours, conflict.now));
+  noteFile(path, text);
+  throw new Error("not loaded, the draft stays as it is");
+}
+
+/** Answers what the file and the draft say differently. */
+const joinDraft = ({ id }: Workflow, content: WorkflowContent, read: WorkflowContent) =>
+  saveWorkflow(id, content, read).then(
+    () => undefined,
+    (reason: unknown) => conflictIn<WorkflowContent>(reason) ?? Promise.reject(reason),
+  );
 
 async function listWorkflowFiles(): Promise<string[]> {
   try {

@@ -50,7 +50,7 @@ const contentOf = ({ name, definition }: Pick<Workflow, "name" | "definition">):
 
 /** What is written stays until it is saved or canceled; null ends it. */
 function useWorkflowDraft(workflow?: Workflow) {
-  const [written, setWritten] = useDraft<Draft | null>(`workflow ${workflow?.id}`, null);
+  const [written, setWritten, sendOnce] = useDraft<Draft | null>(`workflow ${workflow?.id}`, null);
   const stored: Draft = {
     id: workflow?.id ?? null,
     name: workflow?.name ?? "",
@@ -59,11 +59,11 @@ function useWorkflowDraft(workflow?: Workflow) {
   };
   const setDraft = (change: ((now: Draft) => Draft | null) | null) =>
     setWritten((now) => (change ? change(now ?? stored) : null));
-  return [written ?? stored, setDraft] as const;
+  return [written ?? stored, setDraft, sendOnce] as const;
 }
 
 export function WorkflowEditor({ workflow, members, onDone, onCancel }: WorkflowEditorProps) {
-  const [draft, setDraft] = useWorkflowDraft(workflow);
+  const [draft, setDraft, sendOnce] = useWorkflowDraft(workflow);
   const { id, name, definition } = draft;
   const setDefinition = (change: (now: WorkflowDefinition) => WorkflowDefinition) =>
     setDraft((now) => ({ ...now, definition: change(now.definition) }));
@@ -76,7 +76,8 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
 
   const save = (then: "nothing" | "test" | "publish") =>
     attempt(async () => {
-      const saved = await saveWorkflow(id, { name: name.trim(), definition }, draft.read).catch((reason) => {
+      const content = { name: name.trim(), definition };
+      const saved = await sendOnce(() => saveWorkflow(id, content, draft.read)).catch((reason) => {
         const conflict = conflictIn<WorkflowContent>(reason);
         if (conflict) setDraft((now) => ({ ...now, ...conflict.yours, read: conflict.now }));
         throw reason;

@@ -1,4 +1,5 @@
 /** The prompts that the user sent, for the arrow keys to recall: one list for each composer and workspace. */
+import { getAccount } from "./account.ts";
 import { type ImageAttachment, isImageAttachment } from "./images.ts";
 import { readStorage, writeStorage } from "./localStore.ts";
 import { PROMPT_HISTORY_PREFIX } from "./storageSpace.ts";
@@ -15,7 +16,21 @@ const MAX_ENTRIES = 50;
 const OLDER_KEYS = ["tw.composer.history", "tw.followup.history"];
 let olderRemoved = false;
 
-const keyOf = (kind: PromptHistoryKind) => `${PROMPT_HISTORY_PREFIX}${kind}:${workspaceScopeKey()}`;
+const sharedKey = (kind: PromptHistoryKind) => `${PROMPT_HISTORY_PREFIX}${kind}:${workspaceScopeKey()}`;
+
+/** Each who signs in here has their own. What an earlier version kept for all goes to whoever is first to ask for it. */
+function keyOf(kind: PromptHistoryKind): string {
+  const shared = sharedKey(kind);
+  const writer = getAccount()?.email;
+  if (!writer) return shared;
+  const own = `${shared} ${writer}`;
+  const earlier = readStorage(shared);
+  if (earlier !== null) {
+    writeStorage(shared, null);
+    if (readStorage(own) === null) writeStorage(own, earlier);
+  }
+  return own;
+}
 
 /** Oldest first. */
 export function loadPromptHistory(kind: PromptHistoryKind): PromptHistoryEntry[] {

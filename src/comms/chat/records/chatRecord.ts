@@ -57,6 +57,8 @@ export interface ChatRecord {
   /** How many earlier messages an answer sees; 0: all. */
   contextLimit: number;
   pinned?: boolean;
+  /** Whose chat it is, by mail address. Of earlier versions it belongs to whoever looks at it first. */
+  writer?: string | undefined;
 }
 
 export const MAX_PANES = 4;

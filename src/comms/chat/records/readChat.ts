@@ -17,6 +17,7 @@ export function readChat(stored: unknown): ChatRecord | null {
     stacks: textsOf(stored.stacks),
     contextLimit: isFiniteNumber(stored.contextLimit) ? stored.contextLimit : 0,
     ...(stored.pinned ? { pinned: true } : {}),
+    ...(textOf(stored.writer) ? { writer: textOf(stored.writer) } : {}),
   };
 }
 

@@ -5,6 +5,7 @@
 
 import { createListeners } from "../../../lib/listeners.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { getAccount } from "../../../services/account.ts";
 import type { LocalModelServer } from "../../../services/localModels/index.ts";
 import type { LibraryItem, LibraryKind } from "../library/client.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
@@ -47,6 +48,8 @@ export interface ChatStore {
   /** Runs work that Stop ends. */
   run<T>(key: string, work: (signal: AbortSignal) => Promise<T>): Promise<T>;
   stop(): void;
+  /** Who signs in next sees nothing of what another person has asked here. */
+  followSignIn(): void;
   /** Saves what is not saved yet, and forgets the rest. */
   dispose(): void;
 }
@@ -57,20 +60,29 @@ const LONGEST_UNSAVED_MS = 5000;
 /** Four panes bring hundreds of pieces a second; the screen follows 25 times. */
 const SOON_MS = 40;
 
+const startState = (chats: readonly ChatRecord[]): ChatState => ({
+  chats,
+  selectedId: chats[0]?.id ?? null,
+  items: [],
+  libraryError: null,
+  drawer: null,
+  localServers: [],
+  running: new Set(),
+  combined: null,
+  notice: null,
+});
+
 export function createChatStore(storage: ChatStorage = createChatStorage()): ChatStore {
   const listeners = createListeners();
-  const chats = storage.load();
-  let state: ChatState = {
-    chats,
-    selectedId: chats[0]?.id ?? null,
-    items: [],
-    libraryError: null,
-    drawer: null,
-    localServers: [],
-    running: new Set(),
-    combined: null,
-    notice: null,
+  let writer = getAccount()?.email;
+  /** Of other people who sign in here. */
+  let others: readonly ChatRecord[] = [];
+  const takeOwn = (all: readonly ChatRecord[]): ChatRecord[] => {
+    const isOwn = (chat: ChatRecord) => !chat.writer || chat.writer === writer;
+    others = all.filter((chat) => !isOwn(chat));
+    return all.filter(isOwn).map((chat) => (chat.writer || !writer ? chat : { ...chat, writer }));
   };
+  let state = startState(takeOwn(storage.load()));
   const handles = new Map<string, AbortController>();
   let tellTimer: ReturnType<typeof setTimeout> | undefined;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
@@ -85,7 +97,7 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
     if (!unsavedSince) return;
     clearTimeout(saveTimer);
     unsavedSince = 0;
-    storage.save(state.chats).catch((error: unknown) => {
+    storage.save([...state.chats, ...others]).catch((error: unknown) => {
       const reason = messageOf(error);
       store.set({ notice: `Some chats couldn't be saved. ${reason}` });
     });
@@ -140,6 +152,17 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
     stop() {
       for (const handle of [...handles.values()]) handle.abort();
     },
+    followSignIn() {
+      const now = getAccount()?.email;
+      if (now === writer) return;
+      store.stop();
+      save();
+      writer = now;
+      state = startState(takeOwn(mergeChats(state.chats, others)));
+      // Chats of an earlier version have their writer now.
+      saveSoon();
+      tell();
+    },
     dispose() {
       store.stop();
       save();
@@ -149,8 +172,9 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
   };
 
   globalThis.addEventListener?.("pagehide", save);
+  if (state.chats.length > 0) saveSoon();
   storage.loadOthers().then(
-    (others) => others.length && change({ chats: mergeChats(state.chats, others) }),
+    (far) => far.length && change({ chats: takeOwn(mergeChats([...state.chats, ...others], far)) }),
     // A browser without a database: then the chats that found room are all there are.
     () => {},
   );

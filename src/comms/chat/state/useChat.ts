@@ -9,6 +9,7 @@ let store: ChatStore | undefined;
 /** The window's one store; the chats are read when somebody first asks for them. */
 export function chatStore(): ChatStore {
   store ??= createChatStore();
+  store.followSignIn();
   return store;
 }
 

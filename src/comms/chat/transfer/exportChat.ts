@@ -9,7 +9,7 @@ interface ChatExport {
 }
 
 export function serializeChatExport(chat: ChatRecord): string {
-  const file: ChatExport = { format: "tarnwick.chat", version: 1, chat };
+  const file: ChatExport = { format: "tarnwick.chat", version: 1, chat: { ...chat, writer: undefined } };
   return JSON.stringify(file, null, 2);
 }
 

@@ -1,4 +1,5 @@
 /** What the user can start in a chat. */
+import { getAccount } from "../../../services/account.ts";
 import { setDraft } from "../../../services/drafts.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
 import {
@@ -13,7 +14,8 @@ import { CHAT_DRAFT, type ChatStore, isBusy, selectedChat } from "../state/chatS
 import { addNode, answerPane, findChat, streamChatAnswer } from "./answers.ts";
 import { gatherChatSources } from "./sources.ts";
 
-export function startChat(store: ChatStore, chat = newChat(getSelectedModelId())): ChatRecord {
+export function startChat(store: ChatStore, started = newChat(getSelectedModelId())): ChatRecord {
+  const chat = { ...started, writer: getAccount()?.email };
   store.set({ chats: [chat, ...store.get().chats], selectedId: chat.id, combined: null });
   return chat;
 }

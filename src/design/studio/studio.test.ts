@@ -2,6 +2,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { DesignAsset, StudioCatalog, StudioModel, StudioTool } from "../../lib/design/records.ts";
+import { setDraft } from "../../services/drafts.ts";
 import { generateImages } from "../library/client.ts";
 import { parseHexColors } from "../library/kitFields.ts";
 import { estimateCost } from "./tools.ts";
@@ -40,7 +41,19 @@ const picture = (id: string) => ({ id, parent_id: null }) as DesignAsset;
 const [a, b, c] = [picture("a"), picture("b"), picture("c")];
 const open = () => renderHook(() => useStudio(catalog)).result;
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  setDraft("design studio", undefined);
+});
+
+test("what is set for the next run is there again after a look at another page", () => {
+  const { result, unmount } = renderHook(() => useStudio(catalog));
+  act(() => result.current.chooseTool("compose"));
+  act(() => result.current.addInputs([a, b]));
+  act(() => result.current.setText("Both in one garden"));
+  unmount();
+  expect(open().current).toMatchObject({ inputs: [a, b], text: "Both in one garden", isComplete: true });
+});
 
 test("inputs are cut to what the tool takes, and a result goes on into another tool", () => {
   const studio = open();

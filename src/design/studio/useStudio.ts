@@ -1,26 +1,47 @@
 import { useState } from "react";
+import { useFailure } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { DesignAsset, StudioCatalog } from "../../lib/design/records.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { makeAssets } from "./client.ts";
 import { defaultToolParams, estimateCost, toolOptions } from "./tools.ts";
 
+interface Settings {
+  toolId: string;
+  text: string;
+  inputs: readonly DesignAsset[];
+  modelId: string;
+  aspect: string;
+  count: number;
+  params: ReturnType<typeof defaultToolParams>;
+}
+const FIRST: Settings = {
+  toolId: "generate",
+  text: "",
+  inputs: [],
+  modelId: "",
+  aspect: "1:1",
+  count: 1,
+  params: defaultToolParams("generate"),
+};
+
 /** What is set for the next run, what runs, and what came of it in this visit. */
 export function useStudio(catalog: StudioCatalog) {
-  const [toolId, setToolId] = useState("generate");
-  const [text, setText] = useState("");
-  const [inputs, setInputs] = useState<DesignAsset[]>([]);
+  const [settings, setSettings] = useDraft("design studio", FIRST);
+  const { toolId, text, inputs, modelId, aspect, count, params } = settings;
+  const set = (change: Partial<Settings>) => setSettings((now) => ({ ...now, ...change }));
+  const setInputs = (change: (before: readonly DesignAsset[]) => readonly DesignAsset[]) =>
+    setSettings((now) => ({ ...now, inputs: change(now.inputs) }));
   const [mask, setMask] = useState<string | null>(null);
   /** Another number when painting starts afresh. */
   const [sheet, setSheet] = useState(0);
-  const [modelId, setModelId] = useState("");
-  const [aspect, setAspect] = useState("1:1");
-  const [count, setCount] = useState(1);
-  const [params, setParams] = useState(() => defaultToolParams("generate"));
   const [pending, setPending] = useState(0);
   const [error, setError] = useState<string | null>(null);
+  const fail = useFailure(setError);
   const [results, setResults] = useState<DesignAsset[]>([]);
   /** All that were seen here, so that a result can be compared with what it was made from. */
-  const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(new Map());
+  const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(
+    () => new Map(inputs.map((asset) => [asset.id, asset])),
+  );
 
   const tool = catalog.tools.find(({ id }) => id === toolId) ?? null;
   const options = tool && toolOptions(catalog, tool, inputs.length > 0);
@@ -42,28 +63,26 @@ export function useStudio(catalog: StudioCatalog) {
     setSheet((before) => before + 1);
   };
   const chooseTool = (id: string) => {
-    setToolId(id);
     dropMask();
-    setModelId("");
-    setParams(defaultToolParams(id));
+    set({ toolId: id, modelId: "", params: defaultToolParams(id) });
     setInputs((before) => before.slice(0, mostImages(id)));
   };
 
   return {
     tool,
     text,
-    setText,
+    setText: (text: string) => set({ text }),
     inputs,
     sheet,
     setMask,
     modelId,
-    setModelId,
+    setModelId: (modelId: string) => set({ modelId }),
     aspect,
-    setAspect,
+    setAspect: (aspect: string) => set({ aspect }),
     count,
-    setCount,
+    setCount: (count: number) => set({ count }),
     params,
-    setParams,
+    setParams: (params: Settings["params"]) => set({ params }),
     pending,
     error,
     setError,
@@ -109,7 +128,7 @@ export function useStudio(catalog: StudioCatalog) {
         remember(assets);
         setResults((before) => [...assets, ...before]);
       } catch (reason) {
-        setError(messageOf(reason));
+        fail(reason);
       }
       setPending((before) => before - 1);
     },

@@ -118,6 +118,16 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await page.locator(".mail-row ::-p-text(Lunch?)").click();
   await shows(".mail-reader h2", "Lunch?");
   await page.keyboard.press("r");
+  await page.waitForSelector(".mail-text textarea:focus");
+  await page.keyboard.type("My own words.");
+  await fill("How to reply", "Maybe.");
+  await press("Draft with AI");
+  await expect.poll(textArea, { timeout: 30_000 }).toContain("Best regards");
+  await page.locator(".aw-nav ::-p-text(Spaces)").click();
+  await page.locator(".aw-nav ::-p-text(Mail)").click();
+  await press("Bring back my text");
+  expect(await textArea()).toMatch(/^My own words\./);
+
   await fill("How to reply", "Friday is fine.");
   await press("Draft with AI");
   await page.waitForSelector('aria/Draft with AI[role="button"]');

@@ -321,10 +321,17 @@ it("sends to all or, when one is no address, to nobody", async () => {
 });
 
 it("a mail that is sent again is the same mail to its receivers", async () => {
-  const { mail, id } = await connected();
+  const [userData, keychain] = [tempFolder(), createFakeKeychain()];
+  const { mail } = openMail(userData, keychain);
+  const { id } = await mail.add(account());
   const draft = { id: "draft-1", account: id, to: "ann@example.com", subject: "Plan", text: "" };
+  const before = smtp.received.length;
+  // The window was loaded anew, and asks again.
+  await Promise.all([mail.send(draft), mail.send(draft)]);
   await mail.send(draft);
-  await mail.send(draft);
+  expect(smtp.received).toHaveLength(before + 1);
+  // The application was started anew, and doesn't know.
+  await openMail(userData, keychain).mail.send(draft);
   const ids = smtp.received.slice(-2).map(({ raw }) => /^Message-ID: (.*)\r$/im.exec(String(raw))?.[1]);
   expect(ids).toEqual(["<draft-1@example.com>", "<draft-1@example.com>"]);
 });

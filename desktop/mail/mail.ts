@@ -1,4 +1,5 @@
 /** Everything that the UI can do with the user's mail. Requests come unchecked from a page. */
+import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
 import type { MailAccount, MailMessage, MailSent, MailSummary } from "../../src/lib/bridgeTypes.ts";
@@ -29,6 +30,9 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
   const accounts = createMailAccounts(file, safeStorage, checkSignIn);
   const connections = createConnectionPool();
   const unfiled = createUnfiled(path.join(userDataFolder, "unfiled-mail"));
+
+  /** By the mail's own id: a window that was loaded anew meanwhile doesn't know what became of it. */
+  const sendings = new Map<string, Promise<MailSent>>();
 
   async function withClient<T>(accountId: unknown, action: (client: ImapFlow) => Promise<T>): Promise<T> {
     return connections.use(await accounts.login(accountId), action);
@@ -71,9 +75,18 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
       const ref = messageRef(request);
       return withClient(ref.account, (client) => archiveMessage(client, ref));
     },
-    async send(request) {
+    send(request) {
       const draft = fieldsOf(request);
-      return sendMail(connections, unfiled, await accounts.login(draft.account), draft);
+      const name = typeof draft.id === "string" ? draft.id : randomUUID();
+      const known = sendings.get(name);
+      if (known) return known;
+      const sending = accounts
+        .login(draft.account)
+        .then((login) => sendMail(connections, unfiled, login, draft));
+      sendings.set(name, sending);
+      // What wasn't sent may be tried anew.
+      sending.catch(() => sendings.delete(name));
+      return sending;
     },
     close: connections.close,
   };

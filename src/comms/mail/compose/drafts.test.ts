@@ -82,6 +82,20 @@ it("keeps what was written over a restart, and warns when that cut a sending sho
   expect(after.getOpenDraft()?.error).toContain("may be out already");
 });
 
+it("whoever signs in next doesn't see what was written", async () => {
+  const signIn = (email: string) => localStorage.setItem("tarnwick.account", JSON.stringify({ email }));
+  signIn("ada@example.com");
+  const drafts = await loadDrafts();
+  drafts.openDraft(draft, null);
+  drafts.changeDraft(drafts.getOpenDraft()?.id ?? "", (now) => ({ ...now, text: "Between us" }));
+  signIn("bob@example.com");
+  expect(drafts.getOpenDraft()).toBeNull();
+  drafts.openDraft(draft, null);
+  expect(drafts.countWaitingDrafts()).toBe(0);
+  signIn("ada@example.com");
+  expect(drafts.getOpenDraft()?.draft.text).toBe("Between us");
+});
+
 it("a new draft waits for nobody, and the one before it comes back", async () => {
   const { openDraft, getOpenDraft, changeDraft, discardDraft } = await loadDrafts();
   openDraft({ ...draft, subject: "first" }, null);

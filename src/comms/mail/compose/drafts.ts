@@ -5,6 +5,7 @@
 
 import type { MailSent } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { getAccount } from "../../../services/account.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
 import { type MailDraft, sendMail } from "../backend.ts";
 import type { MailSource } from "./replyPrompt.ts";
@@ -14,6 +15,10 @@ export interface OpenDraft {
   draft: MailDraft;
   /** The mail that is answered or forwarded. */
   source: MailSource | null;
+  /** Texts of the user in whose place the model wrote, the last one last. */
+  replaced?: readonly string[];
+  /** Who writes it, by mail address. */
+  writer?: string | undefined;
   /** Names the mail to its receivers, from the first attempt to send it until its words change. */
   mailId?: string;
   /** The user has written in it. */
@@ -37,16 +42,30 @@ const store = createLocalStore<readonly OpenDraft[]>({
 });
 
 export const onDraftsChange = store.subscribe;
+/** Who signs in next doesn't see them. Those of earlier versions name nobody. */
+const isOwn = ({ writer }: OpenDraft) => !writer || writer === getAccount()?.email;
+const ownDrafts = () => store.get().filter(isOwn);
 /** The one to show: the latest begun. Those before it come back when it is sent or discarded. */
-export const getOpenDraft = (): OpenDraft | null => store.get().at(-1) ?? null;
+export const getOpenDraft = (): OpenDraft | null => ownDrafts().at(-1) ?? null;
 
-export const countWaitingDrafts = (): number => Math.max(store.get().length - 1, 0);
+export const countWaitingDrafts = (): number => Math.max(ownDrafts().length - 1, 0);
 /** Each in turn, when this is asked again and again. */
 export const showWaitingDraft = (): void =>
-  store.set(([first, ...others]) => (first ? [...others, first] : others));
+  store.set((drafts) => {
+    const first = drafts.find(isOwn);
+    return first ? [...drafts.filter((open) => open !== first), first] : drafts;
+  });
 
 export function openDraft(draft: MailDraft, source: MailSource | null): void {
-  const open = { id: crypto.randomUUID(), draft, source, touched: false, sending: false, error: "" };
+  const open: OpenDraft = {
+    id: crypto.randomUUID(),
+    draft,
+    source,
+    writer: getAccount()?.email,
+    touched: false,
+    sending: false,
+    error: "",
+  };
   store.set((drafts) => [...drafts.filter(({ touched, sending }) => touched || sending), open]);
 }
 
@@ -62,14 +81,20 @@ export const changeDraft = (id: string, change: (draft: MailDraft) => MailDraft)
   if (open && !open.sending) patch(id, { draft: change(open.draft), touched: true, mailId: undefined });
 };
 
+export const setReplaced = (id: string, replaced: readonly string[]): void => patch(id, { replaced });
+
 /** Those whom the server refused get a draft of their own: the others have the mail. */
-function draftForRefused({ draft, source }: OpenDraft, refused: NonNullable<MailSent["refused"]>): void {
+function draftForRefused(
+  { draft, source, writer }: OpenDraft,
+  refused: NonNullable<MailSent["refused"]>,
+): void {
   const addresses = refused.map(({ address }) => address).join(", ");
   const [first] = refused;
   restoreDraft({
     id: crypto.randomUUID(),
     draft: { ...draft, to: addresses, cc: "" },
     source,
+    writer,
     touched: true,
     sending: false,
     error: `Sent, but not to ${addresses}: ${first?.reason}. This draft is for them alone.`,

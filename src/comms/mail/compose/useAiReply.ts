@@ -3,17 +3,20 @@ import type { MailAccount } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { streamChat } from "../../../services/controlPlane/chat.ts";
 import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
-import { changeDraft, type OpenDraft } from "./drafts.ts";
+import { changeDraft, type OpenDraft, setReplaced } from "./drafts.ts";
 import { keptTail } from "./reply.ts";
 import { buildMailReplyPrompt } from "./replyPrompt.ts";
 
 /** Lets the user's model write the reply into the draft, above what it answers. */
-export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccount | undefined) {
+export function useAiReply(
+  { id, draft, source, replaced = [] }: OpenDraft,
+  account: MailAccount | undefined,
+) {
   const request = useRef<AbortController | null>(null);
   const [isWriting, setWriting] = useState(false);
   const [error, setError] = useState("");
-  /** The whole text from before the model replaced something of it. */
-  const [replaced, setReplaced] = useState<string | null>(null);
+  /** The last text that it wrote: nobody misses that. */
+  const ofModel = useRef("");
   useEffect(() => () => request.current?.abort(), []);
 
   const setText = (text: string) => changeDraft(id, (now) => ({ ...now, text }));
@@ -36,9 +39,10 @@ export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccoun
     };
     try {
       for await (const piece of streamChat(messages, [], signal, { model, onRetracted })) {
-        if (!written && hadWords) setReplaced(before);
+        if (!written && hadWords && before !== ofModel.current) setReplaced(id, [...replaced, before]);
         written += piece;
-        setText(written + tail);
+        ofModel.current = written + tail;
+        setText(ofModel.current);
       }
     } catch (problem) {
       if (!signal.aborted) setError(messageOf(problem));
@@ -53,11 +57,11 @@ export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccoun
     write,
     stop: () => request.current?.abort(),
     bringBack:
-      replaced === null || isWriting
+      replaced.length === 0 || isWriting
         ? null
         : () => {
-            setText(replaced);
-            setReplaced(null);
+            setText(replaced.at(-1) ?? "");
+            setReplaced(id, replaced.slice(0, -1));
           },
   };
 }

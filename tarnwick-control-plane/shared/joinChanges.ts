@@ -107,12 +107,14 @@ function renameIn(value: unknown, id: string, next: string): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, renameIn(part, id, next)]));
 }
 
-/** As it is now, unless the writer has changed that; what only the other list has stays after the same neighbour. */
+/** As it is now, unless the writer has changed that; what only the other list has stays after the same neighbour, or last. */
 function joinOrder(read: Named, now: Named, sent: Named): string[] {
   const [theirs, yours] = [idsOf(now), idsOf(sent)];
   const [ids, others] = sameValue(idsOf(read), yours) ? [theirs, yours] : [yours, theirs];
+  const lastShared = others.findLastIndex((id) => ids.includes(id));
   let next = 0;
-  for (const id of others) {
+  for (const [index, id] of others.entries()) {
+    if (index === lastShared + 1) next = ids.findLastIndex((known) => others.includes(known)) + 1;
     const place = ids.indexOf(id);
     if (place < 0) ids.splice(next++, 0, id);
     else next = place + 1;

@@ -48,7 +48,7 @@ describe("changes to one record by two people", () => {
   test.each([
     ["one is changed where another is added", "install build seed", "ci build", "ci build seed"],
     ["one is changed that another stands behind", "ci build", "install build seed", "ci build seed"],
-    ["they are turned round", "install build seed", "build install", "build seed install"],
+    ["they are turned round", "install build seed", "build install", "build install seed"],
   ])("lines keep their order when %s", (_name, now, sent, joined) => {
     const lines = (text: string) => ({ commands: text.split(" ") });
     expect(joinChanges(lines("install build"), lines(now), lines(sent))).toEqual(lines(joined));

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { removeAgentWorktree } from "../../services/git/worktreeLimits.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
@@ -87,6 +88,52 @@ it("never takes the user's checkout for an agent's folder that a program has mad
   expect(git(worktree, "status", "--short")).toBe(" M a.txt\n M b.txt\n?? cache/\n");
   expect(readFileSync(path.join(worktree, "a.txt"), "utf8")).toBe("agent\n");
   expect(git(root, "status", "--short")).toBe(" M a.txt\n");
+});
+
+it("brings a worktree back on the branch that its work is on, whoever asks for it at once", async () => {
+  const root = createRepository(workspace, "pushed", { "a.txt": "a\n" });
+  const session = async (name: string) => {
+    const { path: place = "" } = await createAgentWorktree(name, "HEAD", root);
+    const fields = { id: name, worktree: path.join(root, place), workspaceRoot: root, status: "completed" };
+    return { ...fields, events: [] } as unknown as AgentSession;
+  };
+  const login = await session("login");
+  const place = login.worktree ?? "";
+  git(place, "checkout", "-qb", "feature/login");
+  writeFiles(place, { "login.txt": "done\n" });
+  git(place, "add", ".");
+  git(place, "commit", "-qm", "login");
+  const clearUp = createClearUp([login]);
+  const state = () => git(place, "status", "-sb") + git(root, "worktree", "list").trim().split("\n").length;
+  for (let round = 0; round < 3; round++) {
+    await clearUp([{ ...login, archived: true }]);
+    expect(existsSync(place)).toBe(false);
+    await Promise.all([clearUp([login]), bringBackWorktree(login), bringBackWorktree(login)]);
+    expect(state()).toBe("## feature/login\n2");
+  }
+  expect((await removeAgentWorktree(place, root)).ok).toBe(true);
+  await bringBackWorktree(login);
+  expect(state()).toBe("## feature/login\n2");
+
+  // The agent goes on after its branch has come to the user.
+  expect(await checkoutAgentBranch(place, root, "Login")).toMatchObject({
+    ok: true,
+    branch: "feature/login",
+  });
+  writeFiles(place, { "login.txt": "more\n" });
+  expect(await checkoutAgentBranch(place, root, "Login")).toMatchObject({ ok: true });
+  expect(readFileSync(path.join(root, "login.txt"), "utf8")).toBe("more\n");
+});
+
+it("leaves a worktree as it is that git won't take away", async () => {
+  const root = createRepository(workspace, "outer", { "a.txt": "a\n" });
+  const { path: place = "" } = await createAgentWorktree("nested", "HEAD", root);
+  const worktree = path.join(root, place);
+  createRepository({ ...workspace, folder: worktree }, "app", { "b.txt": "b\n" });
+  const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+  await createClearUp([session] as unknown as AgentSession[])([]);
+  expect(git(worktree, "status", "--short")).toBe("?? app/\n");
+  expect(readFileSync(path.join(worktree, "app/b.txt"), "utf8")).toBe("b\n");
 });
 
 it("keeps to the number of worktrees, but never takes work or a busy agent's folder", async () => {

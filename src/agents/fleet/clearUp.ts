@@ -45,7 +45,8 @@ export function createClearUp(
       const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
       if (!isShared) add(() => cancelSession(sessionId));
     }
-    for (const [path, root] of used) if (!using.has(path)) add(() => shelveWorktree(path, root));
+    for (const [path, root] of used)
+      if (!using.has(path)) add(() => shelveWorktree(path, root, () => used.has(path)));
     for (const [path, root] of using)
       if (!used.has(path) && before.some(({ worktree }) => worktree === path))
         add(() => unshelveWorktree(path, root));
@@ -65,8 +66,8 @@ export function createClearUp(
       const occasion = status === "starting" ? id : workspaceRoot;
       if (!worktree || !isLocal(workspaceRoot) || limited.has(occasion)) continue;
       limited.add(occasion);
-      const busy = () => new Set(worktreesOf(before.filter(isBusy)).keys());
-      add(() => pruneAgentWorktrees(workspaceRoot, busy()));
+      const isInUse = (path: string) => before.some((other) => other.worktree === path && isBusy(other));
+      add(() => pruneAgentWorktrees(workspaceRoot, isInUse));
     }
     before = sessions;
     used = using;

@@ -1,8 +1,7 @@
-import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGit, runScript } from "./run.ts";
 import { getWaitingOperation, REFUSE_IN_CONFLICT, waitingText } from "./waiting.ts";
-import { ALL_SEEING_GIT } from "./worktrees.ts";
+import { ALL_SEEING_GIT, agentBranch, noteBranch } from "./worktrees.ts";
 
 const MESSAGE_LENGTH = 120;
 const NOTE_LENGTH = 200;
@@ -51,7 +50,7 @@ const branchAt = async (root: string) => (await readGit("rev-parse --abbrev-ref 
 
 /** The agent went on after its branch had come to the user, who still has it: "" when there is nothing new. */
 async function branchHandedOver(worktree: string, userRoot: string): Promise<string> {
-  const branch = `agent/${lastSegment(worktree)}`;
+  const branch = await agentBranch(worktree);
   if ((await branchAt(userRoot)) !== branch) return "";
   const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branch)}`, worktree);
   return unseen || (await readGit("status --porcelain --untracked-files=normal", worktree)) ? branch : "";
@@ -68,7 +67,7 @@ async function mergeWork(worktree: string, userRoot: string) {
 
 async function moveBranch(branch: string, worktree: string, userRoot: string) {
   // A branch can be checked out in one place only.
-  const detached = await runScript("git checkout -q --detach", worktree);
+  const detached = await runScript(`${noteBranch(worktree)}\ngit checkout -q --detach`, worktree);
   if (detached.code !== 0) return detached;
   const checkout = `git checkout -q ${quoteShellArg(branch)}`;
   const moved = await runScript(checkout, userRoot, { changesFiles: true });

@@ -4,8 +4,8 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { loadSettings } from "../settings/appSettings.ts";
-import { type GitActionResult, runAction, runQuery } from "./run.ts";
-import { ALL_SEEING_GIT } from "./worktrees.ts";
+import { type GitActionResult, runQuery } from "./run.ts";
+import { ALL_SEEING_GIT, noteBranch, takeAway } from "./worktrees.ts";
 
 export interface AgentWorktree {
   path: string;
@@ -37,27 +37,33 @@ export async function listAgentWorktrees(root: string): Promise<AgentWorktree[]>
  * Only when all that was done there is committed, on a branch. Ignored files, such as installed dependencies, go with
  * the folder.
  */
-export const removeAgentWorktree = (path: string, root: string): Promise<GitActionResult> =>
-  runAction(
+export const removeAgentWorktree = (
+  path: string,
+  root: string,
+  isInUse = () => false,
+): Promise<GitActionResult> =>
+  takeAway(
+    root,
     `worktree=${quoteShellArg(pathOnHost(path))}
 changes=$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
 [ -z "$changes" ] || { echo "There are changes in it that aren't committed."; exit 1; }
 head=$(git -C "$worktree" rev-parse HEAD) || exit 1
 [ -n "$(git for-each-ref --count=1 --contains "$head" refs/heads)" ] || { echo "Its commits are on no branch."; exit 1; }
+${noteBranch(path)}
 ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1`,
-    root,
+    isInUse,
   );
 
 /** Keeps to the limits of the settings, but for worktrees that are in use or hold what is nowhere else. */
-export async function pruneAgentWorktrees(root: string, inUse: ReadonlySet<string>): Promise<void> {
+export async function pruneAgentWorktrees(root: string, isInUse: (path: string) => boolean): Promise<void> {
   const { maxWorktrees, maxWorktreeSizeGb } = loadSettings();
   const worktrees = await listAgentWorktrees(root);
   let count = worktrees.length;
   let bytes = worktrees.reduce((sum, worktree) => sum + worktree.bytes, 0);
   for (const worktree of worktrees) {
     if (count <= maxWorktrees && bytes <= maxWorktreeSizeGb * GB) return;
-    if (worktree.isFresh || inUse.has(worktree.path)) continue;
-    const { ok } = await removeAgentWorktree(worktree.path, root);
+    if (worktree.isFresh) continue;
+    const { ok } = await removeAgentWorktree(worktree.path, root, () => isInUse(worktree.path));
     if (!ok) continue;
     count -= 1;
     bytes -= worktree.bytes;

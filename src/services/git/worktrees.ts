@@ -4,7 +4,7 @@ import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
-import { type GitActionResult, readGit, runAction } from "./run.ts";
+import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
 
 export interface WorktreeEntry {
   path: string;
@@ -36,27 +36,75 @@ git worktree add -b ${quoteShellArg(`agent/${safeName}`)} ${quoteShellArg(path)}
 /** The user may have git pass over new files, which is much of what an agent makes. */
 export const ALL_SEEING_GIT = "git -c status.showUntrackedFiles=normal";
 
+/** What an agent's worktree was on last. The first branch is named after it, but user and agent may choose others. */
+const noteOf = (worktree: string) => quoteShellArg(`refs/tarnwick/worktrees/${lastSegment(worktree)}`);
+
+/** Shell text. A checkout that is on no branch keeps the one that it was on before. */
+export const noteBranch = (worktree: string): string =>
+  `if branch=$(git -C ${quoteShellArg(pathOnHost(worktree))} symbolic-ref -q HEAD); then
+  git symbolic-ref ${noteOf(worktree)} "$branch"
+fi`;
+
 const branchOf = (worktree: string) => quoteShellArg(`agent/${lastSegment(worktree)}`);
+/** Shell text that sets "branch". */
+const findBranch = (worktree: string) =>
+  `branch=$(git symbolic-ref -q ${noteOf(worktree)}) && git show-ref -q --verify "$branch" || branch=refs/heads/${branchOf(worktree)}
+branch=\${branch#refs/heads/}`;
+
+/** Where the work of an agent belongs, also while its worktree is on no branch. */
+export const agentBranch = async (worktree: string): Promise<string> =>
+  ((await runQuery(`${findBranch(worktree)}; echo "$branch"`, worktree)) ?? "").trim();
+
+/** By repository. */
+const turns = new Map<string, Promise<unknown>>();
+
+/** Worktrees go and come back one after the other: two steps at once would leave a broken one. */
+function inTurn(root: string, step: () => Promise<GitActionResult>): Promise<GitActionResult> {
+  const turn = (turns.get(root) ?? Promise.resolve()).then(step);
+  turns.set(
+    root,
+    turn.catch(() => {}),
+  );
+  return turn;
+}
+
+/** `isInUse` is asked when nothing else can bring the worktree back any more. */
+export const takeAway = (root: string, script: string, isInUse: () => boolean): Promise<GitActionResult> =>
+  inTurn(root, async () =>
+    isInUse() ? { ok: false, output: "An agent is at work in it." } : runAction(script, root),
+  );
+
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
 
 /**
  * Takes a worktree away whose session is put away, and its branch when nothing came of it. What wasn't committed
  * waits in a commit on the branch. Ignored files, such as installed dependencies, go with the folder.
  */
-export const shelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
-  runAction(
-    `worktree=${quoteShellArg(pathOnHost(path))}
+export const shelveWorktree = (
+  path: string,
+  root: string,
+  isInUse: () => boolean,
+): Promise<GitActionResult> =>
+  takeAway(
+    root,
+    `worktree=${quoteShellArg(pathOnHost(path))}; kept=
 [ -e "$worktree/.git" ] || exit 0
 if [ -n "$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain)" ]; then
   [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
     -c commit.gpgSign=false commit --no-verify -qm ${quoteShellArg(KEPT)} || exit 1
+  kept=1
 fi
 # After its branch went to the user's checkout, further commits may be on none.
 [ -n "$(git for-each-ref --count=1 --contains "$(git -C "$worktree" rev-parse HEAD)" refs/heads)" ] || exit 1
-${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1 || exit 1
+${noteBranch(path)}
+if ! ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1; then
+  # Git refuses where there are repositories inside.
+  [ -z "$kept" ] || git -C "$worktree" reset -q HEAD~1
+  exit 1
+fi
 git branch -d ${branchOf(path)} 2>&1 || :`,
-    root,
+    isInUse,
   );
 
 /**
@@ -65,9 +113,11 @@ git branch -d ${branchOf(path)} 2>&1 || :`,
  * git does there would happen to the user's.
  */
 export const unshelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
-  runAction(
-    `worktree=${quoteShellArg(pathOnHost(path))}; branch=${branchOf(path)}
+  inTurn(root, () =>
+    runAction(
+      `worktree=${quoteShellArg(pathOnHost(path))}
 [ -e "$worktree/.git" ] && exit 0
+${findBranch(path)}
 git worktree prune
 place=$worktree; files=--checkout
 [ ! -d "$worktree" ] || { place=$worktree.new; files=--no-checkout; }
@@ -81,7 +131,8 @@ if [ "$place" != "$worktree" ]; then
   git -C "$worktree" ls-files -dz | git -C "$worktree" checkout-index -qz --stdin || exit 1
 fi
 [ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1`,
-    root,
+      root,
+    ),
   );
 
 export async function listWorktrees(root?: string): Promise<WorktreeEntry[]> {

@@ -2,8 +2,11 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
-import { showError } from "../../app/notices/notices.ts";
-import { deletePlan, loadPlans, type PlanRecord, savePlan } from "./planFiles.ts";
+import { confirmAction, showError, showToast } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { deletePlan, isPlanChanged, loadPlans, type PlanRecord, saveNewPlan, savePlan } from "./planFiles.ts";
 import { planChecklist, togglePlanChecklistLine } from "./planText.ts";
 import "./plansModal.css";
 
@@ -45,10 +48,13 @@ export function PlansModal(props: PlansModalProps) {
   /** What goes wrong is told, and leaves everything as it was. */
   const change = (work: () => Promise<(plan: PlanRecord) => boolean>) =>
     void work().then(reload).catch(showError);
-  const save = (markdown: string, slug?: string) =>
+  const saved = (id: string) => (plan: PlanRecord) => plan.scope === "workspace" && plan.id === id;
+  const toggle = (plan: PlanRecord, line: number) =>
     change(async () => {
-      const id = await savePlan(markdown, slug);
-      return (plan) => plan.scope === "workspace" && plan.id === id;
+      if (await isPlanChanged(plan.id, plan.markdown))
+        showToast("The plan was changed meanwhile. This is what it says now.");
+      else await savePlan(togglePlanChecklistLine(plan.markdown, line), plan.id);
+      return saved(plan.id);
     });
   const remove = (plan: PlanRecord) =>
     change(async () => {
@@ -56,7 +62,6 @@ export function PlansModal(props: PlansModalProps) {
       return () => false;
     });
 
-  const ownSlug = selected?.scope === "workspace" ? selected.id : undefined;
   return (
     <Modal title="Plans" width={860} className="plans" onClose={props.onClose}>
       <nav className="plans-list" aria-label="Saved plans">
@@ -94,7 +99,7 @@ export function PlansModal(props: PlansModalProps) {
         <PlanView
           {...props}
           plan={selected}
-          onToggle={(line) => save(togglePlanChecklistLine(selected.markdown, line), selected.id)}
+          onToggle={(line) => toggle(selected, line)}
           onEdit={() => setEditing(true)}
           onDelete={() => remove(selected)}
         />
@@ -102,8 +107,8 @@ export function PlansModal(props: PlansModalProps) {
       {isEditing && (
         <PlanEditor
           key={selected?.path}
-          markdown={selected?.markdown ?? ""}
-          onSave={(markdown) => save(markdown, ownSlug)}
+          plan={selected}
+          onSaved={(id) => change(async () => saved(id))}
           onCancel={() => setEditing(false)}
         />
       )}
@@ -178,15 +183,33 @@ function PlanView(props: PlanViewProps) {
   );
 }
 
+const REPLACE = {
+  title: "The plan was changed meanwhile. Replace what it says now?",
+  message: "An agent may have ticked off what it has done.",
+  confirmLabel: "Replace",
+  cancelLabel: "Go on writing",
+};
+
 interface PlanEditorProps {
-  /** "" for a new plan. */
-  markdown: string;
-  onSave(markdown: string): void;
+  /** Null for a new one. */
+  plan: PlanRecord | null;
+  onSaved(id: string): void;
   onCancel(): void;
 }
 
-function PlanEditor({ markdown, onSave, onCancel }: PlanEditorProps) {
-  const [text, setText] = useState(markdown);
+/** What is written stays while another plan is looked at, and when the dialog is closed. */
+function PlanEditor({ plan, onSaved, onCancel }: PlanEditorProps) {
+  const start = { markdown: plan?.markdown ?? "", read: plan?.markdown ?? "" };
+  const [{ markdown: text, read }, setDraft] = useDraft(`plan ${getWorkspaceRoot()} ${plan?.path}`, start);
+  const { run } = useAction();
+  const save = async () => {
+    // One of the user's own gets a copy in the project.
+    const id = plan?.scope === "workspace" ? plan.id : undefined;
+    if (id !== undefined && (await isPlanChanged(id, read)) && !(await confirmAction(REPLACE))) return;
+    const savedId = await (id === undefined ? saveNewPlan(text) : savePlan(text, id));
+    setDraft(start);
+    onSaved(savedId);
+  };
   return (
     <div className="plans-plan">
       <textarea
@@ -197,13 +220,24 @@ function PlanEditor({ markdown, onSave, onCancel }: PlanEditorProps) {
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to edit it
         autoFocus
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => setDraft((now) => ({ ...now, markdown: event.target.value }))}
       />
       <footer className="plans-actions">
-        <Button variant="primary" disabled={!text.trim()} onClick={() => onSave(text)}>
+        <Button
+          variant="primary"
+          disabled={!text.trim()}
+          onClick={() => void run(() => save().catch(showError))}
+        >
           Save to workspace
         </Button>
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button
+          onClick={() => {
+            setDraft(() => start);
+            onCancel();
+          }}
+        >
+          Cancel
+        </Button>
       </footer>
     </div>
   );

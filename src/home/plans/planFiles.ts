@@ -57,6 +57,19 @@ export async function loadPlans(): Promise<PlanRecord[]> {
   return both.flat();
 }
 
+/** A plan that is new takes no other's place, whatever its title. */
+export async function saveNewPlan(markdown: string): Promise<string> {
+  const taken = new Set((await listWorkspacePlans()).map((name) => name.toLowerCase()));
+  const slug = planSlug(planTitle(markdown));
+  let free = slug;
+  for (let number = 2; taken.has(`${free}.md`); number++) free = `${slug}-${number}`;
+  return savePlan(markdown, free);
+}
+
+/** Agents tick off what they have done while somebody reads or writes here. */
+export const isPlanChanged = async (slug: string, read: string): Promise<boolean> =>
+  (await readFile(workspacePath(slug))).content !== read;
+
 const workspacePath = (slug: string) => `${PLANS_DIR}/${slug}.md`;
 
 /** Writes over a plan of the same name. Answers the name. */

@@ -7,7 +7,7 @@ import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { session } from "../testing/sessions.ts";
 import { parsePlanLanes } from "./lanes.ts";
 import { lastPlanBuild, rememberPlanBuild } from "./planBuilds.ts";
-import { deletePlan, loadPlans, type PlanRecord, savePlan } from "./planFiles.ts";
+import { deletePlan, isPlanChanged, loadPlans, type PlanRecord, saveNewPlan, savePlan } from "./planFiles.ts";
 import { rebuildPlan } from "./planLaunch.ts";
 import { planChecklist, planTitle, togglePlanChecklistLine } from "./planText.ts";
 
@@ -80,6 +80,12 @@ describe("in a folder", () => {
     ]);
     await deletePlan("it's");
     expect(await loadPlans()).toHaveLength(1);
+    // Many begin with the same words, and many scripts leave no letter for a file's name.
+    expect(await saveNewPlan("# Fix login v2")).toBe("fix-login-v2-2");
+    expect([await saveNewPlan("# 登录"), await saveNewPlan("# План")]).toEqual(["plan", "plan-2"]);
+    expect(await isPlanChanged("plan", "# 登录\n")).toBe(false);
+    writeFiles(workspace.folder, { ".tarnwick/plans/plan.md": "# 登录\n- [x] done\n" });
+    expect(await isPlanChanged("plan", "# 登录\n")).toBe(true);
   });
 
   test("a restart takes back the build of this very plan in this very folder", async () => {

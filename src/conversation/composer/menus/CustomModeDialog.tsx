@@ -1,8 +1,8 @@
-import { useState } from "react";
 import type { CustomMode, CustomModeDraft } from "../../../agents/modes/index.ts";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Modal } from "../../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import "./customModeDialog.css";
 
 interface Props {
@@ -14,14 +14,17 @@ interface Props {
 }
 
 export function CustomModeDialog({ initial, onSave, onDelete, onClose }: Props) {
-  const [draft, setDraft] = useState({
+  const start = {
     id: initial?.id,
     label: initial?.label ?? "",
     hint: initial?.hint ?? "",
     instructions: initial?.instructions ?? "",
     maxConcurrency: initial?.maxConcurrency ?? 1,
-  });
-  const change = (changes: Partial<typeof draft>) => setDraft({ ...draft, ...changes });
+  };
+  // A stray press beside the dialog takes nothing away.
+  const [draft, setDraft] = useDraft(`mode ${initial?.id}`, start);
+  const change = (changes: Partial<typeof draft>) => setDraft((now) => ({ ...now, ...changes }));
+  const end = () => setDraft(() => start);
   return (
     <Modal
       title={initial ? "Edit mode" : "Create mode"}
@@ -34,11 +37,21 @@ export function CustomModeDialog({ initial, onSave, onDelete, onClose }: Props) 
               Delete
             </Button>
           )}
-          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            onClick={() => {
+              end();
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
           <Button
             variant="primary"
             disabled={!draft.label.trim() || !draft.instructions.trim()}
-            onClick={() => onSave(draft)}
+            onClick={() => {
+              end();
+              onSave(draft);
+            }}
           >
             {initial ? "Save" : "Create"}
           </Button>

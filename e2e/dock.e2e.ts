@@ -57,6 +57,21 @@ const shop = createServer(({ url, headers }, response) => {
     fetch("http://localhost:${portOf(api)}", { credentials: "include" }).then((reply) => reply.text())
       .then((text) => document.body.append(text))</script>`);
 });
+/** Holds the shop's page in frames without an address. Under "/upload" lies what somebody else has put there. */
+const trap = createServer(({ url }, response) => {
+  const isUpload = url === "/upload";
+  response.writeHead(200, {
+    "content-type": "text/html",
+    ...(isUpload && { "content-security-policy": "sandbox; default-src 'none'; frame-ancestors 'none'" }),
+  });
+  const shopFrame = `<iframe src="http://127.0.0.1:${portOf(shop)}"></iframe>`;
+  response.end(
+    isUpload
+      ? `<p>uploaded</p><script>document.querySelector("p").append(" and has run")</script>`
+      : `<p>trap</p><iframe srcdoc='${shopFrame}'></iframe><iframe id="blank"></iframe>
+         <script>blank.contentDocument.body.innerHTML = '${shopFrame}'</script>`,
+  );
+});
 const api = createServer(({ headers }, response) => {
   response.setHeader("access-control-allow-origin", `http://localhost:${portOf(shop)}`);
   response.setHeader("access-control-allow-credentials", "true");
@@ -67,7 +82,7 @@ let app: Tarnwick;
 let project: string;
 
 beforeAll(async () => {
-  for (const server of [site, shop, api])
+  for (const server of [site, shop, trap, api])
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   app = await startTarnwick({
     prepare: async (home) => {
@@ -86,7 +101,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.stop();
-  for (const server of [site, shop, api]) {
+  for (const server of [site, shop, trap, api]) {
     server.close();
     server.closeAllConnections();
   }
@@ -190,6 +205,25 @@ it("lets an application under development work in the pane: sign-in, a second se
   const window = await opened.page();
   expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");
   await window?.close();
+});
+
+it("keeps in the pane what sites forbid: to run what somebody has uploaded, to be held by others", async () => {
+  const { page } = app;
+  if (!(await page.$(".browser-address"))) await runCommand(page, "open browser tab");
+  const visit = async (path: string) => {
+    await fillIn(page, 'aria/Address[role="textbox"]', `http://localhost:${portOf(trap)}${path}`);
+    await page.keyboard.press("Enter");
+  };
+  const frame = async () => (await page.$(".browser-frame"))?.contentFrame();
+  const shown = async () => (await frame())?.$eval("p", (text) => text.textContent).catch(() => "");
+  await visit("/upload");
+  await expect.poll(shown, { timeout: 20_000 }).toBe("uploaded");
+
+  await visit("/");
+  await expect.poll(shown, { timeout: 20_000 }).toBe("trap");
+  const held = async () =>
+    (await frame())?.childFrames().map((one) => one.childFrames()[0]?.url().replace(/:.*/, ""));
+  await expect.poll(held).toEqual(["chrome-error", "chrome-error"]);
 });
 
 it("draws on a blank canvas, which keeps its picture behind other tabs, and maps the project's code", async () => {

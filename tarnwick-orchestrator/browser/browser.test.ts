@@ -26,6 +26,13 @@ const site = createServer((request, response) => {
         "content-security-policy": "sandbox; frame-ancestors 'none'",
       })
       .end("<svg/>");
+  if (request.url === "/upload")
+    return void response
+      .writeHead(200, {
+        "content-type": "text/html",
+        "content-security-policy": `sandbox; default-src 'none'; img-src http://${request.headers.host}; frame-ancestors 'none'`,
+      })
+      .end("<script>steal()</script>");
   if (request.url === "/service") return void response.writeHead(302, { location: client.base }).end();
   response.writeHead(200, {
     "content-type": "text/html; charset=utf-8",
@@ -108,6 +115,17 @@ test("a site is shown under a name of its own, stays signed in and reports its c
     expect.objectContaining({ payload: { id: 2, value: "Grüße" } }),
   ]);
   frame.window.close();
+});
+
+test("what the site's users have uploaded stays under its policy", async () => {
+  const page = new URL((await frameAddress(`${address}/upload`)).url);
+  const { headers } = await open(page.href);
+  const [frame, own] = String(headers["content-security-policy"]).split(", ");
+  expect(frame).toBe(`frame-ancestors 'self' ${APPLICATION}`);
+  expect(own).toMatch(
+    /^sandbox; default-src 'none'; img-src (\S+); script-src 'unsafe-eval' 'sha256-[\w+/]+='$/,
+  );
+  expect(own).toContain(`img-src ${page.origin};`);
 });
 
 test("a site's socket is passed on, but to the site's own pages only", async () => {

@@ -11,6 +11,7 @@ import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect as connectSecure } from "node:tls";
 import { FRAMED_PAGE_HEADER, framedHostLabel, RELAYED_PAGE } from "../../src/lib/framedPage.ts";
+import { policyInPane } from "../../src/lib/framedPolicy.ts";
 import { failurePage, pageRecorder } from "../../src/lib/pageRecorder.ts";
 import { refuseOtherUsers } from "../../system/tcpOwner.ts";
 import { RequestError } from "../requestError.ts";
@@ -51,6 +52,10 @@ function isForeign({ method, headers }: IncomingMessage): boolean {
   const isVisit = method === "GET" && headers["sec-fetch-mode"] === "navigate";
   return headers["sec-fetch-site"] === "cross-site" && !isVisit;
 }
+
+/** Of the script in an element, as policies name it. */
+const hashOf = (element: string) =>
+  `'sha256-${createHash("sha256").update(element.slice("<script>".length, -"</script>".length)).digest("base64")}'`;
 
 function withRecorder(html: string, recorder: string): string {
   const place = /<head(\s[^>]*)?>|<html[^>]*>|<!doctype[^>]*>/i.exec(html);
@@ -173,10 +178,14 @@ export class PageProxy {
     const target = headers.location && URL.parse(headers.location, site.origin);
     // A site that sends its visitors on, to https for instance, stays in the frame.
     if (target && /^https?:$/.test(target.protocol)) sent.location = this.#ownAddress(target);
-    // What a file may do, scripts in a picture for instance, stays as its server says.
+    // What a page or file may do, scripts in a picture for instance, stays as its server says.
     const policy = headers["content-security-policy"];
     if (policy)
-      sent["content-security-policy"] = String(policy).replaceAll(/\bframe-ancestors\b[^;,]*/gi, "");
+      sent["content-security-policy"] = String(policy)
+        .replaceAll(/\bframe-ancestors\b[^;,]*/gi, "")
+        .replaceAll(/(https?:\/\/)?([^\s;,/]+)/gi, (source, _scheme, host: string) =>
+          host.toLowerCase() === site.host ? this.#ownOrigin(site) : source,
+        );
     if (headers["set-cookie"]) sent["set-cookie"] = headers["set-cookie"].map(framedCookie);
     return sent;
   }
@@ -190,13 +199,23 @@ export class PageProxy {
     failure?: string,
   ): void {
     const { origins } = this.#options;
-    const { "content-length": _length, "transfer-encoding": _encoding, ...rest } = headers;
+    const {
+      "content-length": _length,
+      "transfer-encoding": _encoding,
+      "content-security-policy": policy = "",
+      ...rest
+    } = headers;
+    const recorder = pageRecorder({ site: site.origin, origins, failure });
     response.writeHead(status, {
       "content-type": "text/html; charset=utf-8",
       ...rest,
-      "content-security-policy": `frame-ancestors 'self' ${origins.join(" ")}`,
+      "content-security-policy": [
+        `frame-ancestors 'self' ${origins.join(" ")}`,
+        policyInPane(String(policy), hashOf(recorder)),
+      ]
+        .filter(Boolean)
+        .join(", "),
     });
-    const recorder = pageRecorder({ site: site.origin, origins, failure });
     // Latin 1 keeps every byte; the recorder is plain ASCII.
     response.end(withRecorder(html.toString("latin1"), recorder), "latin1");
   }

@@ -91,7 +91,7 @@ export function createNetwork(): Network {
     } as const;
   }
 
-  function decideRequest(paused: Paused, owner: RequestingWindow | null, isFrame: boolean) {
+  function decideRequest(paused: Paused, owner: RequestingWindow | null, isOthers: boolean) {
     const { url, method } = paused.request;
     const { pathname, origin } = new URL(url);
     if (owner) {
@@ -106,8 +106,8 @@ export function createNetwork(): Network {
     }
     const scheme = schemeOf(url);
     if (paused.resourceType === "Document") {
-      // In a frame of somebody's page the application would act for that page.
-      if (scheme === "app" && isFrame)
+      // In a frame or window of somebody's page the application would act for that page.
+      if (scheme === "app" && isOthers)
         return { method: "Fetch.failRequest", params: { errorReason: "BlockedByClient" } } as const;
       // A page fetched in advance belongs to no frame, and nobody has asked for it.
       const isInAdvance = "Sec-Purpose" in paused.request.headers;
@@ -162,16 +162,22 @@ export function createNetwork(): Network {
         const found = await session.send("Target.getTargetInfo", { targetId }).catch(() => null);
         return found?.targetInfo.type === "page";
       };
+      const readBody = async ({ requestId }: Paused) => {
+        const { body, base64Encoded } = await session.send("Fetch.getResponseBody", { requestId });
+        return base64Encoded ? body : Buffer.from(body).toString("base64");
+      };
       const decide = async (paused: Paused) => {
         const owner = ownerOf(paused.frameId);
         const isResponse =
           paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
-        const answer = isResponse && !owner ? await pages.answerFor(paused) : null;
+        const answer = isResponse && !owner ? await pages.answerFor(paused, () => readBody(paused)) : null;
         const decided = async () => {
           if (isResponse) return decideResponse(paused, owner);
-          const isFrame =
-            !owner && paused.resourceType === "Document" && !(await isWholePage(paused.frameId));
-          return decideRequest(paused, owner, isFrame);
+          const isOthers =
+            !owner &&
+            paused.resourceType === "Document" &&
+            (pages.hasOpened(paused.frameId) || !(await isWholePage(paused.frameId)));
+          return decideRequest(paused, owner, isOthers);
         };
         const { method, params } = answer ?? (await decided());
         await session.send(method, { requestId: paused.requestId, ...params });

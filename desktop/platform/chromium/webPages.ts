@@ -6,6 +6,7 @@
 import type { Protocol } from "puppeteer-core";
 import { getDomain } from "tldts";
 import { FRAMED_PAGE_HEADER } from "../../../src/lib/framedPage.ts";
+import { policyInPane } from "../../../src/lib/framedPolicy.ts";
 import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
 import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
@@ -21,10 +22,12 @@ export interface WebPages {
   watch(session: CDPSession, topFrame?: string): void;
   /** A page is about to be shown in a frame of this window's page. Rejects where the browser is too old for it. */
   prepare(session: CDPSession): Promise<void>;
-  /** Looks at a reply before the page gets it; answers what it gets instead. */
-  answerFor(paused: Paused): Promise<Answer | null>;
+  /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
+  answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
   /** Whether a new window belongs to a page in a frame; it may then stay. */
   mayOpen(target: Protocol.Target.TargetInfo): boolean;
+  /** Whether a page in a frame has opened this window. */
+  hasOpened(targetId: string): boolean;
   closed(targetId: string): void;
 }
 
@@ -36,15 +39,48 @@ const siteOf = (url: string) => {
   const { hostname } = new URL(url);
   return getDomain(hostname) ?? hostname;
 };
-const headerOf = ({ headers }: ExtraInfo, name: string) =>
-  Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1] ?? "";
+const headersNamed = (name: string, { responseHeaders = [] }: Paused) =>
+  responseHeaders.flatMap((header) => (header.name.toLowerCase() === name ? [header.value] : []));
 
-/** Whether the site itself forbids that a page of another site holds this one. */
-function refusesToBeHeld(extra: ExtraInfo, holder: string): boolean {
-  const ancestors = /frame-ancestors([^;,]*)/i.exec(headerOf(extra, "content-security-policy"))?.[1];
-  if (ancestors === undefined) return headerOf(extra, "x-frame-options") !== "";
-  const { origin, host, protocol } = new URL(holder);
-  return !ancestors.split(/\s+/).some((one) => ["*", protocol, origin, host].includes(one));
+/** Whether the site itself forbids that these pages hold this one. */
+function refusesToBeHeld(paused: Paused, holders: readonly string[]): boolean {
+  const own = new URL(paused.request.url).origin;
+  const foreign = holders.map((holder) => new URL(holder)).filter(({ origin }) => origin !== own);
+  const policies = headersNamed("content-security-policy", paused).flatMap((policy) =>
+    [...policy.matchAll(/frame-ancestors([^;,]*)/gi)].map(([, listed = ""]) => listed.trim().split(/\s+/)),
+  );
+  if (policies.length === 0) return foreign.length > 0 && headersNamed("x-frame-options", paused).length > 0;
+  return policies.some((listed) =>
+    foreign.some(
+      ({ origin, host, protocol }) =>
+        !listed.some((one) => ["*", protocol, origin, host].includes(one.toLowerCase())),
+    ),
+  );
+}
+
+/**
+ * The reply as a page in the pane gets it. The browser judges only whole replies of ours by their changed headers. null:
+ * nothing has to change.
+ */
+async function replyInPane(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null> {
+  const { responseHeaders = [], responseStatusCode: responseCode = 0 } = paused;
+  const isPage = headersNamed("content-type", paused).some((type) => /^\s*text\/html/i.test(type));
+  if (!isPage || responseCode < 200 || (responseCode >= 300 && responseCode < 400)) return null;
+  const framed = responseHeaders.flatMap(({ name, value }) => {
+    if (/^x-frame-options$/i.test(name)) return [];
+    return { name, value: /^content-security-policy$/i.test(name) ? policyInPane(value) : value };
+  });
+  if (
+    framed.length === responseHeaders.length &&
+    framed.every((one, i) => one.value === responseHeaders[i]?.value)
+  )
+    return null;
+  // The body comes unpacked.
+  const sent = framed.filter(
+    ({ name }) => !/^(content-(encoding|length)|transfer-encoding|set-cookie)$/i.test(name),
+  );
+  const params = { responseCode, responseHeaders: sent, body: await readBody() };
+  return { method: "Fetch.fulfillRequest", params };
 }
 
 /** Replies are looked at a moment after what they hold of cookies was told. */
@@ -63,6 +99,12 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
 
   const enable = (session: CDPSession) =>
     session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
+
+  /** The web pages around a frame, up to the one that the window holds. A frame without an address belongs to them. */
+  function holdersOf({ parent }: { parent: string }): string[] {
+    const frame = topFrames.has(parent) ? undefined : frames.get(parent);
+    return frame ? [...(isWebPage(frame.url) ? [frame.url] : []), ...holdersOf(frame)] : [];
+  }
 
   async function extraOf(id = ""): Promise<ExtraInfo | undefined> {
     if (!extras.has(id))
@@ -130,7 +172,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     async prepare(session) {
       await Promise.all([rules, enable(session)]);
     },
-    async answerFor({ frameId, networkId, request, resourceType, responseErrorReason }) {
+    async answerFor(paused, readBody) {
+      const { frameId, networkId, request, resourceType, responseErrorReason } = paused;
       const isDocument = resourceType === "Document";
       if (popups.has(frameId)) {
         if (isDocument) await shareCookies();
@@ -145,19 +188,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       }
       const isOwnSite = isDocument || siteOf(request.url) === siteOf(frame.url);
       if (!isOwnSite) return null;
+      if (isDocument && refusesToBeHeld(paused, holdersOf(frame)))
+        return { method: "Fetch.failRequest", params: { errorReason: "BlockedByResponse" } };
       const extra = await extraOf(networkId);
-      if (!extra) return null;
-      const holder = frames.get(frame.parent)?.url ?? "";
-      if (
-        isDocument &&
-        !isHeldByWindow &&
-        isWebPage(holder) &&
-        new URL(holder).origin !== new URL(request.url).origin
-      )
-        if (refusesToBeHeld(extra, holder))
-          return { method: "Fetch.failRequest", params: { errorReason: "BlockedByResponse" } };
-      await keepCookies(extra);
-      return null;
+      if (extra) await keepCookies(extra);
+      return isDocument ? replyInPane(paused, readBody) : null;
     },
     mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
       const frame = frames.get(openerFrameId);
@@ -165,6 +200,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       if (isPage || popups.has(openerId)) popups.add(targetId);
       return popups.has(targetId);
     },
+    hasOpened: (targetId) => popups.has(targetId),
     closed(targetId) {
       if (popups.delete(targetId)) void shareCookies().catch(() => {});
     },
@@ -221,20 +257,6 @@ async function setRules(companion: Companion): Promise<void> {
         excludedRequestMethods: ["get"],
       },
       action: COOKIES,
-    },
-    {
-      condition: {
-        resourceTypes: ["sub_frame"],
-        excludedRequestDomains: OURS,
-        responseHeaders: [{ header: "content-type", values: ["text/html*"] }],
-      },
-      action: {
-        type: "modifyHeaders",
-        responseHeaders: ["x-frame-options", "content-security-policy"].map((header) => ({
-          header,
-          operation: "remove",
-        })),
-      },
     },
     // The services of the application answer no web page.
     {

@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { messageOf } from "../src/lib/messageOf.ts";
 import { takeSecrets } from "../system/handedSecrets.ts";
 import { isAlive } from "../system/processes.ts";
+import { goThroughProxy } from "../system/wayOut.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
 import { takeLoginPath } from "./workspace/loginPath.ts";
@@ -30,6 +31,7 @@ for (const output of [process.stdout, process.stderr]) output.on("error", () => 
 
 try {
   await takeSecrets();
+  goThroughProxy();
   const settings = readSettings(process.env);
   // Nobody waits for it: until it is known, programs are found as before.
   if (settings.parentPid) void takeLoginPath();

@@ -1,6 +1,7 @@
 /** How every request to a server with an OpenAI-compatible interface is made, whatever is asked of it. */
 import type { HTTPException } from "hono/http-exception";
 import { reasonInBody } from "../../src/lib/modelChat/serverError.ts";
+import { patientFetch } from "../../system/wayOut.ts";
 import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
 
 export interface ServerAddress {
@@ -50,16 +51,26 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     const headers: Record<string, string> = {};
     // The type of a form names the boundary between its fields, which only `fetch` knows.
     if (!(init.body instanceof FormData)) headers["content-type"] = "application/json";
+    if (/[^\x20-\x7e]/.test(key))
+      throw failure(424, `The key for ${name} holds a sign that no key has. Copy it once more.`);
     if (key) headers.authorization = `Bearer ${key}`;
     let address = new URL(base + path);
     for (let hops = 0; ; hops++) {
-      const reply = await fetch(address, { ...init, headers, redirect: "manual" }).catch((error: unknown) => {
-        if (init.signal?.aborted) throw error;
-        // The same request would take as long again.
-        if (isSilence(error))
-          throw failure(424, `${name} said nothing for minutes. A smaller model answers sooner.`);
-        throw new PassingFailure(503, `The model server ${name} doesn't answer.`);
-      });
+      const reply = await patientFetch(address, { ...init, headers, redirect: "manual" }).catch(
+        (error: unknown) => {
+          if (init.signal?.aborted) throw error;
+          // The same request would take as long again.
+          const code = String(((error as Error).cause as { code?: unknown } | undefined)?.code);
+          if (code === "UND_ERR_HEADERS_TIMEOUT")
+            throw failure(424, `${name} said nothing for half an hour. A smaller model answers sooner.`);
+          if (/CERT|SIGNATURE/.test(code))
+            throw failure(
+              424,
+              `This computer doesn't trust the certificate of the model server ${name} (${code}).`,
+            );
+          throw new PassingFailure(503, `The model server ${name} doesn't answer.`);
+        },
+      );
       const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);
       if (!next) return reply;
       await reply.body?.cancel();
@@ -110,10 +121,6 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
   };
 }
-
-/** `fetch` doesn't wait for ever. */
-const isSilence = (error: unknown): boolean =>
-  ((error as Error).cause as { code?: unknown } | undefined)?.code === "UND_ERR_HEADERS_TIMEOUT";
 
 const MOST_HOPS = 5;
 const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);

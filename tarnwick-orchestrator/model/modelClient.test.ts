@@ -1,9 +1,13 @@
 import { createServer, type ServerResponse } from "node:http";
 import { setInterval } from "node:timers/promises";
-import { expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { listen } from "../../system/testing/listen.ts";
+import { patientFetch } from "../../system/wayOut.ts";
 import { userMessage } from "./conversation.ts";
 import { ModelClient } from "./modelClient.ts";
+
+// What it loads at its first use would count as the model's silence.
+beforeAll(() => patientFetch("data:,", {}));
 
 async function ask(answer: (response: ServerResponse) => void) {
   let requests = 0;

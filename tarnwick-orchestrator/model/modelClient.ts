@@ -3,6 +3,7 @@ import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
 import { costOf, PRICE_HEADER, type Price, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { MOST_SILENCE_MS, patientFetch } from "../../system/wayOut.ts";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
 import { ModelCatalog } from "./modelCatalog.ts";
 import { ModelError, readingError, refusalOf } from "./modelError.ts";
@@ -46,8 +47,8 @@ export interface ModelReply extends ModelUse {
   window: number;
 }
 
-/** Shorter than the patience of `fetch`, whose end would look like a lost connection. */
-const SILENCE_MS = 4.9 * 60_000;
+/** Shorter than the patience of the connection, whose end would look like a lost one. */
+const SILENCE_MS = MOST_SILENCE_MS - 10_000;
 
 /** Speaks the common chat protocol with the model gateway, or with any server that knows it. */
 export class ModelClient {
@@ -105,7 +106,7 @@ export class ModelClient {
 
   async #send(body: ChatBody, signal: AbortSignal): Promise<Response> {
     for (;;) {
-      const response = await fetch(`${this.#url}/chat/completions`, {
+      const response = await patientFetch(`${this.#url}/chat/completions`, {
         method: "POST",
         headers: this.#headers,
         body: this.#concessions.write(body),

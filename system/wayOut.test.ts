@@ -1,0 +1,49 @@
+import { execFile } from "node:child_process";
+import { createServer } from "node:http";
+import path from "node:path";
+import { promisify } from "node:util";
+import { expect, it, onTestFinished } from "vitest";
+import { listen } from "./testing/listen.ts";
+import { proxySettings } from "./wayOut.ts";
+
+const run = promisify(execFile);
+
+it.each([
+  ["patientFetch", ""],
+  ["fetch", "goThroughProxy();"],
+])("%s reaches other computers through the user's proxy, and this one without it", async (ask, first) => {
+  const asked: string[] = [];
+  const proxy = await listen(
+    createServer((request, reply) => {
+      asked.push(request.url ?? "");
+      reply.end("by proxy");
+    }).on("connect", (request, socket) => {
+      asked.push(request.url ?? "");
+      socket.write("HTTP/1.1 200 OK\r\n\r\n");
+      socket.once("data", () => socket.end("HTTP/1.1 200 OK\r\ncontent-length: 8\r\n\r\nby proxy"));
+    }),
+  );
+  onTestFinished(proxy.close);
+  const here = await listen(createServer((_request, reply) => reply.end("here")));
+  onTestFinished(here.close);
+  const program = `
+    import { patientFetch, goThroughProxy } from ${JSON.stringify(path.join(import.meta.dirname, "wayOut.ts"))};
+    ${first}
+    for (const url of ["http://models.example/v1", ${JSON.stringify(here.url)}])
+      console.log(await (await ${ask}(url, {})).text());
+    process.exit();`;
+  const env = { PATH: process.env.PATH, http_proxy: proxy.url.replace("http://", "") };
+  const { stdout } = await run(process.execPath, ["--input-type=module", "-e", program], { env });
+  expect(stdout).toBe("by proxy\nhere\n");
+  expect(asked).toHaveLength(1);
+  expect(asked[0]).toContain("models.example");
+});
+
+it("leaves out proxies of other kinds", () => {
+  const env = {
+    HTTPS_PROXY: "socks5://proxy.example:1080",
+    http_proxy: "https://proxy.example",
+    NO_PROXY: "*",
+  };
+  expect(proxySettings(env)).toEqual({ https_proxy: "", http_proxy: "https://proxy.example", no_proxy: "*" });
+});

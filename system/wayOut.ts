@@ -1,0 +1,57 @@
+/** The way to other computers. In many companies it leads through a proxy, which Node.js doesn't ask by itself. */
+import http from "node:http";
+import type { EnvHttpProxyAgent } from "undici";
+import { withoutProxyToSelf } from "./childEnv.ts";
+
+/** A model that reads a long conversation anew, or serves others first, says nothing for so long. */
+export const MOST_SILENCE_MS = 30 * 60_000;
+
+export interface ProxySettings {
+  http_proxy: string;
+  https_proxy: string;
+  no_proxy: string;
+}
+
+/** As curl understands them: a proxy may be named without "http://". Empty for none, or one of another kind. */
+export function proxySettings(env: NodeJS.ProcessEnv): ProxySettings {
+  const read = (...names: string[]) => {
+    const named = names.map((name) => env[name]).find(Boolean) ?? "";
+    const address = named && !named.includes("://") ? `http://${named}` : named;
+    return /^https?:/i.test(address) && URL.canParse(address) ? address : "";
+  };
+  return {
+    http_proxy: read("http_proxy", "HTTP_PROXY"),
+    https_proxy: read("https_proxy", "HTTPS_PROXY"),
+    no_proxy: withoutProxyToSelf(env).no_proxy ?? "",
+  };
+}
+
+/**
+ * For whole processes. The control plane isn't one of them: it looks itself where a name leads before it connects, and
+ * a proxy would go anywhere.
+ */
+export function goThroughProxy(): void {
+  const settings = proxySettings(process.env);
+  if (settings.http_proxy || settings.https_proxy) http.setGlobalProxyFromEnv({ ...settings });
+}
+
+let agent: Promise<EnvHttpProxyAgent> | undefined;
+const openAgent = async (): Promise<EnvHttpProxyAgent> => {
+  const { EnvHttpProxyAgent } = await import("undici");
+  const { http_proxy, https_proxy, no_proxy } = proxySettings(process.env);
+  return new EnvHttpProxyAgent({
+    httpProxy: http_proxy,
+    httpsProxy: https_proxy,
+    noProxy: no_proxy,
+    // Many proxies refuse tunnels to anything but https.
+    proxyTunnel: false,
+    headersTimeout: MOST_SILENCE_MS,
+    bodyTimeout: MOST_SILENCE_MS,
+  });
+};
+
+/** For model servers: `fetch` itself gives up after five minutes. Lost connections are noticed sooner all the same. */
+export async function patientFetch(address: string | URL, init: RequestInit): Promise<Response> {
+  agent ??= openAgent();
+  return fetch(address, { ...init, dispatcher: await agent } as RequestInit);
+}

@@ -6,3 +6,10 @@ export function slug(text: string, fallback: string, maxLength = 48): string {
     .replace(/^-|-$/g, "");
   return plain.slice(0, maxLength) || fallback;
 }
+
+/** The same with a number, when something else has the name: words without Latin letters all give one. */
+export async function freeSlug(name: string, isTaken: (name: string) => Promise<boolean>): Promise<string> {
+  let free = name;
+  for (let number = 2; await isTaken(free); number++) free = `${name}-${number}`;
+  return free;
+}

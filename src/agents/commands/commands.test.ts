@@ -155,6 +155,16 @@ describe("files written by a model", () => {
     );
   });
 
+  test("take no other file's place, whatever letters they are asked for in", async () => {
+    project.gateway.answers = ["first", "second"];
+    for (const [wish, path] of [
+      ["/create-rule Всегда тесты", ".tarnwick/rules/untitled.mdc"],
+      ["/create-rule Без классов", ".tarnwick/rules/untitled-2.mdc"],
+    ] as const)
+      expect(await runActionSkill(wish)).toBe(`Created ${path}`);
+    expect(fileText(".tarnwick/rules/untitled.mdc")).toBe("first\n");
+  });
+
   test("stay as they are when it has no answer", async () => {
     writeFiles(project.root, { "AGENTS.md": "mine" });
     await expect(composer().run("/init")).rejects.toThrow("nothing was written");

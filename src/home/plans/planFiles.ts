@@ -1,6 +1,7 @@
 /** Plans that were kept: those of the project in its own folder, the user's own below the home folder. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { freeSlug } from "../../lib/slug.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { exec, readFile, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -60,10 +61,8 @@ export async function loadPlans(): Promise<PlanRecord[]> {
 /** A plan that is new takes no other's place, whatever its title. */
 export async function saveNewPlan(markdown: string): Promise<string> {
   const taken = new Set((await listWorkspacePlans()).map((name) => name.toLowerCase()));
-  const slug = planSlug(planTitle(markdown));
-  let free = slug;
-  for (let number = 2; taken.has(`${free}.md`); number++) free = `${slug}-${number}`;
-  return savePlan(markdown, free);
+  const slug = await freeSlug(planSlug(planTitle(markdown)), async (name) => taken.has(`${name}.md`));
+  return savePlan(markdown, slug);
 }
 
 /** Agents tick off what they have done while somebody reads or writes here. */

@@ -1,5 +1,6 @@
 /** Rules, skills and subagents written from the user's description. */
-import { slug } from "../../../lib/slug.ts";
+import { freeSlug, slug } from "../../../lib/slug.ts";
+import { readFileIfExists } from "../../../services/orchestrator/workspace.ts";
 import { authorFileWithModel } from "./modelFile.ts";
 
 interface GuidanceFile {
@@ -13,9 +14,13 @@ interface GuidanceFile {
 
 const fileAuthor =
   ({ defaultDescription, system, request, path, fallbackName }: GuidanceFile) =>
-  (args: string): Promise<string> => {
+  async (args: string): Promise<string> => {
     const description = args.trim() || defaultDescription;
-    return authorFileWithModel(system, `${request} ${description}`, path(slug(description, fallbackName)));
+    const name = await freeSlug(
+      slug(description, fallbackName),
+      async (name) => (await readFileIfExists(path(name))) !== null,
+    );
+    return authorFileWithModel(system, `${request} ${description}`, path(name));
   };
 
 export const createRule = fileAuthor({

@@ -1,14 +1,18 @@
-import { useRef, useSyncExternalStore } from "react";
+import { useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { listSlackImports } from "../client.ts";
-import { importFromSlack, putAwayOutcome, slackImport } from "../state/slackImport.ts";
+import { followImport, importFromSlack, putAwayOutcome, slackImport } from "../state/slackImport.ts";
 
 export function SlackImport() {
   const { status, isRunning } = useSyncExternalStore(slackImport.subscribe, slackImport.get);
   const chooser = useRef<HTMLInputElement>(null);
   // The list is the owner's alone, as the import is.
   const { data } = useCloudQuery(["slack-imports"], listSlackImports);
+  const running = data?.find((job) => job.status === "queued" || job.status === "running")?.id;
+  useEffect(() => {
+    if (running) void followImport(running);
+  }, [running]);
   if (!data) return null;
   return (
     <div className="spaces-import">

@@ -2,6 +2,7 @@
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { wait } from "../../../lib/wait.ts";
+import { CloudError } from "../../../services/controlPlane/client.ts";
 import { uploadFile, waitForFileScan } from "../../../services/controlPlane/files.ts";
 import { listSlackImports, type SlackImportJob, startSlackImport } from "../client.ts";
 
@@ -16,10 +17,21 @@ export function putAwayOutcome(): void {
   if (!slackImport.get().isRunning) show("");
 }
 
-/** New channels arrive by themselves, each when it is complete. */
-export async function importFromSlack(file: File): Promise<void> {
-  slackImport.set({ status: "Uploading…", isRunning: true });
+async function attempt(status: string, work: () => Promise<void>): Promise<void> {
+  if (slackImport.get().isRunning) return;
+  slackImport.set({ status, isRunning: true });
   try {
+    await work();
+  } catch (error) {
+    show(messageOf(error));
+  } finally {
+    slackImport.set({ isRunning: false });
+  }
+}
+
+/** New channels arrive by themselves, each when it is complete. */
+export const importFromSlack = (file: File): Promise<void> =>
+  attempt("Uploading…", async () => {
     // Whoever may not import learns it before a long upload.
     await listSlackImports();
     const { id } = await uploadFile(file, { module: "spaces" });
@@ -29,18 +41,21 @@ export async function importFromSlack(file: File): Promise<void> {
     }
     const job = await startSlackImport(id);
     show("Importing…");
-    await followImport(job.id);
-  } catch (error) {
-    show(messageOf(error));
-  } finally {
-    slackImport.set({ isRunning: false });
-  }
-}
+    await untilImported(job.id);
+  });
 
-async function followImport(id: string): Promise<void> {
+/** One that goes on since before the window was loaded anew. */
+export const followImport = (id: string): Promise<void> => attempt("Importing…", () => untilImported(id));
+
+async function untilImported(id: string): Promise<void> {
   for (let check = 0; check < MOST_CHECKS; check++) {
     await wait(CHECK_MS);
-    const job = (await listSlackImports()).find((other) => other.id === id);
+    const jobs = await listSlackImports().catch((error: unknown) => {
+      // The import outlasts an outage, which says nothing about it.
+      if (error instanceof CloudError && error.status < 500) throw error;
+      return [];
+    });
+    const job = jobs.find((other) => other.id === id);
     if (job?.status === "failed") throw new Error(job.error || "The import failed.");
     if (job?.status === "done") return show(summary(job));
   }

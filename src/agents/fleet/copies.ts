@@ -23,6 +23,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   /** The agent's own memory of the thread. Should the copy fail, the next message tells the new agent what it was about. */
   function copyConversation(source: AgentSession): string | null {
+    // Without its only prompt nothing would be left.
+    if (isBusy(source) && !source.followUps?.length) return null;
     const known = nextSession(source);
     return known && copySession(known, isBusy(source) ? { without: source.messageId } : {});
   }

@@ -268,15 +268,34 @@ test("queued follow-ups go out one per finished turn", async () => {
   expect(typesOf(id).filter((type) => type === "session_started")).toHaveLength(3);
 });
 
+test("a picture that has to wait is told in words", async () => {
+  replies = [{ text: "A slow answer of many pieces.", delayMs: 100 }];
+  const id = await launch("first");
+  const thumb = "data:image/png;base64,AAAA";
+  await fleet.followUpWhenFree(
+    id,
+    "like this",
+    [{ media_type: "image/png", data: "AAAA" }],
+    [{ name: "a", thumb }],
+  );
+  await until(id, (s) => s.status === "completed" && s.followUps?.length === 1);
+  expect(get(id).followUps?.[0]).toMatch(/^like this\n\n<attached_images count="1"/);
+});
+
 test("a queued text can steer the running turn", async () => {
   replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, { text: "Yes." }];
   const id = await launch("work");
   await until(id, () => typesOf(id).includes("tool_call"));
   fleet.enqueueFollowUp(id, "use tabs");
-  expect(await fleet.steerQueued(id, 0)).toBe(true);
+  // Pressed again before the agent has answered.
+  expect(await Promise.all([0, 0, 0].map((index) => fleet.steerQueued(id, index)))).toEqual([
+    true,
+    true,
+    true,
+  ]);
   expect(get(id).queued).toEqual([]);
   await finished(id);
-  expect(typesOf(id)).toContain("steered");
+  expect(typesOf(id).filter((type) => type === "steered")).toHaveLength(1);
   expect(await fleet.steerQueued(id, 0)).toBe(false);
 });
 
@@ -664,6 +683,18 @@ test("a fork from before a prompt, and a thread that was taken back there, know 
     expect(told).not.toMatch(/take red|paint it|resuming/);
     expect(told.split("take number")).toHaveLength(2);
   }
+});
+
+test("a fork made during the first task knows what that is", async () => {
+  replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
+  const id = await launch("build a shop");
+  await until(id, ({ status }) => status === "running");
+  const fork = fleet.fork(id) as string;
+  await fleet.followUp(fork, "with a red sign");
+  for (const one of [id, fork]) await finished(one);
+  const told = model.requests.map(({ messages }) => JSON.stringify(messages.slice(1)));
+  expect(told.find((text) => text.includes("red sign"))).toContain("build a shop");
+  expect(told.filter((text) => !text.includes("red sign"))).toHaveLength(1);
 });
 
 test("a fork from before a prompt that is on its way knows all that was said", async () => {

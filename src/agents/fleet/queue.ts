@@ -1,3 +1,5 @@
+import { foldImagesIntoMessage } from "../../services/controlPlane/index.ts";
+import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentFleet } from "../types.ts";
@@ -24,24 +26,43 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
     sendNext(id);
   };
   /** For whoever doesn't see what the thread does at the moment. */
-  const followUpWhenFree: AgentFleet["followUpWhenFree"] = async (id, text, ...pictures) => {
+  const followUpWhenFree: AgentFleet["followUpWhenFree"] = async (id, text, images, thumbnails) => {
     const session = sessions.get(id);
-    if (session && isBusy(session)) enqueueFollowUp(id, text);
-    else await followUp(id, text, ...pictures);
+    if (!session || !isBusy(session)) return followUp(id, text, images, thumbnails);
+    // The queue holds only words.
+    const pictures = images?.length ? (thumbnails ?? []).map(attachmentOf) : [];
+    enqueueFollowUp(id, await foldImagesIntoMessage(text, pictures));
   };
   const reorderQueued = (id: string, from: number, to: number): void =>
     changeQueue(id, (queue) => moved(queue, from, to));
   const removeQueued = (id: string, index: number): void =>
     changeQueue(id, (queue) => (index in queue ? queue.toSpliced(index, 1) : queue));
 
+  /** Threads whose agent is being given something of the queue: until it has answered, it may have it or not. */
+  const steering = new Map<string, Promise<boolean>>();
+
   const steerQueued = async (id: string, index: number): Promise<boolean> => {
-    const session = sessions.get(id);
-    const text = session?.queued?.[index];
-    if (!session?.sessionId || text === undefined || session.status !== "running") return false;
-    if (!(await steerSession(session.sessionId, text))) return false;
-    changeQueue(id, (queue) => (queue[index] === text ? queue.toSpliced(index, 1) : queue));
-    return true;
+    const text = sessions.get(id)?.queued?.[index];
+    if (text === undefined) return false;
+    const steered = (steering.get(id) ?? Promise.resolve()).then(() => steer(id, text));
+    steering.set(id, steered);
+    const isTaken = await steered;
+    if (steering.get(id) === steered) {
+      steering.delete(id);
+      sendNext(id);
+    }
+    return isTaken;
   };
+
+  async function steer(id: string, text: string): Promise<boolean> {
+    const session = sessions.get(id);
+    // Pressed twice, it is gone by now.
+    if (!session?.queued?.includes(text)) return true;
+    if (!session.sessionId || session.status !== "running") return false;
+    if (!(await steerSession(session.sessionId, text))) return false;
+    changeQueue(id, (queue) => (queue.includes(text) ? queue.toSpliced(queue.indexOf(text), 1) : queue));
+    return true;
+  }
 
   function changeQueue(id: string, change: (queue: string[]) => string[]): void {
     sessions.update(id, (session) => {
@@ -54,7 +75,7 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
   /** Asked whenever a turn has ended: each gets one message to follow it. */
   function sendNext(id: string): void {
     const session = sessions.get(id);
-    if (session && !isBusy(session) && !session.held) void sendFirstQueued(id);
+    if (session && !isBusy(session) && !session.held && !steering.has(id)) void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);
 

@@ -70,8 +70,9 @@ test("a stopped follow-up is not taken for the finished turn before it", async (
 test("loops wait for idle sessions, count their runs, and end with their session", () => {
   const [idle, busy] = [session(), session({ status: "running" })];
   const now = Date.now();
-  for (const { id } of [idle, busy, { id: "gone" }]) startSessionLoop(id, 60_000, "check CI", now);
-  sendDueLoops({ agents: [idle, busy], followUp }, now);
+  const putAway = session({ archived: true });
+  for (const { id } of [idle, busy, putAway, { id: "gone" }]) startSessionLoop(id, 60_000, "check CI", now);
+  sendDueLoops({ agents: [idle, busy, putAway], followUp }, now);
   sendDueLoops({ agents: [idle, busy], followUp }, now + 59_000);
   expect(followUp.mock.calls).toEqual([[idle.id, "check CI"]]);
   expect(loadSessionLoops().map(({ agentId, runs }) => [agentId, runs])).toEqual([

@@ -15,7 +15,11 @@ type LoopFleet = Pick<AgentFleet, "agents" | "followUp">;
 /** Sends the messages that are due to the sessions that are idle. */
 export function sendDueLoops({ agents, followUp }: LoopFleet, now = Date.now()): void {
   const sessionOf = (agentId: string) => agents.find(({ id }) => id === agentId);
-  for (const { agentId } of loadSessionLoops()) if (!sessionOf(agentId)) stopSessionLoop(agentId);
+  for (const { agentId } of loadSessionLoops()) {
+    const session = sessionOf(agentId);
+    // Nobody would see what goes on in one that was put away, and what it costs.
+    if (!session || session.archived) stopSessionLoop(agentId);
+  }
   const due = dueSessionLoops(now, (agentId) => {
     const session = sessionOf(agentId);
     return !session || isBusy(session);

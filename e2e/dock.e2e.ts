@@ -221,6 +221,8 @@ it("keeps in the pane what sites forbid: to run what somebody has uploaded, to b
 
   await visit("/");
   await expect.poll(shown, { timeout: 20_000 }).toBe("trap");
+  const notices = await (await frame())?.evaluate(() => Notification.permission);
+  expect(notices, "only the application announces things in its name").toBe("denied");
   const held = async () =>
     (await frame())?.childFrames().map((one) => one.childFrames()[0]?.url().replace(/:.*/, ""));
   await expect.poll(held).toEqual(["chrome-error", "chrome-error"]);

@@ -245,16 +245,11 @@ export function createChromiumWindow(
     return connected;
   }
 
-  /** The application's own page pastes from its menus and announces what happens, as any application does. */
+  /** The application's own page pastes from its menus. Whatever else is allowed counts for pages in its frames, too. */
   async function allowOwnPage(origin: string): Promise<void> {
     const { browser } = await connection;
-    for (const name of ["clipboard-read", "notifications"]) {
-      await browser.session.send("Browser.setPermission", {
-        origin,
-        permission: { name },
-        setting: "granted",
-      });
-    }
+    const permission = { name: "clipboard-read" };
+    await browser.session.send("Browser.setPermission", { origin, permission, setting: "granted" });
   }
 
   async function installScript(session: CDPSession): Promise<void> {

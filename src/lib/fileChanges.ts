@@ -7,6 +7,8 @@ export type KnownChange =
 export interface ChangesOfFile {
   path: string;
   changes: KnownChange[];
+  /** Where the agent has moved it from, the latest place first, each with all that it did to the file since then. */
+  origins?: ChangesOfFile[];
 }
 
 /** The way of a file without the changes of one agent. */

@@ -82,6 +82,8 @@ interface EventFields {
     order?: number;
     /** A command only put work aside that wasn't committed, say with a stash, or brought it back. */
     aside?: true;
+    /** A command put the file here that lay there. Others may have changed it. */
+    movedFrom?: string;
   };
   /**
    * Files that changed while a command ran: by others at work there too, or they are too many or too large to tell.

@@ -19,7 +19,7 @@ import { aloneWith, writeText } from "../workspace/files.ts";
 import { ChangeRecorder } from "./changeRecorder.ts";
 import { KeptFiles } from "./keptFiles.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
-import { writeTogether } from "./testing/writers.ts";
+import { randomFrom, writeTogether } from "./testing/writers.ts";
 
 let base: string;
 let root: string;
@@ -374,6 +374,126 @@ test.each([
       const isDone = git("show", "HEAD:a.txt").includes("two");
       expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
     }
+});
+
+test("what git brings from others' commits is no work of the agent whose command fetched it", async () => {
+  const PULLS = [
+    "git pull -q --no-rebase --no-edit --autostash",
+    "git pull -q --rebase --autostash",
+    "git stash -q; git pull -q --rebase; git stash pop -q",
+    "git stash -q; git reset -q --hard; git pull -q --no-rebase --no-edit; git stash pop -q",
+  ];
+  const colleague = path.join(base, "colleague");
+  const commit = "git -c user.name=B -c user.email=b@b.c commit -q";
+  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
+  const names = ["a.txt", "b.txt"];
+  for (const name of names) await sh(`seq 0 59 > ${name}`);
+  git("commit", "-qam", "numbers");
+  await sh(`git clone -q --bare . ../shared.git; git clone -q ../shared.git "${colleague}"`);
+  git("remote", "add", "origin", "../shared.git");
+  git("fetch", "-q");
+  const branch = git("branch", "--show-current").trim();
+  git("branch", "-qu", `origin/${branch}`);
+  for (let seed = 1; seed <= 10; seed++) {
+    const random = randomFrom(seed);
+    const below = (limit: number) => Math.floor(random() * limit);
+    git("fetch", "-q");
+    git("reset", "-q", "--hard", `origin/${branch}`);
+    const expected = Object.fromEntries(
+      names.map((name) => [name, readFileSync(file(name), "utf8").split("\n")]),
+    );
+    const diffs: SessionEvent[] = [];
+    const listener = {
+      nameOf: (place: string) => path.relative(root, place),
+      onDiff: (diff: SessionEventFields<"diff">) =>
+        void diffs.push({ type: "diff", ...diff } as SessionEvent),
+      onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
+    };
+    // Each has lines of their own.
+    const edit = (by: number) => {
+      const name = names[below(2)] as string;
+      const line = 2 + 12 * below(5) + 4 * by;
+      const text = `${["agent", "theirs", "mine"][by]} ${seed} ${below(1000)}`;
+      if (by > 0) (expected[name] as string[])[line] = text;
+      return `sed -i '${line + 1}s/.*/${text}/' ${name}`;
+    };
+    await sh(edit(2));
+    for (let count = 2 + below(3); count > 0; count--) {
+      const commands = [edit(0)];
+      if (random() < 0.7) {
+        execFileSync("sh", ["-c", `git pull -q; ${edit(1)}; ${commit} -am theirs; git push -q`], {
+          cwd: colleague,
+        });
+        commands.push(PULLS[below(PULLS.length)] as string);
+      }
+      if (random() < 0.5) commands.reverse();
+      if (random() < 0.5) await recorder.during(root, AGENT, listener, () => sh(commands.join(" && ")));
+      else for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
+    }
+    for (const { path: name, changes } of changesByFile(diffs, "")) {
+      const { to, clashes } = await planWayBack(file(name), changes, kept);
+      const text = (await kept.read(to ?? ""))?.toString();
+      expect([clashes, text], `${name}, seed ${seed}`).toEqual([false, expected[name]?.join("\n")]);
+    }
+  }
+}, 120_000);
+
+test("what a merge brings is no work of the agent, before it is committed and afterwards", async () => {
+  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
+  git("checkout", "-qb", "other");
+  await sh(
+    "echo theirs > a.txt; echo theirs > b.txt; echo theirs > new.txt; git add -A; git commit -qm theirs",
+  );
+  git("checkout", "-q", "-");
+  await sh("echo ours > a.txt; git commit -qam ours");
+  const merge = "git merge other || true";
+  const told = async (command: string) => (await changesOf(() => sh(command))).changes;
+  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
+  expect(await told("git merge --abort")).toMatchObject({ "a.txt": [expect.anything(), "ours\n"] });
+  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
+  expect(await told("echo both > a.txt; git add a.txt")).toEqual({ "a.txt": [expect.anything(), "both\n"] });
+  expect(await told("git commit -qm merged; echo 2 >> b.txt")).toEqual({
+    "b.txt": ["theirs\n", "theirs\n2\n"],
+  });
+});
+
+test.each([
+  ["moved", ["mv a.txt b/n.txt; mv mine.txt b"]],
+  [
+    "moved and edited later",
+    ["sed -i s/^2$/two/ a.txt", "mv a.txt b/n.txt; mv mine.txt b", "sed -i s/^4$/four/ b/n.txt"],
+  ],
+  [
+    "moved and edited at once",
+    ["mv mine.txt b; mv a.txt b; sed -i s/^2$/two/ b/a.txt", "mv b/a.txt b/n.txt"],
+  ],
+])("what the user wrote in a file isn't committed when an agent has %s it", async (_name, commands) => {
+  const lines = (...last: string[]) => `${["1", "2", "3", "4", "5", "6", ...last].join("\n")}\n`;
+  writeFileSync(file("a.txt"), lines());
+  await sh("git rm -q --cached b.txt; rm b.txt; mkdir b");
+  git("commit", "-qam", "lines");
+  writeFileSync(file("a.txt"), lines("half wri"));
+  writeFileSync(file("mine.txt"), "mine\n");
+  const diffs: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
+    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
+  };
+  for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
+  const listed = git("status", "--short", "-uall", "--no-renames")
+    .split("\n")
+    .map((line) => line.slice(3));
+  const parts: Record<string, unknown> = {};
+  for (const { path: name, changes, origins = [] } of changesByFile(diffs, "")) {
+    const places = origins.map((origin) => ({ ...origin, file: file(origin.path) }));
+    const { part, text } = await planCommit(root, file(name), changes, 0, kept, places);
+    if (listed.includes(name)) parts[name] = text ?? part;
+  }
+  let own = lines();
+  if (commands.join().includes("two")) own = own.replace("2", "two");
+  if (commands.join().includes("four")) own = own.replace("4", "four");
+  expect(parts).toEqual({ "a.txt": "all", "b/n.txt": own, "b/mine.txt": "none" });
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {

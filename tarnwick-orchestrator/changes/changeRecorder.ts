@@ -13,9 +13,10 @@ import {
   stateInCommit,
   textOf,
 } from "./fileState.ts";
+import { broughtByGit, type GitStep, gitStepsBetween } from "./gitSteps.ts";
 import type { KeptFiles } from "./keptFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
-import { commitsSince, WorkTree } from "./workTree.ts";
+import { type Merging, WorkTree } from "./workTree.ts";
 
 const MAX_READ = 2000;
 /** More than these in one folder are dependencies or build output that nobody has ignored yet. */
@@ -73,8 +74,9 @@ interface Watched {
 interface Look {
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
-  /** What files were compared with that no earlier look has seen, when the head has moved since. */
-  base?: string;
+  merging?: Merging | undefined;
+  /** What git itself has done since the earlier look. */
+  steps: readonly GitStep[];
   /** All that git has named, which may be more than was looked at. */
   listed: ReadonlySet<string>;
   /** Files that the head doesn't have. */
@@ -262,12 +264,14 @@ export class ChangeRecorder {
   ): Promise<Look> {
     const listing = await tree.list();
     const listed = new Set(listing?.files);
-    const isMoved = listing && before?.head !== undefined && before.head !== listing.head;
-    const own = isMoved
-      ? await commitsSince(tree.folder, before.head ?? "", listing.head).catch(() => null)
-      : null;
+    const { head } = before ?? {};
+    const steps =
+      listing && before && head !== undefined
+        ? await gitStepsBetween(tree.folder, { ...before, head }, listing).catch(() => [])
+        : [];
+    const committed = steps.flatMap(({ kind, files }) => (kind === "commit" ? [...files] : []));
     // However much lies there already: what has come since is looked at.
-    const all = [...new Set([...listed, ...(own?.files ?? [])])];
+    const all = [...new Set([...listed, ...committed])];
     const unseen = all.filter((file) => !before?.listed.has(file));
     // A folder with thousands must not hide the others.
     const fresh = byTopFolder(tree.folder, unseen)
@@ -296,7 +300,8 @@ export class ChangeRecorder {
     });
     return {
       head: listing?.head,
-      ...(own && { base: own.base }),
+      merging: listing?.merging,
+      steps,
       listed,
       news: listing?.news ?? new Set(),
       files,
@@ -318,6 +323,7 @@ export class ChangeRecorder {
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
+    const gone = goneBetween(before, after);
     const unclear: string[] = [];
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
@@ -329,9 +335,13 @@ export class ChangeRecorder {
       }
       // Git takes a moment for each question, and a command may bring thousands of files.
       const isNewToGit = after.head === before.head && after.news.has(file);
-      const readCommitted = async () =>
-        isNewToGit ? null : committedState(folder, after.base ?? before.head, file);
-      const start = known ? known.state : stateBefore(await readCommitted(), others);
+      const readCommitted = async () => (isNewToGit ? null : committedState(folder, before.head, file));
+      const found = known ? known.state : stateBefore(await readCommitted(), others);
+      const moves = after.steps.filter(({ kind, files }) => kind !== "commit" && files.has(file));
+      const { state: start, commit = before.head } =
+        moves.length === 0
+          ? { state: found }
+          : await broughtByGit(folder, file, moves, others.length > 0 ? undefined : found, now.state);
       const isTold = start !== null || !leftOut.has(file);
       const changes =
         isTold && start !== undefined && now.state !== undefined
@@ -342,10 +352,11 @@ export class ChangeRecorder {
       if (last) {
         const wasCommitted = async () =>
           !after.listed.has(file) &&
-          before.head !== undefined &&
-          (await stateInCommit(folder, before.head, file).catch(() => undefined))?.name === last.after?.name;
+          commit !== undefined &&
+          (await stateInCommit(folder, commit, file).catch(() => undefined))?.name === last.after?.name;
         changes?.push(...(await watched.aside.tellApart(file, last, wasCommitted)));
       }
+      if (changes && start === null) splitMove(file, changes, gone);
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) await this.#report(file, change, listener);
       for (const { known } of watched.unattended.values()) known.add(realPlace(file));
@@ -356,7 +367,7 @@ export class ChangeRecorder {
 
   async #report(
     file: string,
-    { before, after, order, isAside }: Change,
+    { before, after, order, isAside, movedFrom }: Change,
     { nameOf, onDiff }: ChangeListener,
   ): Promise<void> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
@@ -370,8 +381,31 @@ export class ChangeRecorder {
       after: after?.name ?? null,
       order,
       ...(isAside && { aside: true }),
+      ...(movedFrom !== undefined && { movedFrom: nameOf(movedFrom) }),
     });
   }
+}
+
+/** What others had changed, and is there no longer. */
+function goneBetween(before: Look, after: Look): Map<string, FileState> {
+  const gone = new Map<string, FileState>();
+  for (const [file, { state }] of before.files)
+    if (state && state.content.length > 0 && after.files.get(file)?.state === null) gone.set(file, state);
+  return gone;
+}
+
+/** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
+function splitMove(file: string, changes: Change[], gone: ReadonlyMap<string, FileState>): void {
+  const [made] = changes;
+  if (!made?.after || made.before) return;
+  const isMoved = ([place, state]: [string, FileState]) => place !== file && state.name === made.after?.name;
+  const isEdited = ([place]: [string, FileState]) =>
+    place !== file && path.basename(place) === path.basename(file);
+  const [movedFrom, state] = [...gone].find(isMoved) ?? [...gone].find(isEdited) ?? [];
+  if (movedFrom === undefined || !state) return;
+  const { after, order } = made;
+  changes.splice(0, 1, { ...made, after: state, order: order - 0.25, movedFrom });
+  if (state.name !== after.name) changes.splice(1, 0, { before: state, after, order });
 }
 
 /** New files that nobody wants to be told of one by one. Where they may have been moved, the old ones go with them. */

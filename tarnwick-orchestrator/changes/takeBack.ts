@@ -114,30 +114,52 @@ export function takeStep(
   });
 }
 
-/** What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in it. */
+interface Origin {
+  file: string;
+  changes: readonly KnownChange[];
+}
+
+/** The nearest place at which the last commit has a file that was moved since, or where it began. */
+async function findOrigin(root: string, origins: readonly Origin[]) {
+  for (const { file, changes } of origins) {
+    const committed = await stateInCommit(root, "HEAD", file).catch(() => null);
+    if (committed) return { committed, changes };
+  }
+  const first = origins.at(-1);
+  return first && { committed: null, changes: first.changes };
+}
+
+/**
+ * What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in
+ * it. `origins`: where the file lay before.
+ */
 export async function planCommit(
   root: string,
   file: string,
   changes: readonly KnownChange[],
   from: number,
   kept: KeptFiles,
+  origins: readonly Origin[] = [],
 ): Promise<Omit<OwnPart, "path">> {
   const none = { part: "none" as const, isMixed: true, unified: "" };
   const [now, committed] = [await readState(file), await stateInCommit(root, "HEAD", file).catch(() => null)];
-  const known = changes.filter(hasStates);
-  if (now === undefined || known.length < changes.length) return none;
+  const origin = committed ? undefined : await findOrigin(root, origins);
+  const base = origin ? origin.committed : committed;
+  const known = (origin?.changes ?? changes).filter(hasStates);
+  if (now === undefined || known.length < (origin?.changes ?? changes).length) return none;
   const isOwn = ({ isAside }: Named) => !isAside;
   const made = known.filter(isOwn);
   // Where a commit has failed, the file still holds earlier changes.
-  const start = made.findLastIndex(({ before }) => before === nameOf(committed));
-  const own = joinChanges(made.slice(start < 0 ? known.slice(0, from).filter(isOwn).length : start));
-  let result: MaybeState = committed;
-  if (own.length === 1 && own[0]?.before === nameOf(committed)) result = await keptState(own[0].after, kept);
+  const start = made.findLastIndex(({ before }) => before === nameOf(base));
+  const first = origin ? 0 : from;
+  const own = joinChanges(made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start));
+  let result: MaybeState = base;
+  if (own.length === 1 && own[0]?.before === nameOf(base)) result = await keptState(own[0].after, kept);
   else if (own.length > 0) {
-    const [texts, text] = [await readTexts(own, kept), textOf(committed)];
+    const [texts, text] = [await readTexts(own, kept), textOf(base)];
     const merged = texts && text !== undefined ? withChanges(text, texts) : undefined;
     if (!merged || merged.clashes) return none;
-    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? committed);
+    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
   }
   if (result === undefined) return none;
   const isMixed = nameOf(result) !== nameOf(now);
@@ -149,7 +171,7 @@ export async function planCommit(
   // Undone meanwhile.
   const texts = await readTexts(own, kept);
   const present = now && textOf(now);
-  if (texts && present !== undefined && withoutChanges(present, texts).text === present)
+  if (!origin && texts && present !== undefined && withoutChanges(present, texts).text === present)
     return { part: "none", isMixed: false, unified: "" };
   // A file that only one side has can't be committed in part.
   return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;

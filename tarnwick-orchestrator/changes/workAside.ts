@@ -9,6 +9,8 @@ export interface Change {
   order: number;
   /** Work that isn't committed was only put aside by it, or brought back. */
   isAside?: boolean;
+  /** The file lay there before. */
+  movedFrom?: string;
 }
 
 /** By the names of kept states: there may be many, and large ones. */

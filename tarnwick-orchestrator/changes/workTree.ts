@@ -1,51 +1,26 @@
 import { createHash } from "node:crypto";
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import { quietGit } from "./quietGit.ts";
 
 /** git then remembers which folders hold nothing new. It does so for one way of asking only. */
 const LOOK = ["-c", "core.untrackedCache=true", "-c", "status.showUntrackedFiles=all"];
 
-/** More than one command makes. */
-const MAX_COMMITS = 100;
-
 export interface Listing {
   /** The commit that the files are compared with; "" before the first. */
   head: string;
+  /** What a merge that isn't committed yet has made of the files. */
+  merging?: Merging;
   /** Full paths of all files that aren't as in that commit, the new ones too. */
   files: string[];
   /** Those of them that the commit doesn't have. */
   news: Set<string>;
 }
 
-export interface OwnCommits {
-  /** The commit that the folder held before them. */
-  base: string;
-  /** Full paths of all files that differ from it in the last of them. */
-  files: string[];
-}
-
-/**
- * What was committed in a folder since its head was `from`. Null where git's own log tells of more than commits, say a
- * merge or a reset: the files may then be anybody's.
- */
-export async function commitsSince(folder: string, from: string, head: string): Promise<OwnCommits | null> {
-  const log = await quietGit(folder, ["log", "-g", "--format=%H %gs", `-${MAX_COMMITS}`, "HEAD", "--"]);
-  let base: string | undefined = from || undefined;
-  for (const entry of log.toString().split("\n")) {
-    const [id, step] = [entry.slice(0, entry.indexOf(" ")), entry.slice(entry.indexOf(" ") + 1)];
-    if (id === from) break;
-    if (step.startsWith("checkout: ")) {
-      base = id;
-      break;
-    }
-    if (step.startsWith("commit (initial): ") && !from) break;
-    if (!/^commit(?: \(amend\))?: /.test(step)) return null;
-  }
-  base ??= (await quietGit(folder, ["hash-object", "-t", "tree", "/dev/null"])).toString().trim();
-  const flags = ["-r", "--relative", "--no-renames", "--ignore-submodules=all", "--name-only", "-z"];
-  const names = (await quietGit(folder, ["diff-tree", ...flags, base, head])).toString().split("\0");
-  return { base, files: names.filter(Boolean).map((name) => path.join(folder, name)) };
+export interface Merging {
+  tree: string;
+  /** Full paths of the files that were or still are in conflict. */
+  conflicts: Set<string>;
 }
 
 /**
@@ -57,6 +32,8 @@ export class WorkTree {
   readonly #index: string;
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
+  #gitDir = "";
+  #merging: Merging | null = null;
   #last: Promise<Listing | null> = Promise.resolve(null);
   /** The commit that the index holds. */
   #base: string | null = null;
@@ -87,7 +64,8 @@ export class WorkTree {
         this.#base = head;
         listing = await this.#status();
       }
-      return listing;
+      this.#merging = await this.#readMerging();
+      return this.#merging ? { ...listing, merging: this.#merging } : listing;
     } catch (error) {
       // Removed, or made anew.
       this.#prefix = null;
@@ -100,12 +78,25 @@ export class WorkTree {
   async #begin(): Promise<string> {
     const printed = await quietGit(this.folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
     const [dir = "", prefix = ""] = printed.toString().split("\n");
+    this.#gitDir = dir;
     await mkdir(path.dirname(this.#index), { recursive: true, mode: 0o700 });
     // Of a git that was killed: nobody else uses this index.
     await rm(`${this.#index}.lock`, { force: true });
     // For the times of the files, which git would otherwise have to read once.
     await copyFile(path.join(dir, "index"), this.#index).catch(() => {});
     return prefix;
+  }
+
+  async #readMerging(): Promise<Merging | null> {
+    const read = (name: string) => readFile(path.join(this.#gitDir, name), "utf8").catch(() => "");
+    if (!(await read("MERGE_HEAD"))) return null;
+    const tree = (await read("AUTO_MERGE")).trim();
+    if (!tree) return null;
+    const unmerged = (await quietGit(this.folder, ["ls-files", "--unmerged", "-z"])).toString().split("\0");
+    const names = unmerged.flatMap((line) => /\t(.+)$/s.exec(line)?.[1] ?? []);
+    // What was resolved stays among them until the merge is done.
+    const earlier = this.#merging?.tree === tree ? this.#merging.conflicts : [];
+    return { tree, conflicts: new Set([...earlier, ...names.map((name) => path.join(this.folder, name))]) };
   }
 
   async #status(): Promise<Listing> {

@@ -22,7 +22,7 @@ const stepsBody = z.object({
 });
 const commitBody = z.object({
   root: z.string().min(1),
-  files: z.array(file.extend({ from: z.int().min(0) })),
+  files: z.array(file.extend({ from: z.int().min(0), origins: z.array(file).optional() })),
 });
 
 /** What agents have changed: taking it back, and telling it apart from what others have. */
@@ -60,9 +60,14 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
     const parts: OwnPart[] = [];
-    for (const { path: name, changes, from } of files) {
+    for (const { path: name, changes, from, origins = [] } of files) {
+      const places = () =>
+        origins.map((origin) => ({
+          file: locate(root, origin.path, namesIn(origin.changes)),
+          changes: origin.changes,
+        }));
       const plan = async () =>
-        planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, from, kept);
+        planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, from, kept, places());
       const none = { part: "none", isMixed: true, unified: "" } as const;
       parts.push({ path: name, ...(await plan().catch(() => none)) });
     }

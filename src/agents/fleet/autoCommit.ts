@@ -18,17 +18,14 @@ async function workOfTurn(
   folder: string,
 ): Promise<OwnWork> {
   const turns = promptTurnsOfSession(session);
-  const latest = changesByFile(turns.at(-1) ?? [], folder).filter(({ path }) => changed.includes(path));
-  const earlier = new Map(
-    changesByFile(turns.slice(0, -1).flat(), folder).map(({ path, changes }) => [path, changes]),
+  const latest = new Map(
+    changesByFile(turns.at(-1) ?? [], folder).map(({ path, changes }) => [path, changes.length]),
   );
-  return findOwnWork(
-    latest.map(({ path, changes }) => {
-      const before = earlier.get(path) ?? [];
-      return { path, changes: [...before, ...changes], from: before.length };
-    }),
-    folder,
-  );
+  const files = changesByFile(turns.flat(), folder).flatMap((file) => {
+    const count = latest.get(file.path);
+    return count && changed.includes(file.path) ? [{ ...file, from: file.changes.length - count }] : [];
+  });
+  return findOwnWork(files, folder);
 }
 
 /** What the user was last told of a folder whose commits stay here. */

@@ -9,15 +9,28 @@ const changeOf = ({ before, after, unified, aside }: SessionEventOf<"diff">): Kn
     ? { unified }
     : { before, after, ...(aside && { isAside: true }) };
 
+/** The same move has also ended the file there. */
+const originsAt = ({ origins = [], ...file }: ChangesOfFile): ChangesOfFile[] =>
+  [file, ...origins].map(({ path, changes }) => {
+    const last = changes.at(-1);
+    return { path, changes: last && "after" in last && last.after === null ? changes.slice(0, -1) : changes };
+  });
+
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
 export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {
-  const files = new Map<string, KnownChange[]>();
+  const files = new Map<string, ChangesOfFile>();
+  const nameOf = (path: string) => pathWithin(pathOnHost(root), path) ?? path;
   const diffs = events.filter((event) => event.type === "diff");
   for (const event of diffs.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
-    const path = pathWithin(pathOnHost(root), event.path) ?? event.path;
-    files.set(path, [...(files.get(path) ?? []), changeOf(event)]);
+    const path = nameOf(event.path);
+    const file = files.get(path) ?? { path, changes: [] };
+    const change = changeOf(event);
+    const origins = event.movedFrom
+      ? originsAt(files.get(nameOf(event.movedFrom)) ?? { path: nameOf(event.movedFrom), changes: [] })
+      : file.origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
+    files.set(path, { path, changes: [...file.changes, change], ...(origins && { origins }) });
   }
-  return [...files].map(([path, changes]) => ({ path, changes }));
+  return [...files.values()];
 }
 
 /** Files that changed while its commands ran, without anybody being able to tell by whom. */

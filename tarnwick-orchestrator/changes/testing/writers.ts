@@ -1,7 +1,7 @@
 import type { Change } from "../history.ts";
 
 /** Numbers from 0 to 1 that a seed decides. */
-function randomFrom(seed: number): () => number {
+export function randomFrom(seed: number): () => number {
   let state = seed * 2_654_435_761;
   return () => {
     state = (state + 0x6d2b79f5) | 0;

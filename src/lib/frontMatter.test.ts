@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { parseFrontMatter } from "./frontMatter.ts";
+import { listEntry, parseFrontMatter } from "./frontMatter.ts";
 
 test.each([
-  ['---\na: 1\nlist:\n  - x\nb-c: "two"\r\n---\n\nBody ', { a: "1", list: "", "b-c": "two" }, "Body"],
+  ['---\na: 1\nlist:\n  - x\nb-c: "two"\r\n---\n\nBody ', { a: "1", list: "x", "b-c": "two" }, "Body"],
   ["---\nname: x\n--- rest", { name: "x" }, "rest"],
   ["---\n---\ntext", {}, "---\n---\ntext"],
   ["---\nname: x\n no end ", {}, "---\nname: x\n no end "],
@@ -32,6 +32,16 @@ test.each([
     { name: "pdf", metadata: "", version: "1" },
     "",
   ],
+  [
+    "---\nglobs:\n  - '**/*.{ts,tsx}' # code\n  - \"*.md\"\ntools:\n- Read\n- Grep\n---\n",
+    { globs: "**/*.{ts,tsx}, *.md", tools: "Read, Grep" },
+    "",
+  ],
+  [
+    '---\nglobs: ["a", \'b\', *.{c,d}]\nalwaysApply: true # always\nname: "a # b" # c\ndescription: Mends #12 in C#\n---\n',
+    { globs: "a, b, *.{c,d}", alwaysApply: "true", name: "a # b", description: "Mends #12 in C#" },
+    "",
+  ],
   // Flat lines may stand anywhere.
   [
     "---\n  name: pdf\n    globs: *.pdf\nalwaysApply: true\n---\n",
@@ -40,4 +50,8 @@ test.each([
   ],
 ])("front matter of %j", (text, data, body) => {
   expect(parseFrontMatter(text)).toEqual({ data, body });
+});
+
+test("a list's commas in braces belong to its patterns", () => {
+  expect(listEntry("**/*.{ts,tsx}, a , ,b{c,d}e,{x")).toEqual(["**/*.{ts,tsx}", "a", "b{c,d}e", "{x"]);
 });

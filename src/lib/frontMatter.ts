@@ -26,12 +26,35 @@ function encloses({ lines }: Entry, line: string): boolean {
   return !first || TEXT_FOLLOWS.test(first) || OPEN_QUOTE.test(lines.join(" ")) || !ENTRY.test(line);
 }
 
+const isListItem = (line: string): boolean => /^\s*-(\s|$)/.test(line);
+
+/** The items of a list may stand as far left as its name. */
+const isItemOf = ({ indent, lines }: Entry, line: string): boolean =>
+  isListItem(line) && indentOf(line) === indent && !withoutComment(lines[0] ?? "");
+
+const withoutQuotes = (text: string): string => text.replace(/^["']/, "").replace(/["']$/, "").trim();
+
+/** A comment is told from text such as "Fix #12" by the blanks around its mark. */
+const withoutComment = (line: string): string => line.replace(/(^|\s)#(\s.*)?$/, "").trim();
+
+/** As a list on one line, which `listEntry` takes apart. */
+const joinItems = (items: readonly string[]): string =>
+  items
+    .map((item) => withoutQuotes(withoutComment(item)))
+    .filter(Boolean)
+    .join(", ");
+
 function readValue([first = "", ...below]: string[]): string {
   if (TEXT_FOLLOWS.test(first)) return below.join(" ");
-  const isNested = !first && /^-\s|^[\w-]+:(\s|$)/.test(below[0] ?? "");
-  if (isNested) return "";
+  const isEmpty = !withoutComment(first);
+  if (isEmpty && below.length > 0 && below.every(isListItem))
+    return joinItems(below.map((line) => line.slice(1)));
+  if (isEmpty && /^-\s|^[\w-]+:(\s|$)/.test(below[0] ?? "")) return "";
   const text = [first, ...below].filter(Boolean).join(" ");
-  return text.replace(/^["']/, "").replace(/["']$/, "").trim();
+  const [, list] = /^\[(.*)\]$/s.exec(withoutComment(text)) ?? [];
+  if (list !== undefined) return joinItems(listEntry(list));
+  const [quoted] = /^(["']).*?\1(?=\s+#(\s|$))/.exec(text) ?? [];
+  return withoutQuotes(quoted ?? (/^["']/.test(text) ? text : withoutComment(text)));
 }
 
 /**
@@ -47,16 +70,14 @@ export function parseFrontMatter(text: string): FrontMatter {
     const above = entries.at(-1);
     const indent = indentOf(line);
     const [, key, value = ""] = ENTRY.exec(line) ?? [];
-    if (above && indent > above.indent && encloses(above, line)) above.lines.push(line.trim());
+    const isBelow = above && (indent > above.indent ? encloses(above, line) : isItemOf(above, line));
+    if (isBelow) above.lines.push(line.trim());
     else if (key) entries.push({ key, indent, lines: [value] });
   }
   const data = Object.fromEntries(entries.map(({ key, lines }) => [key, readValue(lines)]));
   return { data, body: body.trim() };
 }
 
-/** A list on one line, separated by commas. */
+/** A list on one line, separated by commas. Those in braces belong to a pattern, such as "*.{ts,tsx}". */
 export const listEntry = (value: string | undefined): string[] =>
-  (value ?? "")
-    .split(",")
-    .map((item) => item.trim())
-    .filter(Boolean);
+  (value?.match(/(\{[^{}]*\}|[^,])+/g) ?? []).map((item) => item.trim()).filter(Boolean);

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
+import { listEntry, parseFrontMatter } from "../../src/lib/frontMatter.ts";
 import { mentionedNames, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
   PROJECT_SKILL_DIRS,
@@ -18,6 +18,8 @@ export interface Subagent {
   name: string;
   description: string;
   prompt: string;
+  /** All that it may use, as its file names them; none for everything. */
+  tools: string[];
 }
 
 export interface Guidance {
@@ -107,7 +109,8 @@ async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes
     if (isOff(file)) continue;
     const { data, body } = parseFrontMatter(await read(file));
     const name = path.basename(entry, ".md");
-    guidance.subagents.push({ name, description: data.description || data.name || name, prompt: body });
+    const description = data.description || data.name || name;
+    guidance.subagents.push({ name, description, prompt: body, tools: listEntry(data.tools) });
   }
 }
 

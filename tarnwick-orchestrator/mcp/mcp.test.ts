@@ -102,6 +102,16 @@ test("the files merge by precedence, and each server tells its state", async () 
   expect((await settled("test"))?.state).toBe("ready");
 });
 
+test("a server that its file switches off stays off until the user switches it on here", async () => {
+  writeConfig(home, ".cursor/mcp.json", { test: local({ disabled: true }) });
+  ({ client, stop } = await startTestService(folders));
+  expect((await servers()).test?.state).toBe("disabled");
+  await client.json("/v1/mcp/enable", { name: "test" });
+  expect((await settled("test"))?.state).toBe("ready");
+  await client.json("/v1/mcp/disable", { name: "test" });
+  expect((await servers()).test?.state).toBe("disabled");
+});
+
 test("opening a folder doesn't run the programs it names", async () => {
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
   ({ client, stop } = await startTestService(folders));

@@ -4,9 +4,16 @@ import { createJsonFile } from "../../system/jsonFile.ts";
 import { isInside } from "../workspace/roots.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 
+/** For a folder and everything below it, such as an agent's own copy of it. */
+interface Switch {
+  root: string;
+  name: string;
+}
+
 interface Switches {
-  /** Servers switched off, each for a folder and everything below it, such as an agent's own copy of it. */
-  off: { root: string; name: string }[];
+  off: Switch[];
+  /** Also where a file says that they are off. */
+  on?: Switch[];
   /** Fingerprints of project servers that the user has let run. */
   accepted: string[];
 }
@@ -42,8 +49,9 @@ export class ServerSwitches {
 
   /** "new": came with the folder, and the user hasn't decided about it. */
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
-    const { off } = await this.#file.read();
-    if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return "off";
+    const { off, on = [] } = await this.#file.read();
+    const isMeant = (entry: Switch) => entry.name === server.name && isInside(entry.root, root);
+    if (off.some(isMeant) || (server.def.disabled && !on.some(isMeant))) return "off";
     return (await this.isAccepted(server, root)) ? "on" : "new";
   }
 
@@ -62,8 +70,12 @@ export class ServerSwitches {
 
   async turn(name: string, root: string, on: boolean): Promise<void> {
     await this.#file.update((switches) => {
-      const rest = switches.off.filter((entry) => entry.name !== name || !isInside(entry.root, root));
-      return { ...switches, off: on ? rest : [...rest, { root, name }] };
+      const others = (entry: Switch) => entry.name !== name || !isInside(entry.root, root);
+      const [stillOff, stillOn] = [switches.off.filter(others), (switches.on ?? []).filter(others)];
+      const entry = { root, name };
+      return on
+        ? { ...switches, off: stillOff, on: [...stillOn, entry] }
+        : { ...switches, off: [...stillOff, entry], on: stillOn };
     });
   }
 }

@@ -27,6 +27,8 @@ interface AgentWork extends Pick<AgentSetup, "context" | "speaksInPieces"> {
   choice?: Pick<ModelChoice, "model_class" | "model_override"> | undefined;
   /** Helpers have no helpers. */
   canDelegate: boolean;
+  /** As for `toolset`. */
+  only: readonly string[];
 }
 
 function modelChoice(options: SessionRecord["options"]): ModelChoice {
@@ -49,7 +51,10 @@ function withNotes(text: string, others: readonly string[] = []): string {
   return [text.trimEnd(), ...missing.map((note) => `- ${note}`)].filter(Boolean).join("\n");
 }
 
-async function work(scope: TurnScope, { mode, canDelegate, choice, ...setup }: AgentWork): Promise<string> {
+async function work(
+  scope: TurnScope,
+  { mode, canDelegate, only, choice, ...setup }: AgentWork,
+): Promise<string> {
   const { services, session, guidance, mcpTools, spending } = scope;
   const { record } = session;
   const { history } = setup.context;
@@ -75,6 +80,7 @@ async function work(scope: TurnScope, { mode, canDelegate, choice, ...setup }: A
     neverAsk,
     canDelegate,
     without: wishes.without_tools ?? [],
+    only,
     mcpTools,
   });
   const fresh = beginStanding(
@@ -143,6 +149,7 @@ async function delegate(
       context: { ...caller, history: part.history, files: new KnownFiles(), emit },
       speaksInPieces: true,
       canDelegate: false,
+      only: own?.tools ?? [],
       choice,
     });
     emit("agent_completed", { name: subagent, summary });
@@ -187,5 +194,7 @@ export function runSessionAgent(scope: TurnScope, agent: AgentSpec, history: His
   const mode = modeOf(agent);
   const context = toolContext(scope, agent.key, mode, history);
   const speaksInPieces = scope.session.record.agents.length === 1;
-  return recordTurn(context, () => work(scope, { mode, context, speaksInPieces, canDelegate: true }));
+  return recordTurn(context, () =>
+    work(scope, { mode, context, speaksInPieces, canDelegate: true, only: [] }),
+  );
 }

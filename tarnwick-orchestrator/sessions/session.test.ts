@@ -393,6 +393,18 @@ test("another agent explores on its own, and its steps are shown inside", async 
   expect(toolNames(model.requests[1])).not.toContain("shell");
 });
 
+test("an agent whose file names its tools has no others", async () => {
+  await start((body) =>
+    String(body.messages[1]?.content) === "Find it" && body.messages.length === 2
+      ? { calls: [["subagent", { subagent: "reviewer", description: "Review", prompt: "Is it good?" }]] }
+      : { text: "Done." },
+  );
+  mkdirSync(file(".tarnwick/agents"), { recursive: true });
+  writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\ntools: Read, Grep, mcp__no\n---\nReview.");
+  await client.finish(await client.createSession("Find it", folders.root));
+  expect(toolNames(model.requests[1]).sort()).toEqual(["grep", "read_file", "view_image"]);
+});
+
 test("agents follow the user's settings: own rules, another model to explore with, no browser, no rules that are off", async () => {
   await start((body) =>
     String(body.messages[1]?.content) === "Find it" && body.messages.length === 2

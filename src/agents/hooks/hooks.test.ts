@@ -2,13 +2,14 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { toasts } from "../../app/notices/notices.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { setCustomizationEnabled } from "../customizations.ts";
 import { testProject } from "../testing/testProject.ts";
-import { enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
+import { describeHook, enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 import { watchOpenedFolders } from "./workspaceOpen.ts";
 
@@ -125,4 +126,30 @@ test("opening a folder with hooks asks once, and runs them after a yes", async (
   expect(existsSync(path.join(refused, "opened"))).toBe(false);
   stop();
   setWorkspaceRoot("");
+});
+
+test("hooks written for another editor get its seconds, and their script beside the file", async () => {
+  const write = (hooks: Hooks) => {
+    writeFiles(project.shell.home, { ".cursor/hooks.json": JSON.stringify({ hooks }) });
+    notifyWorkspaceChanged();
+  };
+  writeFiles(project.shell.home, {
+    ".cursor/hooks/guard.sh": `sleep 0.2; echo '{"decision":"block","user_message":"Guarded."}'`,
+  });
+  write({ beforeSubmitPrompt: [{ command: "sh ./hooks/guard.sh", timeout: 30 }] });
+  expect(await run("beforeSubmitPrompt")).toMatchObject({ allow: false, userMessage: "Guarded." });
+  write({ beforeSubmitPrompt: [{ command: "./hooks/missing.sh" }] });
+  expect((await run("beforeSubmitPrompt")).allow).toBe(true);
+  expect(toasts.get().at(-1)?.text).toContain(
+    "it has checked nothing: ./hooks/missing.sh (~/.cursor/hooks.json)",
+  );
+  write({});
+});
+
+test.each([
+  ["preToolUse", { command: "true" }, "Never runs"],
+  ["stop", { hooks: [{ command: "true" }] }, "Never runs"],
+  ["stop", { command: "true" }, "Command"],
+])("a hook for %s with %j is listed as: %s", (event, def, kind) => {
+  expect(describeHook({ event, def: def as object }).kind).toBe(kind);
 });

@@ -34,6 +34,40 @@ export interface HookEntry {
 export const hookName = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   def.id ? defaultConnectorLabel(def.id.replace(/^hook-/, "")) : event;
 
+/** Everything else in the files is for other programs. */
+const RAISED_EVENTS = new Set([
+  "sessionStart",
+  "sessionEnd",
+  "afterAgentResponse",
+  "afterAgentThought",
+  "postToolUse",
+  "postToolUseFailure",
+  "stop",
+  "beforeSubmitPrompt",
+  "beforeShellExecution",
+  "afterShellExecution",
+  "afterFileEdit",
+  "beforeTabFileRead",
+  "afterTabFileEdit",
+  "workspaceOpen",
+]);
+
+export const isPromptHook = (def: HookDefinition): boolean =>
+  def.type === "prompt" || (!def.command && Boolean(def.prompt));
+
+/** What a hook does, for lists: one that guards nothing must not look as if it did. */
+export function describeHook({ event, def }: Pick<HookEntry, "event" | "def">): {
+  kind: "Prompt" | "Command" | "Never runs";
+  text: string;
+} {
+  if (!RAISED_EVENTS.has(event))
+    return { kind: "Never runs", text: `Tarnwick doesn't raise the event ${event}` };
+  const isPrompt = isPromptHook(def);
+  const text = (isPrompt ? def.prompt : def.command) ?? "";
+  if (!text) return { kind: "Never runs", text: "it names no command" };
+  return { kind: isPrompt ? "Prompt" : "Command", text };
+}
+
 interface HooksFile {
   version?: unknown;
   hooks: Record<string, unknown>;

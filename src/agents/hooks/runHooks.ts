@@ -1,11 +1,14 @@
 /** Runs the user's and the project's hooks at a moment of the workbench's life. */
+import { showToast } from "../../app/notices/notices.ts";
+import { clipLine } from "../../lib/format/clip.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { readFile } from "../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { noteHookRun } from "./hookLog.ts";
-import { enumerateHooks, type HookDefinition, type HookEntry } from "./hooksFile.ts";
+import { enumerateHooks, type HookDefinition, type HookEntry, isPromptHook } from "./hooksFile.ts";
 
 export const BLOCKING_HOOK_EVENTS = new Set([
   "beforeSubmitPrompt",
@@ -45,10 +48,11 @@ export function matchSubject(payload: HookPayload): string {
 export function normalizeHookDecision(reply: Record<string, unknown>): HookDecision {
   const refused = reply.decision === "block" || reply.decision === "deny" || reply.continue === false;
   const reason = textOf(reply.reason);
+  const own = (name: string, underscored: string) => textOf(reply[name]) ?? textOf(reply[underscored]);
   return {
     permission: (textOf(reply.permission) as HookPermission | undefined) ?? (refused ? "deny" : "allow"),
-    userMessage: textOf(reply.userMessage) ?? reason,
-    agentMessage: textOf(reply.agentMessage) ?? reason,
+    userMessage: own("userMessage", "user_message") ?? reason,
+    agentMessage: own("agentMessage", "agent_message") ?? reason,
     additionalContext:
       textOf(reply.additionalContext) ?? textOf(recordOf(reply.hookSpecificOutput).additionalContext),
     updatedInput: reply.updatedInput,
@@ -58,12 +62,12 @@ export function normalizeHookDecision(reply: Record<string, unknown>): HookDecis
 export async function runCommandHook(
   def: HookDefinition,
   input: HookPayload,
-  cwd: string,
+  { cwd, inside }: Place,
 ): Promise<HookOutcome> {
   const bridge = getDesktopBridge();
   if (!bridge || !def.command) return { kind: "error" };
   const { code, stdout, stderr, timedOut } = await bridge.hooks.run({
-    command: def.command,
+    command: inside ? `cd ${inside} || exit\n${def.command}` : def.command,
     // No folder on this computer stands for one on GitHub or on a host: the home folder then.
     cwd: cwd.startsWith("/") ? cwd : "",
     stdin: JSON.stringify(input),
@@ -125,7 +129,41 @@ function matches(hook: HookEntry, subject: string): boolean {
   }
 }
 
-const isPromptHook = (def: HookDefinition) => def.type === "prompt" || (!def.command && Boolean(def.prompt));
+/** Where a command runs, and in which folder below that. */
+interface Place {
+  cwd: string;
+  inside?: string;
+}
+
+const SCRIPT = /(?:^|\s)((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
+const isForeign = ({ path }: HookEntry) => /(^|\/)\.cursor\//.test(path);
+
+/** Another editor keeps a hook's script beside its file. */
+async function placeOf(hook: HookEntry, cwd: string): Promise<Place> {
+  const [, script] = SCRIPT.exec(hook.def.command ?? "") ?? [];
+  if (!script || !isForeign(hook)) return { cwd };
+  const read = (path: string) =>
+    hook.source === "user" ? getDesktopBridge()?.userFs.read(path) : readFile(path, cwd);
+  const isThere = async (path: string) => Boolean(await Promise.resolve(read(path)).catch(() => null));
+  const inside = ".cursor";
+  if (hook.source === "user") return (await isThere(`${inside}/${script}`)) ? { cwd: "", inside } : { cwd };
+  return (await isThere(script)) || !(await isThere(`${inside}/${script}`)) ? { cwd } : { cwd, inside };
+}
+
+/** Milliseconds; files that another editor reads too count in seconds. */
+function timeoutOf(hook: HookEntry): number | undefined {
+  const { timeout } = hook.def;
+  return timeout && timeout < 1000 && isForeign(hook) ? timeout * 1000 : timeout;
+}
+
+/** Whoever relies on a guard has to know that it didn't look. */
+function tellUnchecked({ event, def, path }: HookEntry): void {
+  const what = def.command ?? def.prompt ?? event;
+  showToast({
+    kind: "error",
+    text: `A hook for ${event} couldn't run, so it has checked nothing: ${clipLine(what, 80)} (${path}). Settings › Hooks shows why.`,
+  });
+}
 
 export async function runHooks(
   event: string,
@@ -144,9 +182,12 @@ export async function runHooks(
     result.userMessage ??= message;
   };
 
-  for (const { def, ...hook } of hooks) {
-    if (hook.event !== event || !matches({ def, ...hook }, matchSubject(payload))) continue;
-    const run = isPromptHook(def) ? runPromptHook(def, input) : runCommandHook(def, input, cwd);
+  for (const hook of hooks) {
+    if (hook.event !== event || !matches(hook, matchSubject(payload))) continue;
+    const def = { ...hook.def, timeout: timeoutOf(hook) };
+    const run = isPromptHook(def)
+      ? runPromptHook(def, input)
+      : runCommandHook(def, input, await placeOf(hook, cwd));
     const outcome = await run.catch((): HookOutcome => ({ kind: "error" }));
     result.ran = true;
     if (outcome.kind === "deny") {
@@ -155,6 +196,7 @@ export async function runHooks(
     }
     if (outcome.kind === "error") {
       if (def.failClosed) deny(`Hook failed (failClosed): ${event}.`);
+      else if (blocking && event !== "beforeTabFileRead") tellUnchecked(hook);
       continue;
     }
     const decision = normalizeHookDecision(outcome.reply);

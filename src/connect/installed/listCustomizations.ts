@@ -1,5 +1,5 @@
 /** What a folder and its user give to agents beside MCP servers. */
-import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
+import { describeHook, enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import {
   loadProjectRules,
   loadSkills,
@@ -59,14 +59,14 @@ async function listInstructions(root: string): Promise<CustomizationItem[]> {
 }
 
 function hookItem(hook: HookEntry): CustomizationItem {
-  const { id, event, def, source, path } = hook;
+  const { id, event, source, path } = hook;
   const name = hookName(hook);
-  const isPrompt = def.type === "prompt" || (!def.command && Boolean(def.prompt));
+  const { kind, text } = describeHook(hook);
   return {
     kind: "hook",
     id,
     label: source === "user" ? `${name} (user)` : name,
-    detail: `${name === event ? "" : `${event} · `}${isPrompt ? "Prompt" : "Command"} · ${(isPrompt ? def.prompt : def.command) ?? ""}`,
+    detail: `${name === event ? "" : `${event} · `}${kind} · ${text}`,
     ...pathIn(path),
   };
 }

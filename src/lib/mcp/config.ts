@@ -8,6 +8,8 @@ export interface McpServerDef extends Launch {
   auth?: { CLIENT_ID?: string; CLIENT_SECRET?: string; scopes?: string[] } | undefined;
   /** By the names that the server itself gives them. */
   disabledTools?: string[] | undefined;
+  /** Off until the user switches it on here. */
+  disabled?: boolean | undefined;
   /** Stands among the user's own without their doing, and so doesn't start before they agree. */
   byOrganization?: boolean | undefined;
 }
@@ -43,6 +45,7 @@ export function faultOfMcpServer(def: unknown): string | null {
     headers = {},
     auth = {},
     disabledTools = [],
+    disabled = false,
   } = def;
   if (typeof type !== "string" || typeof command !== "string" || typeof url !== "string")
     return "type, command and url must be texts";
@@ -50,6 +53,7 @@ export function faultOfMcpServer(def: unknown): string | null {
     return "args and disabledTools must be lists of texts";
   if (![env, headers].every((names) => !Array.isArray(names) && isTexts(names)))
     return "env and headers must name texts";
+  if (typeof disabled !== "boolean") return "disabled must be true or false";
   if (!isRecord(auth)) return "auth must be an object";
   if (mcpTransport({ type, url }) === "stdio") return command.trim() ? null : "command is required";
   // Where a reference leads is known only when it is resolved.

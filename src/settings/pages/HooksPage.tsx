@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
 import { listHookRuns, onHookRun } from "../../agents/hooks/hookLog.ts";
-import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
+import { describeHook, enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
   SettingsRow,
@@ -81,14 +81,14 @@ function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
   const { id, event, def, source } = hook;
   const place = source === "project" ? root : undefined;
   const [isOn, setOn] = useState(isCustomizationEnabled({ kind: "hook", id }, place));
-  const isPrompt = def.type === "prompt" || (def.prompt !== undefined && !def.command);
-  const kind = `${def.id ? `${event} · ` : ""}${isPrompt ? "prompt" : "command"}${source === "user" ? " · user" : ""}`;
+  const { kind, text } = describeHook(hook);
+  const details = [def.id && event, kind.toLowerCase(), source === "user" && "user"].filter(Boolean);
   return (
     <SettingsToggleRow
       label={hookName(hook)}
       description={
         <>
-          {kind} · <code>{(isPrompt ? def.prompt : def.command) ?? ""}</code>
+          {details.join(" · ")} · {kind === "Never runs" ? text : <code>{text}</code>}
         </>
       }
       checked={isOn}

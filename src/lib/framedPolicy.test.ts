@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { policyInPane } from "./framedPolicy.ts";
+import { holdersNamedIn, isNamedBy, policyInPane } from "./framedPolicy.ts";
 
 const HASH = "'sha256-abc='";
 
@@ -19,4 +19,20 @@ test.each([
 ])("in the pane, “%s” is “%s”", (policy, shown, more) => {
   expect(policyInPane(policy)).toBe(shown);
   expect(policyInPane(policy, HASH)).toBe(shown + more);
+});
+
+test.each([
+  ["*", true],
+  ["'none'", false],
+  ["'self' https://shop.example.com", true],
+  ["http://shop.example.com", true],
+  ["shop.example.com:8443", false],
+  ["shop.example.com:*", true],
+  ["*.example.com", true],
+  ["example.com *.shop.example.com", false],
+  ["https:", true],
+  ["http:", false],
+])("“frame-ancestors %s” names the shop: %s", (sources, isNamed) => {
+  const [named = []] = holdersNamedIn(`default-src 'self'; frame-ancestors ${sources}; img-src *`);
+  expect(named.some((source) => isNamedBy(source, new URL("https://shop.example.com/cart")))).toBe(isNamed);
 });

@@ -34,3 +34,19 @@ function onePolicy(policy: string, inline?: string): string {
   allow("script-src-elem", rules.get("script-src-elem"), false);
   return [...rules].map((rule) => rule.flat().join(" ")).join("; ");
 }
+
+/** Each list of those who may hold the page, as a site's policy names them. */
+export const holdersNamedIn = (policy: string): string[][] =>
+  [...policy.matchAll(/frame-ancestors([^;,]*)/gi)].map(([, sources = ""]) => sources.trim().split(/\s+/));
+
+const portOf = ({ protocol }: URL, port: string) => port || (protocol === "https:" ? "443" : "80");
+
+/** Whether a policy's source means the page: "https:", "*.example.com", "http://localhost:*". */
+export function isNamedBy(source: string, page: URL): boolean {
+  if (source === "*" || source === page.protocol) return true;
+  const [, scheme = page.protocol, host = "", port = ""] =
+    /^(?:(https?:)\/\/)?([^:/']+)(?::(\d+|\*))?\/?$/.exec(source.toLowerCase()) ?? [];
+  const isHost = host.startsWith("*.") ? page.hostname.endsWith(host.slice(1)) : page.hostname === host;
+  const isPort = port === "*" || portOf(page, port) === portOf(page, page.port);
+  return isHost && isPort && (scheme === page.protocol || scheme === "http:");
+}

@@ -6,7 +6,7 @@
 import type { Protocol } from "puppeteer-core";
 import { getDomain } from "tldts";
 import { FRAMED_PAGE_HEADER } from "../../../src/lib/framedPage.ts";
-import { policyInPane } from "../../../src/lib/framedPolicy.ts";
+import { holdersNamedIn, isNamedBy, policyInPane } from "../../../src/lib/framedPolicy.ts";
 import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
 import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
@@ -46,16 +46,9 @@ const headersNamed = (name: string, { responseHeaders = [] }: Paused) =>
 function refusesToBeHeld(paused: Paused, holders: readonly string[]): boolean {
   const own = new URL(paused.request.url).origin;
   const foreign = holders.map((holder) => new URL(holder)).filter(({ origin }) => origin !== own);
-  const policies = headersNamed("content-security-policy", paused).flatMap((policy) =>
-    [...policy.matchAll(/frame-ancestors([^;,]*)/gi)].map(([, listed = ""]) => listed.trim().split(/\s+/)),
-  );
-  if (policies.length === 0) return foreign.length > 0 && headersNamed("x-frame-options", paused).length > 0;
-  return policies.some((listed) =>
-    foreign.some(
-      ({ origin, host, protocol }) =>
-        !listed.some((one) => ["*", protocol, origin, host].includes(one.toLowerCase())),
-    ),
-  );
+  const named = headersNamed("content-security-policy", paused).flatMap(holdersNamedIn);
+  if (named.length === 0) return foreign.length > 0 && headersNamed("x-frame-options", paused).length > 0;
+  return foreign.some((holder) => !named.every((sources) => sources.some((one) => isNamedBy(one, holder))));
 }
 
 /**

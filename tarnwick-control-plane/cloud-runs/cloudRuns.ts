@@ -16,7 +16,7 @@ import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
 import { watchRight } from "../shared/watchRight.ts";
-import { hideSecrets } from "../workplace/secrets.ts";
+import { hideSecrets, type RunSecret } from "../workplace/secrets.ts";
 import { requireAddress } from "../workplace/source.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { type AtWork, createDesk } from "./desk.ts";
@@ -75,7 +75,7 @@ const closedMeanwhile = () =>
   failure(403, "A repository that this run works with was deleted, or isn't open to its starter any more.");
 
 export function createCloudRuns(services: RunServices): CloudRuns {
-  const { db, clock, jobs, settings } = services;
+  const { db, clock, jobs, settings, vault } = services;
   const top = settings.dataFolder
     ? path.join(settings.dataFolder, "agent-runs")
     : mkdtempSync(path.join(tmpdir(), "tarnwick-runs-"));
@@ -156,9 +156,15 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       right = watchRight(isOpen, () => closed.abort(closedMeanwhile()));
       requireSandbox(services, account);
       const environment = await environmentForRun(services, account, run.request);
-      hide = (text) => hideSecrets(text, environment?.secrets ?? []);
-      const desk = createDesk({ db, messages, tellStep, job, place, hide });
+      const { given } = run.progress;
+      const before = given ? (JSON.parse(vault.open(given)) as RunSecret[]) : [];
+      const secrets = [
+        ...new Map([...before, ...(environment?.secrets ?? [])].map((one) => [one.value, one])).values(),
+      ];
+      hide = (text) => hideSecrets(text, secrets);
+      const desk = createDesk({ db, messages, tellStep, job, place, secrets });
       desk.keep({ state: "starting" });
+      if (secrets.length > 0) desk.progress({ given: vault.seal(JSON.stringify(secrets)) });
       const folder = path.join(top, id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       for (;;) {

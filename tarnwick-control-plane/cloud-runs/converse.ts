@@ -6,6 +6,7 @@ import type { RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
 import type { RunDesk } from "./desk.ts";
+import type { Refusal } from "./publish.ts";
 import type { Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
@@ -14,8 +15,10 @@ const GO_ON = "You were interrupted while you worked on this. Look at what is al
 const conflictText = (files: readonly string[]): string =>
   `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
-const leakText = (files: readonly string[]): string =>
-  `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${files.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
+const refusalText = ({ leaks, reason }: Refusal): string =>
+  leaks
+    ? `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${leaks.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`
+    : `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
 
 /** The prompt and whatever the user says behind it, until there is nothing more. */
 export async function converse(
@@ -26,7 +29,11 @@ export async function converse(
   environment: RunEnvironment | null,
   signal: AbortSignal,
   /** `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. */
-  { conflicts, leaks, isDone }: { conflicts: readonly string[]; leaks: readonly string[]; isDone: boolean },
+  {
+    conflicts,
+    refusal,
+    isDone,
+  }: { conflicts: readonly string[]; refusal: Refusal | undefined; isDone: boolean },
 ): Promise<Outcome> {
   const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
@@ -39,9 +46,11 @@ export async function converse(
     desk.tell("conflicts_with_others", {}, conflicts.join(", "));
     message = `${conflictText(conflicts)}\n\n${message}`.trim();
   }
-  if (leaks.length > 0) {
-    desk.tell("credentials_in_files", {}, leaks.join(", "));
-    message = `${leakText(leaks)}\n\n${message}`.trim();
+  if (refusal) {
+    const { leaks, reason } = refusal;
+    if (leaks) desk.tell("credentials_in_files", {}, leaks.join(", "));
+    else desk.tell("push_refused", {}, reason);
+    message = `${refusalText(refusal)}\n\n${message}`.trim();
   }
   for (;;) {
     const teller = createStepTeller(desk.tell);

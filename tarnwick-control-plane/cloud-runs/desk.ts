@@ -3,6 +3,7 @@ import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import type { Job } from "../jobs/jobs.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import { hideSecrets, type RunSecret } from "../workplace/secrets.ts";
 import type { Tell } from "../workplace/workspace.ts";
 import { keepCanvases } from "./canvases.ts";
 import type { Listener, Messages } from "./messages.ts";
@@ -11,7 +12,9 @@ import { findRun, type Progress, type Run } from "./records.ts";
 /** How the work tells what became of it, and hears what its user wants. */
 export interface RunDesk {
   run(): Run;
-  /** Without the credentials of the run's environment. */
+  /** All credentials that the run was ever given: they may still stand in its files. */
+  secrets: readonly RunSecret[];
+  /** Without them. */
   hide(text: string): string;
   tell: Tell;
   /** Changes the record, unless the run was stopped. */
@@ -39,11 +42,12 @@ interface DeskOptions {
   tellStep(runId: string, step: CloudRunStep): void;
   job: Job<string, null>;
   place: AtWork;
-  hide(text: string): string;
+  secrets: readonly RunSecret[];
 }
 
-export function createDesk({ db, messages, tellStep, job, place, hide }: DeskOptions): RunDesk {
+export function createDesk({ db, messages, tellStep, job, place, secrets }: DeskOptions): RunDesk {
   const id = job.input;
+  const hide = (text: string) => hideSecrets(text, secrets);
   const run = () => {
     const found = findRun(db, id);
     if (!found) throw failure(404, "This run was deleted.");
@@ -59,6 +63,7 @@ export function createDesk({ db, messages, tellStep, job, place, hide }: DeskOpt
     JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
   return {
     run,
+    secrets,
     hide,
     tell: (step, payload = {}, content) =>
       write(() =>

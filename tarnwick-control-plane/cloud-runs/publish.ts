@@ -8,17 +8,18 @@ import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
 import { openPull } from "../hosted-git/review.ts";
-import { beginAt, type Git, moveTo, publicHead } from "../workplace/ground.ts";
+import { beginAt, type Git, moveTo, publicHead, uncommit } from "../workplace/ground.ts";
 import { findCredentials } from "../workplace/leaks.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
   copyOf,
-  defaultBranchOf,
   fetchBranch,
+  newestDefaultBranch,
   openSource,
   pushCommits,
   RESULT,
+  RefusedPush,
   receiveCommits,
   type Source,
   type SourceServices,
@@ -39,10 +40,17 @@ export async function commitWork({ sandbox, place, signal }: Site, message: stri
 const PACKED = "commits.bundle";
 const MOST_TRIES = 5;
 
-export interface Push {
-  isDone: boolean;
+/** Why commits can't be pushed as they are. */
+export interface Refusal {
   /** Files that would show one of the run's credentials. */
   leaks?: string[];
+  /** What the repository's host says. */
+  reason?: string;
+}
+
+export interface Push {
+  isDone: boolean;
+  refusal?: Refusal;
   /** The branch isn't there any more. */
   isGone?: boolean;
   /** Files that others have changed, too, where the agent has: it has to look at them first. */
@@ -53,7 +61,7 @@ export interface Push {
 export async function pushWork(
   services: SourceServices,
   account: Account,
-  desk: Pick<RunDesk, "run" | "progress">,
+  desk: Pick<RunDesk, "run" | "progress" | "secrets">,
   site: Site,
   title: string,
 ): Promise<Push> {
@@ -63,31 +71,35 @@ export async function pushWork(
   const { branch } = progress;
   let { ground } = progress;
   if (!branch || !ground) return { isDone: false, conflicts: [] };
+  const isOwn = hasOwnBranch(desk.run());
   for (let tries = 1; ; tries++) {
     await commitWork(site, title);
-    const head = await publicHead(git, ground);
+    const head = await publicHead(git, ground, isOwn);
     const unknown = ["--not", "--remotes=origin"];
     if (!head || (await git(["rev-list", "--count", head, ...unknown])) === "0")
       return { isDone: false, conflicts: [] };
     await git(["update-ref", RESULT, head]);
     await git(["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, RESULT, ...unknown]);
     await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
-    const leaks = await findCredentials(folder, secrets, signal);
+    const leaks = await findCredentials(folder, desk.secrets, signal);
     if (leaks.length > 0) {
-      // The agent begins its commits anew from its files: a later one wouldn't take away what an earlier one shows.
-      await git(["reset", "--quiet", "--soft", ground.start || head]);
-      return { isDone: false, conflicts: [], leaks };
+      await uncommit(git, ground.start, leaks);
+      return { isDone: false, conflicts: [], refusal: { leaks } };
     }
     const source = await openSource(services, account, request.repoUrl, secrets);
     const before = await commitAt(folder, branch);
     // Before the push: whoever goes on after a crash finds nothing more to push.
     desk.progress({ isUnproposed: true });
     try {
-      await pushCommits(source, folder, branch, hasOwnBranch(desk.run()), signal);
+      await pushCommits(source, folder, branch, isOwn, signal);
     } catch (error) {
       signal.throwIfAborted();
       const now = await fetchInto(git, source, folder, branch, signal);
-      if ((now ?? "") === before || tries === MOST_TRIES) throw error;
+      if ((now ?? "") === before || tries === MOST_TRIES) {
+        if (!(error instanceof RefusedPush)) throw error;
+        await uncommit(git, ground.start);
+        return { isDone: false, conflicts: [], refusal: { reason: error.message } };
+      }
       // Its pull request may have been merged, and the branch removed with it.
       if (!now) return { isDone: false, conflicts: [], isGone: true };
       const moved = await moveTo(git, ground, now, branch);
@@ -127,11 +139,11 @@ export async function fetchTarget(
   wanted: string,
   signal: AbortSignal,
 ): Promise<{ commit: string; branch: string } | null> {
-  for (const branch of [wanted, (await defaultBranchOf(copyOf(folder))) ?? ""]) {
+  const find = async (branch: string) => {
     const commit = await fetchInto(git, source, folder, branch, signal);
-    if (commit) return { commit, branch };
-  }
-  return null;
+    return commit && { commit, branch };
+  };
+  return (await find(wanted)) || (await find(await newestDefaultBranch(source, signal))) || null;
 }
 
 /** Answers the pull request's address; also of one that is open already, whoever has opened it. */

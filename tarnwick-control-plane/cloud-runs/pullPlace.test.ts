@@ -1,5 +1,5 @@
 /** A run's work reaches somebody, whatever reviewers do meanwhile, and nothing with it that isn't theirs. */
-import { rmSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
@@ -158,4 +158,71 @@ test("a credential in the task isn't shown by its pull request, and one like a b
   const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", target_branch: "production" });
   expect(JSON.stringify(pull)).not.toMatch(/tok-secret/i);
+});
+
+test("an assigned agent may write commits anew, and its work outlives a closed pull request", async () => {
+  const project = await makeProject();
+  await client.git(project.name, "switch", "-q", "--create", "topic");
+  await client.push(project.name, "topic", { "b.txt": "one\n" });
+  await client.push(project.name, "main", { "a.txt": "two\n" });
+  const pulls = `/v1/core/repos/${project.id}/pulls`;
+  await ada.json(pulls, { title: "Topic", source_branch: "topic", target_branch: "main" });
+  const instruction =
+    "run `git rebase -q origin/main`, then run `echo two > b.txt; git commit -q --all --amend --no-edit`";
+  const { session_id: id } = await ada.json<{ session_id: string }>(`${pulls}/1/agent`, { instruction });
+  await watch(id);
+  const topic = { branch: "topic" } as never;
+  expect([
+    await fileOf(project.name, topic, "a.txt"),
+    await fileOf(project.name, topic, "b.txt"),
+    await ada.json(`${pulls}/1`),
+  ]).toEqual(["two", "two", expect.objectContaining({ mergeable: true, changed_files: 1 })]);
+
+  await endPull(project, 1, "close");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with three" });
+  await watch(id);
+  expect(await ada.json(`${pulls}/2`)).toMatchObject({ state: "open", target_branch: "main" });
+});
+
+test("a credential is kept back after it has left the environment, until its file is ignored", async () => {
+  const project = await makeProject();
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
+  const secrets = `/v1/environments/${environment_id}/secrets`;
+  await ada.json(secrets, { name: "K", value: "top-secret-value" }, "PUT");
+  const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
+  await watch(id);
+  await ada.json(`${secrets}/K`, undefined, "DELETE");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+  await watch(id);
+  expect(await read(id)).toMatchObject({ state: "failed" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create .gitignore with .env" });
+  await watch(id);
+  const run = await read(id);
+  await client.git(project.name, "fetch", "-q", "origin", run.branch ?? "");
+  const files = await client.git(project.name, "ls-tree", "--name-only", "FETCH_HEAD");
+  expect(files.split("\n")).toEqual([".gitignore", "a.txt", "c.txt"]);
+});
+
+test("what the host refuses, a program left locked or a clone cut off holds up only until it is mended", async () => {
+  const project = await makeProject();
+  const folder = cloud.services.git.folderOf(project.id);
+  mkdirSync(path.join(folder, "hooks"), { recursive: true });
+  const refuse = `read -r _ new _; git log --format= --name-only "$new" | grep -q large && exit 1; exit 0`;
+  writeFileSync(path.join(folder, "hooks/pre-receive"), `#!/bin/sh\n${refuse}\n`, { mode: 0o755 });
+  const id = await launch(project.url, "create large.bin with one, then create b.txt with one");
+  expect(kinds(await watch(id))).toContain("push_refused");
+  const content = "run `rm large.bin; touch .git/index.lock .git/run-index.lock`";
+  await ada.json(`${SESSIONS}/${id}/messages`, { content });
+  await watch(id);
+  expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
+
+  rmSync(path.join(cloud.services.settings.dataFolder ?? "", "agent-runs", id), { recursive: true });
+  renameSync(folder, `${folder}.away`);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+  await watch(id);
+  renameSync(`${folder}.away`, folder);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with three" });
+  await watch(id);
+  expect(await fileOf(project.name, await read(id), "d.txt")).toBe("three");
 });

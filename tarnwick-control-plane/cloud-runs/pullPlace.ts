@@ -50,7 +50,8 @@ export async function leaveOldPlace(
     pull.state === "merged" && (await openSource(services, account, run.request.repoUrl, secrets));
   const target = source && (await fetchTarget(git, source, folder, pull.target ?? base.branch, signal));
   if (!target) {
-    desk.progress({ formerPull });
+    // A run on a branch that was there before it knows only now what that is for.
+    desk.progress({ formerPull, ...(pull.target && { base: { ...base, branch: pull.target } }) });
     return [];
   }
   const branch = nextBranchName(desk, earlier + 1);

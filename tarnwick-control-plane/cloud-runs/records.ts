@@ -150,6 +150,8 @@ export interface Progress {
   branch?: string;
   /** Branches before it, whose pull requests are over. */
   earlier?: number;
+  /** All credentials that it was ever given, sealed. */
+  given?: string;
   /** Files of the environment's further repositories as they were when the agent began, by folder. */
   others?: Record<string, string>;
   /** Its pull request that is over: what comes next needs another one. */

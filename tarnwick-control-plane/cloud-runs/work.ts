@@ -17,6 +17,7 @@ import {
   gitAt,
   openWorkplace,
   placeOf,
+  removeLocks,
   type Site,
   type Workplace,
 } from "../workplace/workspace.ts";
@@ -28,7 +29,7 @@ import type { RunDesk } from "./desk.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
-import { fetchTarget, openPullRequest, type Push, pushWork } from "./publish.ts";
+import { fetchTarget, openPullRequest, type Push, pushWork, type Refusal } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
 import type { PullTexts } from "./records.ts";
@@ -63,6 +64,8 @@ export async function workOnRun(
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
   if (isNew) {
+    // What is interrupted from here on has to begin anew.
+    desk.progress({ isPrepared: false });
     if (environment?.withheld)
       desk.tell(
         "credentials_withheld",
@@ -90,7 +93,7 @@ export async function workOnRun(
   let sandbox = await open(isNew);
   try {
     let conflicts = isNew ? [] : (desk.run().progress.conflicts ?? []);
-    let leaks: string[] = [];
+    let refusal: Refusal | undefined;
     if (isNew) {
       await prepareFiles(services, account, sandbox, workplace, desk, signal);
       // What was started during the setup still holds them.
@@ -99,6 +102,7 @@ export async function workOnRun(
         sandbox = await open(false);
       }
     } else {
+      await removeLocks(sandbox, workplace, signal);
       // Their copies last longer than the access to where they came from.
       for (const { url, branch } of others)
         await newestCommit(await openSource(services, account, url, environment?.secrets), branch, signal);
@@ -126,7 +130,7 @@ export async function workOnRun(
         desk,
         environment,
         AbortSignal.any([signal, turnEnd.signal]),
-        { conflicts, leaks, isDone },
+        { conflicts, refusal, isDone },
       ).catch((error: unknown): Outcome => {
         if (!turnEnd.signal.aborted || signal.aborted) throw error;
         desk.tell("budget_exhausted");
@@ -134,14 +138,16 @@ export async function workOnRun(
       });
       desk.show(null);
       if (request.mode === "ask") return outcome;
+      // One look may still be under way.
+      await serial(place, () => removeLocks(sandbox, workplace, signal));
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
       await requireResolved(git, conflicts);
       const push = await publish(services, account, site, desk, outcome);
-      // Told once: whoever writes them again will go on doing so.
-      if (push.leaks && leaks.length > 0) throw showsCredentials(push.leaks);
-      leaks = push.leaks ?? [];
+      // Told once: whoever does the same again will go on doing so.
+      if (push.refusal && refusal) throw refused(push.refusal);
+      refusal = push.refusal;
       conflicts = push.conflicts;
-      if (conflicts.length > 0 || leaks.length > 0) continue;
+      if (conflicts.length > 0 || refusal) continue;
       await nameOthers(sandbox, workplace, desk, signal);
       desk.progress({ conflicts });
       desk.keep({ changes: await look() });
@@ -166,8 +172,8 @@ async function requireResolved(git: Git, files: readonly string[]): Promise<void
     throw failure(409, `Others have changed the same as this run. Both versions still stand in: ${left}`);
 }
 
-const showsCredentials = (files: readonly string[]) =>
-  failure(409, `Nothing was pushed: these files hold credentials: ${files.join(", ")}`);
+const refused = ({ leaks, reason = "" }: Refusal) =>
+  failure(409, leaks ? `Nothing was pushed: these files hold credentials: ${leaks.join(", ")}` : reason);
 
 /** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
 async function nameOthers(
@@ -212,7 +218,7 @@ async function publish(
     const conflicts = await leaveOldPlace(services, account, desk, git, site, pull);
     if (conflicts.length > 0) return { isDone, conflicts };
     const push = await pushWork(services, account, desk, site, title);
-    if (push.conflicts.length > 0 || push.leaks) return push;
+    if (push.conflicts.length > 0 || push.refusal) return push;
     const { progress } = desk.run();
     if (push.isDone) {
       isDone = true;

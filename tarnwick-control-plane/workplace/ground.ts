@@ -100,11 +100,15 @@ export async function beginAt(git: Git, known: string): Promise<Ground> {
   return { known, start };
 }
 
-/** The newest commit as others get it, on top of what they know. Empty: there is none. */
-export async function publicHead(git: Git, { known, start }: Ground): Promise<string> {
+/**
+ * The newest commit as others get it, on top of what they know. Empty: there is none. `isOwn`: nobody else works on the
+ * branch, so commits that were written anew may replace earlier ones.
+ */
+export async function publicHead(git: Git, { known, start }: Ground, isOwn = true): Promise<string> {
   const head = await git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
-  if (known === start || !head) return head;
+  if (!head || (known === start && (isOwn || !known))) return head;
   const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
+  if (known === start && isOnTop) return head;
   const list = ["rev-list", "--reverse", "--topo-order", head, "--not", start, "--remotes=origin"];
   const copies = new Map([[start, known]]);
   for (const commit of isOnTop ? (await git(list)).split("\n").filter(Boolean) : [head]) {
@@ -113,10 +117,21 @@ export async function publicHead(git: Git, { known, start }: Ground): Promise<st
     const onto = copies.get(from) ?? from;
     const tree = await carryOver(git, { known: onto, start: from }, treeOf(commit));
     const isEmpty = parents.length === 1 && tree === (await idOf(git, treeOf(onto)));
-    const copied = parents.map((parent) => copies.get(parent) ?? parent);
+    const copied = isOnTop
+      ? parents.map((parent) => copies.get(parent) ?? parent)
+      : await publicParents(git, known, head);
     copies.set(commit, isEmpty ? onto : await copyCommit(git, commit, tree, copied));
   }
   return copies.get(head) ?? known;
+}
+
+/** Of a commit that doesn't follow what others know, such as after a rebase: that, and what else of theirs is in it. */
+async function publicParents(git: Git, known: string, head: string): Promise<string[]> {
+  const border = await git(["rev-list", "--boundary", head, "--not", "--remotes=origin"]);
+  const theirs = border ? [...border.matchAll(/^-(.+)/gm)].map(([, commit = ""]) => commit) : [head];
+  const parents = await git(["merge-base", "--independent", known, ...theirs]);
+  // The first one is where the branch was.
+  return parents.split("\n").sort((one, other) => Number(other === known) - Number(one === known));
 }
 
 async function copyCommit(git: Git, commit: string, tree: string, parents: string[]): Promise<string> {
@@ -125,6 +140,20 @@ async function copyCommit(git: Git, commit: string, tree: string, parents: strin
   ).split("\n");
   const author = { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date };
   return commitTree(git, tree, parents, message.join("\n"), author);
+}
+
+/**
+ * Takes the agent's commits back, and leaves its files: a later commit wouldn't take away what an earlier one shows.
+ * `unwanted` are committed again only if nothing ignores them by then.
+ */
+export async function uncommit(git: Git, start: string, unwanted: readonly string[] = []): Promise<void> {
+  if (!start) return;
+  await git(["reset", "--quiet", "--soft", start]);
+  const ignored = recordsIn(await git(["ls-files", "-z", "--cached", "--ignored", "--exclude-standard"]));
+  await git(["reset", "--quiet"]);
+  const forced = ignored.filter((file) => !unwanted.includes(file));
+  if (forced.length > 0)
+    await git(["add", "--force", "--", ...forced], { environment: { GIT_LITERAL_PATHSPECS: "1" } });
 }
 
 /** The agent's files before the last step of others was taken in: pictures and deleted files get no conflict marks. */

@@ -173,11 +173,22 @@ const REASONS: readonly [RegExp, string][] = [
     /not found|does not exist|does not appear to be a git repository/i,
     "There is no such repository, or it isn't shared with you.",
   ],
-  [/remote rejected\].*\((.+)\)/i, "The repository didn't take the changes: $1."],
 ];
+
+/** The repository's host doesn't want what the commits hold: a file that is too large, or something in one. */
+export class RefusedPush extends Error {}
+
+const LONGEST_REASON = 2000;
 
 function inWords(error: unknown): unknown {
   const text = messageOf(error);
+  const [, rejected] = /remote rejected\].*\((.+)\)/i.exec(text) ?? [];
+  if (rejected) {
+    const said = [...text.matchAll(/^remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
+    return new RefusedPush(
+      `The repository didn't take the changes: ${said.slice(0, LONGEST_REASON) || rejected}`,
+    );
+  }
   for (const [pattern, words] of REASONS) {
     const [found] = pattern.exec(text) ?? [];
     if (found) return failure(502, found.replace(pattern, words));
@@ -235,6 +246,13 @@ export async function newestCommit(
   const ask = ["ls-remote", "--", source.url, ref];
   const { text } = await transfer(tmpdir(), ask, { environment: source.environment, signal });
   return /^[0-9a-f]+/.exec(text)?.[0] ?? null;
+}
+
+/** As it is now where the repository is kept; empty for one without a commit. */
+export async function newestDefaultBranch(source: Source, signal: AbortSignal): Promise<string> {
+  const ask = ["ls-remote", "--symref", "--", source.url, "HEAD"];
+  const { text } = await transfer(tmpdir(), ask, { environment: source.environment, signal });
+  return /^ref: refs\/heads\/(\S+)/.exec(text)?.[1] ?? "";
 }
 
 /** Null for a repository without a commit. */

@@ -154,6 +154,16 @@ export const gitAt =
   (args, options) =>
     gitInside(sandbox, place, args, signal, options);
 
+/** Those of programs that were ended in the middle of their work: git would refuse to do anything more. */
+export async function removeLocks(
+  sandbox: Sandbox,
+  { repos }: Pick<Workplace, "repos">,
+  signal: AbortSignal,
+): Promise<void> {
+  const places = repos.map((repo) => path.posix.join(placeOf(sandbox, repo), ".git"));
+  await sandbox.run("find", [...places, "-name", "*.lock", "-type", "f", "-delete"], { signal });
+}
+
 /**
  * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
  * and clones with a history that are known already stay.

@@ -140,6 +140,7 @@ const REMARKS = mapOf({
   answered_by_auto: "Another model answers",
   no_pull_request: "Could not open a pull request",
   credentials_in_files: "Not pushed: these files hold credentials",
+  push_refused: "Not pushed",
   not_pushed: "Changed in a repository that isn't pushed",
   not_recorded: "Could not record the result",
 });

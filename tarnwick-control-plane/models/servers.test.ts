@@ -546,6 +546,16 @@ test.each<[string, Refusal]>([
       "Request too large for big-model on tokens per min (TPM): Limit 30000, Requested 34396. The input or output tokens must be reduced in order to run successfully.",
     ),
   ],
+  [
+    "as a minute's limit that no patience satisfies",
+    (reply) =>
+      refuse(
+        reply,
+        429,
+        error("This request would exceed your organization's rate limit of 20,000 input tokens per minute"),
+        { "retry-after": "30" },
+      ),
+  ],
 ])("a conversation that is too long is shortened, also when told %s", async (_, tooLong) => {
   writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
   const events = await run(({ body, index, reply }) => {

@@ -26,6 +26,10 @@ import { runToolCalls } from "./toolCalls.ts";
 const DEFAULT_WINDOW = 128_000;
 /** About a minute in all: limits of use are mostly counted by the minute. */
 const MAX_ATTEMPTS = 7;
+/** Servers that say when to come back may have many to serve. */
+const MOST_WAITED_MS = 10 * 60_000;
+/** Estimates of a request's length are a little wrong. */
+const SURELY_ALLOWED = 0.9;
 const MAX_SHORTENINGS = 3;
 /** How much smaller than a refused request the next one must be: nobody tells the real limit. */
 const REFUSED_SHARE = 0.6;
@@ -66,13 +70,15 @@ export interface AgentSetup {
 const instructionTokens = ({ system, tools }: Instructions): number =>
   textTokens(system) + textTokens(JSON.stringify(tools));
 
+const isOver = ({ allowance }: ModelError, tokens: number): boolean => tokens > allowance * SURELY_ALLOWED;
+
 /** One agent at work: asks the model, does what it wants, and again until it has nothing more to do. */
 class AgentRun {
   readonly #setup: AgentSetup;
   readonly #history: History;
   #instructions: Instructions;
-  /** The model has refused images. */
-  #isBlind = false;
+  /** Messages whose images the model's server has refused. */
+  readonly #unseen = new Set<Entry>();
   /** Tools that the model's server refuses. */
   readonly #spared = new Set<string>();
   #window: number;
@@ -80,6 +86,8 @@ class AgentRun {
   #isCramped = false;
   /** What the model has refused as too long. */
   #refusedTokens = Number.POSITIVE_INFINITY;
+  /** What the server lets through in a minute, once it has refused more. */
+  #allowance = 0;
   /** Instructions and tools, which every request holds. */
   #fixedTokens: number;
   readonly #silentCut = new SilentCut();
@@ -167,23 +175,34 @@ class AgentRun {
     for (let shortenings = 0; ; ) {
       try {
         await this.#makeRoom();
-        return await this.#persist(() => this.#callModel());
+        return await this.#persist(() => this.#callModel(), this.#tokens());
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
-        if (error.noImages && !this.#isBlind && this.#history.entries.some(hasImages)) {
-          this.#isBlind = true;
-          continue;
-        }
+        if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
         if (error.faultyTool && this.#spareTools(error.message)) continue;
         // Not every server says what it dislikes. A long conversation may be it.
         const mayBeTooLong = error.refused && shortenings === 0 && this.#tokens() > this.#window / 2;
-        if ((error.tooLong || mayBeTooLong) && shortenings < MAX_SHORTENINGS) {
+        const isOverAllowance = isOver(error, this.#tokens());
+        if ((isOverAllowance || error.tooLong || mayBeTooLong) && shortenings < MAX_SHORTENINGS) {
           shortenings += 1;
-          this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
+          if (isOverAllowance) this.#allowance = error.allowance;
+          else this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
           this.#fitWindow(this.#window);
         } else throw error;
       }
     }
+  }
+
+  /**
+   * Some servers see nothing, others refuse an image that is too large, or one too many. So the older ones go first, and
+   * what tools have shown before what the user has. False when there is none left.
+   */
+  #hideImages(): boolean {
+    const shown = this.#history.entries.filter((entry) => hasImages(entry) && !this.#unseen.has(entry));
+    const older = shown.slice(0, -1);
+    const next = [older.filter(({ said }) => !said), older, shown].find(({ length }) => length > 0) ?? [];
+    for (const entry of next) this.#unseen.add(entry);
+    return next.length > 0;
   }
 
   /** False when nothing is left that the agent could do without. */
@@ -203,18 +222,23 @@ class AgentRun {
     return this.#instructions.tools.filter((tool) => !this.#spared.has(tool.function.name));
   }
 
-  /** Asks again when the model is busy or can't be reached for the moment. */
-  async #persist<T>(call: () => Promise<T>): Promise<T> {
+  /** Asks again when the model is busy or can't be reached for the moment. `tokens`: about what the request holds. */
+  async #persist<T>(call: () => Promise<T>, tokens: number): Promise<T> {
     const { signal, emit } = this.#setup.context;
+    const patientUntil = Date.now() + MOST_WAITED_MS;
     for (let attempt = 1; ; attempt++) {
       try {
         return await call();
       } catch (error) {
         signal.throwIfAborted();
-        if (!(error instanceof ModelError) || !error.temporary || attempt === MAX_ATTEMPTS) throw error;
+        if (!(error instanceof ModelError) || !error.temporary || isOver(error, tokens)) throw error;
+        const isInLine = error.retryAfterMs > 0 && Date.now() + error.retryAfterMs < patientUntil;
+        if (attempt >= MAX_ATTEMPTS && !isInLine) throw error;
         // Sooner than the server asks for, the attempt would be for nothing.
-        const wait =
-          error.retryAfterMs || Math.min(this.#setup.firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);
+        const { firstRetryMs } = this.#setup;
+        const wait = error.retryAfterMs
+          ? Math.max(error.retryAfterMs, attempt < MAX_ATTEMPTS ? 0 : 5 * firstRetryMs)
+          : Math.min(firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);
         // The next attempt begins the answer anew.
         emit("round_summary", { retracted: true });
         const problem = error.message.replace(/ Try again[^.]*\.$/, "");
@@ -301,14 +325,16 @@ class AgentRun {
 
   /** What the model gets of the conversation. */
   #sent(): Message[] {
-    return this.#history.entries.map(({ said: _, prompt: __, ...message }) =>
-      this.#isBlind ? withoutImages(message) : message,
-    );
+    return this.#history.entries.map((entry) => {
+      const { said: _, prompt: __, ...message } = entry;
+      return this.#unseen.has(entry) ? withoutImages(message) : message;
+    });
   }
 
   /** The smallest of all limits that are known. */
   #fitWindow(modelWindow: number): void {
-    const limits = [this.#setup.contextSize, modelWindow, this.#silentCut.window].filter(
+    const { contextSize } = this.#setup;
+    const limits = [contextSize, modelWindow, this.#silentCut.window, this.#allowance].filter(
       (limit) => limit > 0,
     );
     const known = limits.length > 0 ? Math.min(...limits) : DEFAULT_WINDOW;
@@ -333,7 +359,7 @@ class AgentRun {
     const shortened = await compactConversation(this.#history.state, this.#window, async (prompt) => {
       const messages = [userMessage(prompt)];
       const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
-      const reply = await this.#persist(() => model.complete(request));
+      const reply = await this.#persist(() => model.complete(request), textTokens(prompt));
       await this.#book(reply);
       return reply.cutOff ? "" : messageText(reply.message);
     });

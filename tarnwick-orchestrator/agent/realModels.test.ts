@@ -143,6 +143,32 @@ test("a model that says nothing, even when asked again, has failed", async () =>
   expect(model.requests).toHaveLength(2);
 });
 
+test("one image that a server refuses takes only older ones with it", async () => {
+  const images: number[] = [];
+  await start(({ messages }, index) => {
+    const shown = JSON.stringify(messages).match(/(?<=base64,)\w+/g) ?? [];
+    images.push(shown.length);
+    if (shown.some((data) => data.length > 100)) return { status: 400, error: "image exceeds 5 MB maximum" };
+    const names = ["a.png", "large.png", "a.png"];
+    const seen = messages.filter(({ role }) => role === "tool").length;
+    return seen < names.length
+      ? { calls: [["view_image", { path: names[seen] }]] }
+      : { text: `Done ${index}` };
+  });
+  writeFileSync(path.join(folders.root, "a.png"), "small");
+  writeFileSync(path.join(folders.root, "large.png"), "large".repeat(50));
+  await client.finish(await client.createSession("Look", folders.root, { permission: "full-auto" }));
+  expect(images).toEqual([0, 1, 2, 1, 0, 1]);
+});
+
+test("who is told when to come back comes back, however many were served before", async () => {
+  await start((_, index) =>
+    index < 12 ? { status: 429, error: "Rate limit reached. Please try again in 5ms." } : { text: "Served." },
+  );
+  const events = await client.finish(await client.createSession("Go", folders.root));
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Served.");
+});
+
 test("a model that can't see images goes on without them", async () => {
   await start(({ messages }, index) => {
     if (index === 0) return { calls: [["view_image", { path: "a.png" }]] };

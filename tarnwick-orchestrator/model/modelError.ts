@@ -2,6 +2,7 @@ import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import {
   FAULTY_TOOL,
   MISCALLED,
+  minutesAllowance,
   PASSES,
   reasonInBody,
   saysOutOfMoney,
@@ -14,6 +15,8 @@ interface Facts {
   temporary?: boolean;
   retryAfterMs?: number;
   tooLong?: boolean;
+  tooHeavy?: boolean;
+  allowance?: number;
   refused?: boolean;
   noImages?: boolean;
   faultyTool?: boolean;
@@ -25,6 +28,10 @@ export class ModelError extends Error {
   readonly temporary: boolean;
   readonly retryAfterMs: number;
   readonly tooLong: boolean;
+  /** Too many bytes, of which images have the most. */
+  readonly tooHeavy: boolean;
+  /** Tokens that the server allows by the minute: no patience helps a longer request. Infinite when it doesn't tell. */
+  readonly allowance: number;
   /** The request itself was refused, for a reason that nobody here understands. */
   readonly refused: boolean;
   /** The model can't see, and the conversation holds images. */
@@ -37,6 +44,8 @@ export class ModelError extends Error {
     this.temporary = facts.temporary ?? false;
     this.retryAfterMs = facts.retryAfterMs ?? 0;
     this.tooLong = facts.tooLong ?? false;
+    this.tooHeavy = facts.tooHeavy ?? false;
+    this.allowance = facts.allowance || Number.POSITIVE_INFINITY;
     this.refused = facts.refused ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
@@ -57,7 +66,7 @@ const MOST_PATIENCE_MS = 5 * 60_000;
 /** What a reason given in words means, wherever it was given. */
 function factsIn(reason: string): Facts {
   const tooLong = saysTooLong(reason);
-  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason) };
+  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason), allowance: minutesAllowance(reason) };
 }
 
 const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no such)|no models? loaded/i;
@@ -98,7 +107,9 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   return new ModelError(sentence + adviceFor(reason) + pause, {
     temporary: passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
     retryAfterMs: wait,
+    ...facts,
     tooLong: status === 413 || facts.tooLong === true,
+    tooHeavy: status === 413,
     // Others are about the model, the key or the money.
     faultyTool,
     refused: (status === 400 || status === 422) && adviceFor(reason) === "",

@@ -62,6 +62,13 @@ export const saysTooLong = (reason: string): boolean =>
   NEVER_ALLOWED.test(reason) ||
   (!OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason)));
 
+/** Tokens of input that a server says to allow by the minute; 0 when it doesn't. A longer request is refused for ever. */
+export function minutesAllowance(reason: string): number {
+  const [, before, behind = before] =
+    /([\d,]+) (?:input )?tokens per min|tokens per min[^:]*: limit:? ([\d,]+)/i.exec(reason) ?? [];
+  return Number(behind?.replaceAll(",", "") ?? 0);
+}
+
 /** The model, not the request, was at fault: the next answer may be better. */
 export const MISCALLED =
   /failed to call a function|tool call validation failed|(pars|decod)ing tool call|failed to parse (the )?(tool|function) call/i;

@@ -1,10 +1,11 @@
 /** The tools beside a conversation lead to the folder in which its agent works, whichever one is open. */
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, openProject, signIn } from "./userSteps.ts";
+import { chooseFolder, openProject, sayTo, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 const at = (place: string) => path.join(app.home, place);
@@ -115,4 +116,17 @@ it("terminal and changes", async () => {
     }
   }
   expect(wrong).toEqual([]);
+});
+
+it("whoever writes to an archived conversation has it back, with its folder", async () => {
+  const { page } = app;
+  await openFolder("shop");
+  await page.locator(".sl-open ::-p-text(In a copy)").click();
+  await page.locator("aria/More actions").click();
+  await page.locator('[role="menuitem"] ::-p-text(Archive)').click();
+  await expect.poll(() => existsSync(at(WORKTREE)), { timeout: 15_000 }).toBe(false);
+  await sayTo(page, 'create b.txt with "B"');
+  await page.waitForSelector("text/Completed", { timeout: 20_000 });
+  await expect.poll(() => existsSync(at(`${WORKTREE}/b.txt`)), { timeout: 15_000 }).toBe(true);
+  expect(await page.$(".thread ::-p-text(Archived)")).toBeNull();
 });

@@ -62,13 +62,24 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
   const actions = useMemo(() => {
     const now = () => latest.current.session;
     const run = (work: Promise<unknown>) => void work.catch(showError);
+    /** Whoever writes to an archived one goes on with it, and needs its folder after the agent is done. */
+    const takeBack = () => now().archived && host.fleet.setArchived(id, false);
     const selectCopy = (copy: string | null) => copy && host.select(copy);
     return {
       onCancel: () => host.fleet.cancel(id),
-      onFollowUp: (...message) => run(host.fleet.followUp(id, ...message)),
-      onFollowUpWhenFree: (...message) => run(host.fleet.followUpWhenFree(id, ...message)),
+      onFollowUp: (...message) => {
+        takeBack();
+        run(host.fleet.followUp(id, ...message));
+      },
+      onFollowUpWhenFree: (...message) => {
+        takeBack();
+        run(host.fleet.followUpWhenFree(id, ...message));
+      },
       onConfigure: (choices) => host.fleet.configure(id, choices),
-      onQueue: (text) => host.fleet.enqueueFollowUp(id, text),
+      onQueue: (text) => {
+        takeBack();
+        host.fleet.enqueueFollowUp(id, text);
+      },
       onReorderQueued: (from, to) => host.fleet.reorderQueued(id, from, to),
       onRemoveQueued: (index) => host.fleet.removeQueued(id, index),
       onSteerQueued: (index) => host.fleet.steerQueued(id, index),

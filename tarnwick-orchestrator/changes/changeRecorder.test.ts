@@ -496,6 +496,20 @@ test.each([
   expect(parts).toEqual({ "a.txt": "all", "b/n.txt": own, "b/mine.txt": "none" });
 });
 
+test("what a command changes in the repository, but beside the folder, is named", async () => {
+  await sh("mkdir app; echo 1 > app/x; git add -A");
+  git("commit", "-qm", "app");
+  writeFileSync(file("b.txt"), "mine\n");
+  const named: string[] = [];
+  const listener = {
+    nameOf: (place: string) => place,
+    onDiff: (diff: SessionEventFields<"diff">) => expect(diff.path).toBe(file("app/x")),
+    onUnclear: (paths: string[]) => void named.push(...paths),
+  };
+  await recorder.during(file("app"), AGENT, listener, () => sh("echo 2 > app/x; echo lock > a.txt"));
+  expect(named).toEqual([file("a.txt")]);
+});
+
 test("what is kept goes when nobody has needed it for long", async () => {
   const id = await kept.keep(Buffer.from("old"));
   const place = path.join(base, "kept", id.slice(0, 2), id.slice(2));

@@ -8,6 +8,7 @@ import {
   type FileState,
   type Glimpse,
   type MaybeState,
+  readStamp,
   readState,
   stateBeside,
   stateInCommit,
@@ -82,6 +83,8 @@ interface Look {
   /** Files that the head doesn't have. */
   news: ReadonlySet<string>;
   files: Map<string, Glimpse>;
+  /** The stamps of changed files that lie in the same repository, but not in the folder. */
+  beside: Map<string, string>;
 }
 
 /** Something that the user is doing in a folder. */
@@ -298,6 +301,10 @@ export class ChangeRecorder {
       }
       files.set(file, glimpse);
     });
+    const beside = new Map<string, string>();
+    await inTurns(listing?.beside.slice(0, MAX_READ) ?? [], async (file) => {
+      beside.set(file, await readStamp(file));
+    });
     return {
       head: listing?.head,
       merging: listing?.merging,
@@ -305,6 +312,7 @@ export class ChangeRecorder {
       listed,
       news: listing?.news ?? new Set(),
       files,
+      beside,
     };
   }
 
@@ -324,7 +332,10 @@ export class ChangeRecorder {
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
     const gone = goneBetween(before, after);
-    const unclear: string[] = [];
+    // Say the lock file of the whole repository. It can be told, but neither taken back nor committed from here.
+    const unclear = [...after.beside].flatMap(([file, stamp]) =>
+      before.beside.get(file) === stamp ? [] : [file],
+    );
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
       const others = (writes.size > 0 && writes.get(realPlace(file))) || [];

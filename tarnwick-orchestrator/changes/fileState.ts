@@ -69,6 +69,9 @@ async function readStats(file: string): Promise<BigIntStats | null> {
 const stampOf = (stats: BigIntStats | null): string =>
   stats ? [stats.ino, stats.size, stats.mode, stats.mtimeNs, stats.ctimeNs].join() : "";
 
+/** Tells whether a file may have changed, without reading it. */
+export const readStamp = async (file: string): Promise<string> => stampOf(await readStats(file));
+
 /** Reads files, but only those again that have changed. */
 export class FileReader {
   readonly #seen = new Map<string, Glimpse>();

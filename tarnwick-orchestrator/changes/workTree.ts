@@ -15,6 +15,8 @@ export interface Listing {
   files: string[];
   /** Those of them that the commit doesn't have. */
   news: Set<string>;
+  /** Full paths of those that lie beside the folder, in the same repository. */
+  beside: string[];
 }
 
 export interface Merging {
@@ -103,13 +105,17 @@ export class WorkTree {
     const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
-    const listing: Listing = { head: "", files: [], news: new Set() };
+    const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
     for (const line of (await quietGit(this.folder, args, this.#index)).toString().split("\0")) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
       // Repositories in this one have their own history.
-      if (!name?.startsWith(prefix) || name.endsWith("/")) continue;
+      if (!name || name.endsWith("/")) continue;
+      if (!name.startsWith(prefix)) {
+        listing.beside.push(path.join(this.folder, path.relative(prefix, name)));
+        continue;
+      }
       const file = path.join(this.folder, name.slice(prefix.length));
       listing.files.push(file);
       if (line.startsWith("?")) listing.news.add(file);

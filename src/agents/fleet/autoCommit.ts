@@ -1,6 +1,8 @@
 /** Commits what an agent has changed as soon as it is done, where the user wants that. */
 import { showToast } from "../../app/notices/notices.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { pathWithin } from "../../lib/paths.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
@@ -9,7 +11,7 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { changesByFile, unclearFiles } from "../undo/agentEdits.ts";
-import { findOwnWork, type OwnWork, pathToCommit, tellLeftOut } from "../undo/ownWork.ts";
+import { findOwnWork, type OwnWork, pathToCommit, shortList, tellLeftOut } from "../undo/ownWork.ts";
 
 /** What the agent has done for its latest prompt to files that have changed: all else may be the user's own. */
 async function workOfTurn(
@@ -42,8 +44,18 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   const { files, mixed, diff } = await workOfTurn(session, changed, folder);
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
-  const unclear = unclearFiles(turn).filter(isChanged);
-  const rest = tellLeftOut([...new Set([...mixed, ...unclear])]);
+  const unclear = unclearFiles(turn);
+  const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
+  // What lies beside the folder, or in a submodule, which has commits of its own.
+  const isInSubmodule = (path: string) =>
+    !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
+  const elsewhere = [
+    ...unclear.filter((path) => pathWithin(pathOnHost(folder), path) === null),
+    ...changesByFile(turn, folder).flatMap(({ path }) => (isInSubmodule(path) ? [path] : [])),
+  ];
+  const rest =
+    tellLeftOut(leftOut) +
+    (elsewhere.length > 0 ? ` To be committed elsewhere: ${shortList(elsewhere)}.` : "");
   if (files.length === 0) {
     if (rest) showToast({ text: `Nothing was committed.${rest}`, duration: 0 });
     return;

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -527,6 +528,28 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
     " M a.txt\n D bytes.bin\n D link\n D lock.json\n D y.txt\n?? gone.txt\n?? mine.txt\n",
   );
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("1", "half"));
+  saveSettings(DEFAULT_SETTINGS);
+});
+
+test("what a commit can't hold, as it lies in a submodule, is named", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const source = mkdtempSync(path.join(tmpdir(), "module-"));
+  execFileSync(
+    "sh",
+    ["-c", "git init -q; echo 1 > part.txt; git add -A; git -c user.name=A -c user.email=a@b.c commit -qm 1"],
+    { cwd: source },
+  );
+  git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", source, "module");
+  git("commit", "-qm", "module");
+  replies = [write("module/new.txt", "1"), write("b.txt", "1")];
+  const id = await launch("write both");
+  await finished(id);
+  await createAutoCommit()(get(id));
+  expect(git("show", "--name-only", "--format=")).toBe("b.txt\n");
+  expect(toasts.get().at(-1)?.text).toContain("To be committed elsewhere: module/new.txt.");
+  rmSync(source, { recursive: true });
   saveSettings(DEFAULT_SETTINGS);
 });
 

@@ -30,11 +30,11 @@ export const pathToCommit = (file: FileToCommit): string => (typeof file === "st
 
 const MOST_NAMES = 5;
 
-/** A sentence to stand behind others; "" when nothing was left out. */
-export function tellLeftOut(paths: readonly string[]): string {
-  if (paths.length === 0) return "";
+export function shortList(paths: readonly string[]): string {
   const more = paths.length - MOST_NAMES;
-  const names =
-    paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more.toLocaleString("en")} more` : "");
-  return ` Changes that aren't surely the agent's own were left out: ${names}.`;
+  return paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more.toLocaleString("en")} more` : "");
 }
+
+/** A sentence to stand behind others; "" when nothing was left out. */
+export const tellLeftOut = (paths: readonly string[]): string =>
+  paths.length > 0 ? ` Changes that aren't surely the agent's own were left out: ${shortList(paths)}.` : "";

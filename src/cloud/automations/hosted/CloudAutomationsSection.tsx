@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useMark } from "../../../app/suite/useMark.ts";
+import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -106,6 +107,8 @@ function Item({ automation, change }: ItemProps) {
   const runs = `${run_count} ${run_count === 1 ? "run" : "runs"}`;
   const details = [trigger, cron, next_run_at && `next ${formatDateTime(next_run_at)}`, runs];
   const pause = enabled ? "Pause" : "Resume";
+  // A double click is one run.
+  const { busy, run } = useAction();
   return (
     <li {...useMark(id)}>
       <div>
@@ -123,9 +126,10 @@ function Item({ automation, change }: ItemProps) {
       </Button>
       <Button
         icon="play"
+        busy={busy}
         data-tip="Run now"
         aria-label={`Run in the cloud: ${name}`}
-        onClick={() => void change(() => runCloudAutomation(id))}
+        onClick={() => void run(() => change(() => runCloudAutomation(id)))}
       >
         Run
       </Button>

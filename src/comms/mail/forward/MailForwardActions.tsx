@@ -4,6 +4,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { Target } from "../../../lib/target.ts";
@@ -100,14 +101,15 @@ function SharePanel({ message, onShared, onFailure }: SharePanelProps) {
     (await listSpacesChannels()).filter(({ member }) => member),
   );
   const [chosen, setChosen] = useState("");
-  const [note, setNote] = useState("");
+  const [note, setNote, sendOnce] = useDraft(`note to mail ${message.messageId}`, "");
   const { busy, run } = useAction();
   const channel = chosen || channels?.[0]?.id;
 
   const share = async () => {
     if (!channel) return;
     try {
-      await postChannelMessage(channel, sharedText(message, note));
+      await sendOnce(() => postChannelMessage(channel, sharedText(message, note)));
+      setNote("");
       onShared("Shared to Spaces.");
     } catch (reason) {
       onFailure(messageOf(reason));

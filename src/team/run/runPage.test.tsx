@@ -129,3 +129,20 @@ test("a workflow that can't be published yet is one draft, and an approval is gi
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toHaveLength(1);
 }, 60_000);
+
+test("what is written in a workflow that somebody archives meanwhile becomes a new one", async () => {
+  const show = await open("Dora");
+  const definition = { trigger: { kind: "manual" }, steps: [] };
+  const { id } = await ada.json("/v1/run/workflows", { name: "Launch", definition });
+  show();
+  await press("Workflows");
+  await press("Edit Launch");
+  await press("Wait");
+  await ada.json(`/v1/run/workflows/${id}`, { status: "archived" }, "PATCH");
+  await press("Save draft");
+  expect((await screen.findByRole("alert", {}, WAIT)).textContent).toMatch(/archived meanwhile/);
+  await press("Save draft");
+  await button("Edit Launch");
+  const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
+  expect(workflows).toMatchObject([{ name: "Launch", definition: { steps: [{ type: "wait" }] } }]);
+}, 60_000);

@@ -168,6 +168,12 @@ export const changeWorkflow = (
     const { db } = services;
     requireRole(db, account, "manager");
     const former = requireWorkflow(db, account, id);
+    // Nobody would see it any more.
+    if (former.status === "archived" && sent.definition && !sent.status)
+      throw failure(
+        410,
+        "This workflow was archived meanwhile. What you entered is kept here: save again to make a new workflow of it.",
+      );
     const now = Object.fromEntries(
       Object.keys(sent).map((field) => [field, former[field as keyof Workflow]]),
     );

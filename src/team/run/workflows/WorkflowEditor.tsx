@@ -14,7 +14,7 @@ import type {
   WorkflowStep,
 } from "../../../lib/agentTeam/records.ts";
 import { sameValue } from "../../../lib/sameValue.ts";
-import { conflictIn } from "../../../services/controlPlane/client.ts";
+import { CloudError, conflictIn } from "../../../services/controlPlane/client.ts";
 import { publishWorkflow, saveWorkflow, startWorkflowRun } from "../client.ts";
 import { newWorkflowStep, STEP_TYPE_LABELS } from "./steps.ts";
 import { WorkflowStepCard } from "./WorkflowStepCard.tsx";
@@ -80,6 +80,8 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
       const saved = await sendOnce(() => saveWorkflow(id, content, draft.read)).catch((reason) => {
         const conflict = conflictIn<WorkflowContent>(reason);
         if (conflict) setDraft((now) => ({ ...now, ...conflict.yours, read: conflict.now }));
+        const isGone = reason instanceof CloudError && reason.status === 410;
+        if (isGone) setDraft((now) => ({ ...now, id: null, read: undefined }));
         throw reason;
       });
       // It is there now, also when what follows fails: the next save changes it.

@@ -4,7 +4,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { expect, it, onTestFinished } from "vitest";
 import { listen } from "./testing/listen.ts";
-import { proxySettings } from "./wayOut.ts";
+import { isInside, proxySettings } from "./wayOut.ts";
 
 const run = promisify(execFile);
 
@@ -46,4 +46,16 @@ it("leaves out proxies of other kinds", () => {
     NO_PROXY: "*",
   };
   expect(proxySettings(env)).toEqual({ https_proxy: "", http_proxy: "https://proxy.example", no_proxy: "*" });
+});
+
+it.each([
+  ["http://gpu-box:8000/v1", true],
+  ["http://[fd00::1]:8000", true],
+  ["http://172.20.0.3", true],
+  ["http://llm.internal", true],
+  ["http://172.40.0.3", false],
+  ["https://10.example.com", false],
+  ["https://api.example.com", false],
+])("%s stands in the house: %s", (address, expected) => {
+  expect(isInside(address)).toBe(expected);
 });

@@ -35,14 +35,19 @@ export function goThroughProxy(): void {
   if (settings.http_proxy || settings.https_proxy) http.setGlobalProxyFromEnv({ ...settings });
 }
 
-let agent: Promise<EnvHttpProxyAgent> | undefined;
-const openAgent = async (): Promise<EnvHttpProxyAgent> => {
+/** Proxies lead out of the house. Whoever names one rarely lists what stands inside. */
+const INSIDE = /^[^.]+$|\.(local|lan|home|internal)$|^(10|192\.168|172\.(1[6-9]|2\d|3[01]))(\.\d+)+$/;
+
+export const isInside = (address: string | URL): boolean => INSIDE.test(new URL(address).hostname);
+
+const agents = new Map<boolean, Promise<EnvHttpProxyAgent>>();
+const openAgent = async (isDirect: boolean): Promise<EnvHttpProxyAgent> => {
   const { EnvHttpProxyAgent } = await import("undici");
   const { http_proxy, https_proxy, no_proxy } = proxySettings(process.env);
   return new EnvHttpProxyAgent({
     httpProxy: http_proxy,
     httpsProxy: https_proxy,
-    noProxy: no_proxy,
+    noProxy: isDirect ? "*" : no_proxy,
     // Many proxies refuse tunnels to anything but https.
     proxyTunnel: false,
     headersTimeout: MOST_SILENCE_MS,
@@ -52,6 +57,8 @@ const openAgent = async (): Promise<EnvHttpProxyAgent> => {
 
 /** For model servers: `fetch` itself gives up after five minutes. Lost connections are noticed sooner all the same. */
 export async function patientFetch(address: string | URL, init: RequestInit): Promise<Response> {
-  agent ??= openAgent();
+  const isDirect = isInside(address);
+  const agent = agents.get(isDirect) ?? openAgent(isDirect);
+  agents.set(isDirect, agent);
   return fetch(address, { ...init, dispatcher: await agent } as RequestInit);
 }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { SchemeResponse } from "./platform/types.ts";
@@ -51,21 +52,29 @@ export function bundleFile(bundleFolder: string, url: string): string | null {
 /** Where the build puts bundles that an application may still be using; it removes those without users. */
 const formerBundlesOf = (bundleFolder: string) => path.join(bundleFolder, "..", ".cache", "former");
 
+const noteIn = (bundle: string) => path.join(bundle, "users", String(process.pid));
+
 /** As long as this process lives, the bundle that it began with stays. */
 export async function noteBundleUser(bundleFolder: string): Promise<void> {
-  const users = path.join(bundleFolder, "users");
+  const note = noteIn(bundleFolder);
   // In an installed application nobody may write there, nor build.
-  await mkdir(users)
+  await mkdir(path.dirname(note))
     .catch(() => undefined)
-    .then(() => writeFile(path.join(users, String(process.pid)), ""))
+    .then(() => writeFile(note, ""))
     .catch(() => undefined);
 }
 
-/** Names of parts change with their content, so one that is found is the right one. */
-async function readFormer(bundleFolder: string, file: string): Promise<Buffer> {
+/**
+ * The bundle that this process began with, wherever a build has put it since: a page of another version would ask the
+ * shell for things that it doesn't know.
+ */
+async function findOwnBundle(bundleFolder: string): Promise<string> {
   const former = formerBundlesOf(bundleFolder);
-  const part = path.relative(bundleFolder, file);
-  return Promise.any((await readdir(former)).map((name) => readFile(path.join(former, name, part))));
+  const names = await readdir(former).catch(() => []);
+  // The newest first: this process may bear the number of an earlier one.
+  const newestFirst = names.sort().reverse();
+  const folders = [bundleFolder, ...newestFirst.map((name) => path.join(former, name))];
+  return folders.find((folder) => existsSync(noteIn(folder))) ?? bundleFolder;
 }
 
 /** Answers `app:` requests from the UI bundle; `transformIndex` may add to the page itself. */
@@ -74,7 +83,10 @@ export function createAppSchemeHandler(bundleFolder: string, transformIndex: (ht
     const file = bundleFile(bundleFolder, url);
     if (!file) return NOT_FOUND;
     try {
-      const body = await readFile(file).catch(() => readFormer(bundleFolder, file));
+      const part = path.relative(bundleFolder, file);
+      const read = async () => readFile(path.join(await findOwnBundle(bundleFolder), part));
+      // The folder may just be moving.
+      const body = await read().catch(read);
       const headers = {
         "Content-Type": CONTENT_TYPES[path.extname(file).toLowerCase()] ?? "application/octet-stream",
       };

@@ -71,6 +71,8 @@ function browserArguments(options: BrowserOptions): string[] {
     // The profile holds no passwords, so it needs no keychain.
     "--password-store=basic",
     "--use-mock-keychain",
+    // Otherwise minutes of drafts and unsaved texts are gone when the whole computer, or all of its programs, stop.
+    "--enable-aggressive-domstorage-flushing",
     // Agents go on working while the window is covered or minimised.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",

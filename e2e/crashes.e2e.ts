@@ -57,15 +57,16 @@ async function goesOn(name: string): Promise<void> {
   await shows("Completed");
 }
 
+const childrenOf = (pid: number | undefined): number[] =>
+  readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ").map(Number);
+
 /** Kills the shell's own child that was started in that folder or with that command. */
 function killChild(name: string): void {
-  const { pid } = app.shell;
-  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ");
-  const found = children.find((child) =>
+  const found = childrenOf(app.shell.pid).find((child) =>
     `${readlinkSync(`/proc/${child}/cwd`)} ${readFileSync(`/proc/${child}/cmdline`)}`.includes(name),
   );
   if (!found) throw new Error(`${name} doesn't run.`);
-  process.kill(Number(found), "SIGKILL");
+  process.kill(found, "SIGKILL");
 }
 
 it("the local service", async () => {
@@ -125,4 +126,19 @@ it("the shell", async () => {
   expect(await threadText()).toContain("shell-1.txt");
   expect(made("shell", 2)).toBe(false);
   await goesOn("shell");
+});
+
+it("all of them at once, as in a power cut", async () => {
+  // Left to itself, the browser writes the first change down after seconds and the next ones after minutes.
+  await fillIn(app.page, ".thread textarea", "first words");
+  await delay(7000);
+  await fillIn(app.page, ".thread textarea", "not sent yet");
+  await delay(3000);
+  for (const child of childrenOf(app.shell.pid)) process.kill(child, "SIGKILL");
+  app.shell.kill("SIGKILL");
+  await once(app.shell, "exit");
+  await app.stop();
+  await start();
+  const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
+  await expect.poll(draft, { timeout: 10_000 }).toBe("not sent yet");
 });

@@ -253,10 +253,15 @@ export class McpConnection {
     };
     if (offers.tools) await refreshTools();
     client.setNotificationHandler(ToolListChangedNotificationSchema, refreshTools);
-    if (offers.prompts) this.prompts = (await client.listPrompts()).prompts;
+    // Many servers promise lists that they don't know. What they do know must not be lost with them.
+    const orNone = <T>(list: Promise<T[]>) =>
+      list.catch((error: unknown) => {
+        if (error instanceof McpError && error.code === ErrorCode.MethodNotFound) return [];
+        throw error;
+      });
+    if (offers.prompts) this.prompts = await orNone(client.listPrompts().then(({ prompts }) => prompts));
     if (offers.resources) {
-      this.resources = (await client.listResources()).resources;
-      // Many servers that have resources know no templates.
+      this.resources = await orNone(client.listResources().then(({ resources }) => resources));
       this.resourceTemplates = await client.listResourceTemplates().then(
         (reply) => reply.resourceTemplates,
         () => [],

@@ -1,4 +1,4 @@
-import { realpathSync, statSync } from "node:fs";
+import { existsSync, realpathSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -29,6 +29,17 @@ export const isReallyInside = (folder: string, target: string): boolean =>
 
 function isFolder(target: string): boolean {
   return statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false;
+}
+
+/**
+ * The repository that a folder lies in; the folder itself without one. One around the home folder, or all of the disk,
+ * is no project.
+ */
+function repositoryOf(folder: string): string {
+  const home = homedir();
+  for (let top = folder; top !== home && top !== path.dirname(top); top = path.dirname(top))
+    if (existsSync(path.join(top, ".git"))) return top;
+  return folder;
 }
 
 /** The folders that the user has opened. Kept on disk: open tabs are read back before anything registers again. */
@@ -72,12 +83,18 @@ export class WorkspaceRoots {
     return folder;
   }
 
-  /** A path of a request. It must lie in its root as written, and really lie in some open folder. */
+  /**
+   * A path of a request. It must lie in its root as written, and really lie in some open folder. git's changes and
+   * conflicts may lie beside the root, elsewhere in its repository.
+   */
   resolvePath(root: string, target: string): string {
     const folder = this.resolve(root);
     const absolute = path.resolve(folder, target);
     const named = path.isAbsolute(target) ? this.holds(absolute) : isInside(folder, absolute);
-    if (!named || !this.#reallyHolds(realPlace(absolute))) {
+    const isOpen = named
+      ? this.#reallyHolds(realPlace(absolute))
+      : !path.isAbsolute(target) && isReallyInside(repositoryOf(folder), absolute);
+    if (!isOpen) {
       throw new RequestError(403, `This path lies outside the open folders: ${target}`);
     }
     return absolute;

@@ -180,6 +180,22 @@ test("files are written with their folders, mode and links, and read back", asyn
   expect(await client.json("/v1/workspace/tree?path=a")).toEqual([{ name: "b", path: "a/b", is_dir: true }]);
 });
 
+test("of an opened folder's repository, the files beside the folder can be reached, and nothing else", async () => {
+  const repository = path.join(folders.base, "mono");
+  const root = path.join(repository, "packages/app");
+  mkdirSync(root, { recursive: true });
+  mkdirSync(path.join(repository, ".git"));
+  writeFileSync(path.join(repository, "a.txt"), "beside");
+  writeFileSync(path.join(folders.base, "b.txt"), "outside");
+  symlinkSync(path.join(folders.base, "b.txt"), path.join(repository, "link.txt"));
+  await client.send("/v1/workspace/roots", { root });
+  const read = async (name: string) =>
+    (await client.get(`/v1/workspace/file?root=${root}&path=${encodeURIComponent(name)}`)).status;
+  expect(await Promise.all(["../../a.txt", "../../../b.txt", "../../link.txt"].map(read))).toEqual([
+    200, 403, 403,
+  ]);
+});
+
 test("opened folders are known again after a restart", async () => {
   const other = path.join(folders.base, "other");
   mkdirSync(other);

@@ -1,8 +1,15 @@
 /** Texts in open editors that the user saves by hand, when git is about to change their files. */
-import { holdsFile } from "../../lib/paths.ts";
+import { holdsFile, withoutTrailingSeparators } from "../../lib/paths.ts";
+import { readGit } from "../../services/git/run.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { confirmAction } from "../notices/notices.ts";
 import { saveOpenFiles } from "./documents.ts";
+
+/** git works on the whole repository, of which the folder may be a part. */
+async function repositoryOf(root: string): Promise<string> {
+  const up = await readGit("rev-parse --show-cdup", root).catch(() => null);
+  return withoutTrailingSeparators(absolutePathOf({ path: up?.trim() ?? "" }, root));
+}
 
 /**
  * What is typed and not saved would otherwise stand against the new texts. Answers false when the user rather does
@@ -10,7 +17,7 @@ import { saveOpenFiles } from "./documents.ts";
  * leaves them alone.
  */
 export async function saveBeforeGit(root: string, files?: readonly string[]): Promise<boolean> {
-  const open = await saveOpenFiles(root);
+  const open = await saveOpenFiles(await repositoryOf(root));
   const changed = files?.map((path) => (path === "." ? root : absolutePathOf({ path }, root)));
   const isChanged = (address: string) =>
     !changed || changed.some((path) => path === address || holdsFile(path, address));

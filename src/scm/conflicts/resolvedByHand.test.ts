@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, expect, it } from "vitest";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
@@ -14,7 +14,7 @@ const FILE = "a é.txt";
 const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
 
 it("knows what somebody has put right, in part or not yet saved, from what git wrote", async () => {
-  const { isResolvedByHand } = await import("./resolvedByHand.ts");
+  const { isResolvedByHand, listWithoutMarks } = await import("./resolvedByHand.ts");
   const { openDocument } = await import("../../app/documents/documents.ts");
   updateEditorSettings({ autoSave: "off" });
   const root = createRepository(workspace, "by hand", { [FILE]: lines("base", "base") });
@@ -38,7 +38,14 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
     expect(await isResolvedByHand(FILE, root)).toBe(byHand);
   }
   writeFiles(root, { [FILE]: written });
-  const document = await openDocument({ root, path: FILE });
+  // Opened is only a part of the repository, beside which the file lies.
+  const part = path.join(root, "packages/app");
+  mkdirSync(part, { recursive: true });
+  const beside = `../../${FILE}`;
+  expect(await isResolvedByHand(beside, part)).toBe(false);
+  const document = await openDocument({ root: part, path: beside });
+  expect(await openDocument({ root, path: FILE })).toBe(document);
   document.model.setValue(lines("both", "both"));
-  expect(await isResolvedByHand(FILE, root)).toBe(true);
+  expect(await isResolvedByHand(beside, part)).toBe(true);
+  expect(await listWithoutMarks([beside], part)).toEqual([beside]);
 });

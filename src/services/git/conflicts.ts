@@ -47,6 +47,27 @@ export async function isAsMerged(path: string, root?: string): Promise<boolean |
 export const markResolved = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);
 
+const SUBMODULE_MODE = "160000";
+
+/**
+ * `checkout --theirs` leaves a submodule as it is, and adding it then would take whatever is checked out there. The
+ * index changes only when the submodule has followed: else the next "add" would bring its old commit back.
+ */
+function takeSubmodule(path: string, stage: number, root?: string): Promise<GitActionResult> {
+  const name = quotePath(changedPath(path));
+  return runAction(
+    `entry=$(git --literal-pathspecs ls-files --unmerged --full-name -- ${name} | sed -n 's/ ${stage}\t/ 0\t/p')
+index=$(git rev-parse --absolute-git-dir)/index || exit 1
+trap 'rm -f "$index.side"' EXIT
+cp "$index" "$index.side" && (
+  export GIT_INDEX_FILE="$index.side"
+  echo "$entry" | git update-index --index-info && git --literal-pathspecs submodule update --checkout -- ${name} 2>&1
+) && echo "$entry" | git update-index --index-info 2>&1`,
+    root,
+    { reachesRemotes: true },
+  );
+}
+
 /** A side that has deleted the file is taken by deleting it. */
 export async function resolveConflictWithSide(
   path: string,
@@ -55,16 +76,30 @@ export async function resolveConflictWithSide(
 ): Promise<GitActionResult> {
   const file = quotePath(changedPath(path));
   const versions = await readGit(`--literal-pathspecs ls-files --unmerged -- ${file}`, root);
-  const hasVersion = new RegExp(`^\\d+ \\w+ ${side === "ours" ? 2 : 3}\t`, "m").test(versions ?? "");
-  if (versions && !hasVersion) return runGitOnPaths("rm -qf", [changedPath(path)], root);
+  const stage = side === "ours" ? 2 : 3;
+  const [, mode] = new RegExp(`^(\\d+) \\w+ ${stage}\t`, "m").exec(versions ?? "") ?? [];
+  if (versions && !mode) return runGitOnPaths("rm -qf", [changedPath(path)], root);
+  if (mode === SUBMODULE_MODE) return takeSubmodule(path, stage, root);
   const taken = await runGitOnPaths(`checkout --${side}`, [changedPath(path)], root);
   if (!taken.ok) return taken;
   const { ok, output } = await markResolved(path, root);
   return { ok, output: taken.output + output };
 }
 
-/** The messages are ready; no editor may ask for them. */
-const continueWith = (args: string, root?: string) => runAction(`GIT_EDITOR=true git ${args} 2>&1`, root);
+/**
+ * The messages are ready: no editor may ask for them. git would take every line that begins with "#" for a comment and
+ * drop it, though here it is the author's own. Only its list of the files in conflict goes. Where a rebase squashes
+ * commits, git's own words stand between their messages as such comments.
+ */
+const KEEP_MESSAGES = `export GIT_EDITOR='f() {
+  sed "/^. Conflicts:$/,$ { /^. Conflicts:$/d; /^.\t/d; }" "$1" >"$1.kept" && cat "$1.kept" >"$1"; rm -f "$1.kept"
+}; f'
+cleanup=whitespace
+steps=$(git rev-parse --git-path rebase-merge)
+if [ -e "$steps/message-squash" ] || grep -qs '^s' "$steps/git-rebase-todo"; then cleanup=strip; fi
+git() { command git -c commit.cleanup=$cleanup -c commit.status=false -c commit.verbose=false "$@"; }
+`;
+const continueWith = (script: string, root?: string) => runAction(`${KEEP_MESSAGES}${script}`, root);
 
 /**
  * git resets what is staged, whoever it is by, and keeps or stumbles over what isn't. So exactly the operation's
@@ -86,16 +121,22 @@ async function leave(
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
-  continueWith("commit --no-edit", root);
+  continueWith("git commit 2>&1", root);
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
 export const continueRebase = (root?: string): Promise<GitActionResult> =>
-  continueWith("rebase --continue", root);
+  continueWith("git rebase --continue 2>&1", root);
 
 export type PickOperation = "cherry-pick" | "revert";
+const PICK_HEAD = { "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" };
 export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   leave(operation, "--abort", root);
 /** Goes on without the commit that is being applied, or of which nothing is left. */
 export const skipOperation = (operation: PickOperation | "rebase", root?: string): Promise<GitActionResult> =>
   leave(operation, "--skip", root);
+/** Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. */
 export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
-  continueWith(`${operation} --continue`, root);
+  continueWith(
+    `if git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; then git commit 2>&1 || exit 1; fi
+[ ! -e "$(git rev-parse --git-path sequencer/todo)" ] || git ${operation} --continue 2>&1`,
+    root,
+  );

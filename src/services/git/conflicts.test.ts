@@ -1,0 +1,87 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
+import {
+  continueMerge,
+  continueOperation,
+  continueRebase,
+  markResolved,
+  resolveConflictWithSide,
+} from "./conflicts.ts";
+
+const workspace = await openTestWorkspace();
+const ok = expect.objectContaining({ ok: true });
+
+const MESSAGE = "#42 Fix login\n\n## What changed\nmore";
+
+/** On main, which is in conflict with the first of two commits on "task". */
+function makeBranches(name: string): string {
+  const root = createRepository(workspace, name, { "a.txt": "base\n" });
+  git(root, "checkout", "-qb", "task");
+  writeFiles(root, { "a.txt": "task\n" });
+  git(root, "commit", "-qam", MESSAGE);
+  writeFiles(root, { "b.txt": "task\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "#43 Next");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  return root;
+}
+
+it.each([
+  ["rebase", ["rebase", "main", "task"], continueRebase, `#43 Next\n\n${MESSAGE}\n\n`],
+  [
+    "cherry-pick",
+    ["cherry-pick", "main..task"],
+    (root: string) => continueOperation("cherry-pick", root),
+    `#43 Next\n\n${MESSAGE}\n\n`,
+  ],
+  ["merge", ["merge", "-m", MESSAGE, "task"], continueMerge, `${MESSAGE}\n\n`],
+] as const)("keeps every line of the messages when a %s goes on", async (name, command, goOn, messages) => {
+  const root = makeBranches(`messages ${name}`);
+  expect(() => git(root, ...command)).toThrow();
+  writeFiles(root, { "a.txt": "both\n" });
+  await markResolved("a.txt", root);
+  expect(await goOn(root)).toEqual(ok);
+  expect(git(root, "status", "--short")).toBe("");
+  expect(existsSync(path.join(root, ".git/sequencer"))).toBe(false);
+  const count = name === "merge" ? "-1" : "-2";
+  expect(git(root, "log", count, "--first-parent", "--format=%B")).toBe(messages);
+});
+
+it("joins the messages of squashed commits without git's words around them", async () => {
+  const root = makeBranches("squash");
+  const squash = "sequence.editor=sed -i.old 2s/pick/squash/";
+  expect(() => git(root, "-c", squash, "rebase", "-i", "main", "task")).toThrow();
+  writeFiles(root, { "a.txt": "both\n" });
+  await markResolved("a.txt", root);
+  expect(await continueRebase(root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%B")).not.toContain("combination");
+});
+
+it.each(["ours", "theirs"] as const)("takes a submodule's commit of %s", async (side) => {
+  const library = createRepository(workspace, `library ${side}`, { "lib.txt": "0\n" });
+  const root = createRepository(workspace, `with library ${side}`, { "a.txt": "1\n" });
+  const lib = path.join(root, "pkg/lib");
+  git(root, "submodule", "--quiet", "add", library, "pkg/lib");
+  git(root, "commit", "-qm", "Add the library");
+  const start = git(lib, "rev-parse", "HEAD").trim();
+  const commits: Record<string, string> = {};
+  for (const [branch, name] of [
+    ["other", "theirs"],
+    ["main", "ours"],
+  ] as const) {
+    git(root, "checkout", "-q", ...(branch === "main" ? [branch] : ["-b", branch]));
+    git(lib, "checkout", "-q", start);
+    git(lib, "commit", "-q", "--allow-empty", "-m", name);
+    git(root, "commit", "-qam", name);
+    commits[name] = git(lib, "rev-parse", "HEAD").trim();
+  }
+  expect(() => git(root, "merge", "other")).toThrow();
+  expect(await resolveConflictWithSide("lib", side, path.join(root, "pkg"))).toEqual(ok);
+  expect(git(root, "ls-files", "--stage", "pkg/lib")).toBe(`160000 ${commits[side]} 0\tpkg/lib\n`);
+  expect(git(lib, "rev-parse", "HEAD").trim()).toBe(commits[side]);
+});

@@ -19,4 +19,6 @@ server.registerTool("hidden", {}, () => ({ content: [] }));
 server.registerPrompt("summary", { argsSchema: { topic: z.string() } }, ({ topic }) => ({
   messages: [{ role: "user", content: { type: "text", text: `Summarise ${topic}` } }],
 }));
+// As many do, it promises a list that it doesn't know.
+server.server.registerCapabilities({ resources: {} });
 await server.connect(new StdioServerTransport());

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { IconButton } from "../controls/Button.tsx";
 import { Icon } from "../icons/Icon.tsx";
@@ -7,10 +8,12 @@ import "./noteLine.css";
 interface NoteLineProps {
   note: Note | null;
   onDismiss?: () => void;
+  /** What the user can do about it. */
+  children?: ReactNode;
 }
 
 /** What the last action came to. */
-export function NoteLine({ note, onDismiss }: NoteLineProps) {
+export function NoteLine({ note, onDismiss, children }: NoteLineProps) {
   if (!note) return null;
   const isError = note.kind === "error";
   return (
@@ -23,6 +26,7 @@ export function NoteLine({ note, onDismiss }: NoteLineProps) {
         <div className="note-line-text">{withLinks(note.text)}</div>
         {note.advice && <p>{note.advice}</p>}
       </div>
+      {children}
       {onDismiss && <IconButton icon="x" size={12} label="Dismiss" onClick={onDismiss} />}
     </div>
   );

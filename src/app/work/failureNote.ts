@@ -16,6 +16,10 @@ const ADVICE: [RegExp, string][] = [
     "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",
   ],
   [
+    /Not possible to fast-forward/,
+    "Both sides have new commits, and your git settings (pull.ff) don’t let a pull join them. Merge or rebase in the list of branches.",
+  ],
+  [
     /REMOTE HOST IDENTIFICATION HAS CHANGED/,
     "The remote shows another key than before. Ask who runs it whether that is right; then remove the old key with “ssh-keygen -R” and the host’s name.",
   ],

@@ -34,9 +34,10 @@ const lastMessage = (root: string) => git(root, "log", "-1", "--format=%B").trim
 it("commits only what is staged, closes the issue, and keeps the words when git refuses", async () => {
   const root = createRepository(workspace, "flows", { "a.txt": "a\n", "b.txt": "b\n" });
   writeFiles(root, { "a.txt": "2\n", "b.txt": "2\n" });
-  git(root, "add", "a.txt");
   const repository = getRepository(root);
   await repository.refresh();
+  // In a terminal, a moment before the button is pressed.
+  git(root, "add", "a.txt");
   setActiveIssue({ number: 12, title: "Parser", url: "", root });
   expect(withIssueReference("see #123", root)).toBe("see #123\n\nCloses #12");
   expect(withIssueReference("fix #12.", root)).toBe("fix #12.");

@@ -1,5 +1,8 @@
 import { useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import type { Note } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { stopTalking } from "../../services/git/run.ts";
 import { BranchRow } from "../branches/BranchRow.tsx";
 import { ChangesList } from "../changes/ChangesList.tsx";
 import { CommitArea } from "../commit/CommitArea.tsx";
@@ -16,6 +19,8 @@ import { PullRequestBanner } from "./PullRequestBanner.tsx";
 import { Toolbar } from "./Toolbar.tsx";
 import { TrackingLine } from "./TrackingLine.tsx";
 
+const WAITING: Note = { kind: "info", text: "Waiting for the remote…" };
+
 interface RepositoryPanelProps {
   root: string;
   heading?: string | undefined;
@@ -25,7 +30,7 @@ interface RepositoryPanelProps {
 
 export function RepositoryPanel({ root, heading, shown, onOpenFile }: RepositoryPanelProps) {
   const [repository] = useState(() => getRepository(root));
-  const { status, note } = useRepositoryState(repository);
+  const { status, note, canStop } = useRepositoryState(repository);
   useEffect(() => (shown ? repository.watch() : undefined), [repository, shown]);
 
   const isRepository = status?.isRepo ?? false;
@@ -44,7 +49,13 @@ export function RepositoryPanel({ root, heading, shown, onOpenFile }: Repository
           <TrackingLine repository={repository} />
           <ConflictsSection repository={repository} />
           <CommitArea repository={repository} />
-          <NoteLine note={note} onDismiss={() => repository.setNote(null)} />
+          {canStop ? (
+            <NoteLine note={WAITING}>
+              <Button onClick={() => stopTalking(root)}>Stop</Button>
+            </NoteLine>
+          ) : (
+            <NoteLine note={note} onDismiss={() => repository.setNote(null)} />
+          )}
           <PullRequestBanner repository={repository} />
           <GitignoreNotice repository={repository} />
           <ChangesList repository={repository} onOpenFile={onOpenFile} />

@@ -1,9 +1,12 @@
 // @vitest-environment jsdom
 
 import { mkdirSync } from "node:fs";
+import { createServer } from "node:http";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
+import { listen } from "../../../system/testing/listen.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
+import { stopTalking } from "../../services/git/run.ts";
 import { stageAll } from "../../services/git/staging.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
@@ -62,6 +65,20 @@ it("runs one action at a time and tells failures in git's words, with advice", a
   });
   await repository.run(() => Promise.reject(new Error("exec failed: 500")));
   expect(repository.get().note?.text).toBe("exec failed: 500");
+});
+
+it("stops waiting for a remote that never answers", async () => {
+  const silent = await listen(createServer(() => {}));
+  const root = createRepository(workspace, "silent", { "a.txt": "a\n" });
+  git(root, "remote", "add", "origin", `${silent.url}/x.git`);
+  const repository = getRepository(root);
+  const pushing = repository.run(() => pushCurrentBranch(root), { files: [] });
+  await vi.waitFor(() => expect(repository.get().canStop).toBe(true), WAIT);
+  stopTalking(root);
+  expect(await pushing).toMatchObject({ ok: false, output: expect.stringContaining("Stopped") });
+  expect(repository.get()).toMatchObject({ busy: false, canStop: false });
+  expect(await repository.run(() => stageAll(root))).toMatchObject({ ok: true });
+  await silent.close();
 });
 
 it("starts a repository in a plain folder, but not around others or where git itself has a problem", async () => {

@@ -15,7 +15,7 @@ import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
-import { type GitActionResult, runLook } from "../../services/git/run.ts";
+import { type GitActionResult, runLook, talksToRemotes } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
@@ -42,6 +42,8 @@ export interface RepositoryState {
   needsTrust: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
+  /** The action waits for a remote, and for so long that the user may want to stop it. */
+  canStop: boolean;
   note: Note | null;
   draft: CommitDraft;
   /** Grows with every change, after which branches, stashes and the like may be others. */
@@ -80,6 +82,7 @@ const REST_FACTOR = 9;
 const QUIET_FACTOR = 5;
 const FETCH_MS = 180_000;
 const BURST_MS = 400;
+const SLOW_MS = 5000;
 
 const repositories = new Map<string, Repository>();
 
@@ -99,6 +102,7 @@ function createRepository(root: string): Repository {
     surrounds: false,
     needsTrust: false,
     busy: false,
+    canStop: false,
     note: null,
     draft: NO_DRAFT,
     revision: 0,
@@ -196,6 +200,9 @@ function createRepository(root: string): Repository {
       set({ busy: false, note: pastNote() });
       return { ok: false, output: "" };
     }
+    const slow = setInterval(() => {
+      if (state.canStop !== talksToRemotes(root)) set({ canStop: !state.canStop });
+    }, SLOW_MS);
     const attempt = () => action().catch(toFailure);
     let result = mayGoOn === true ? await attempt() : mayGoOn;
     if (result.needsTrust) {
@@ -203,9 +210,10 @@ function createRepository(root: string): Repository {
       const { letTrust } = await import("../../app/folderTrust/askForTrust.tsx");
       if (await letTrust(root)) result = await attempt();
     }
+    clearInterval(slow);
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
-    set({ note: result.ok ? told : failureNote(result.output) });
+    set({ canStop: false, note: result.ok ? told : failureNote(result.output) });
     await showQuickly().catch(() => {});
     set({ busy: false, revision: state.revision + 1 });
     isOwnChange = true;

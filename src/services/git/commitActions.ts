@@ -56,10 +56,11 @@ export async function commitChanges(
 ): Promise<CommitActionResult> {
   if (status?.hasConflicts) return { ok: false, note: IN_CONFLICT };
   const text = addCommitAttribution(message);
-  const hasStaged = status?.changes.some(isStaged);
-  const committed = files
-    ? await commitFiles(text, files, root)
-    : await (hasStaged ? commitStaged : commitAll)(text, root);
+  if (files) return resultOf(await commitFiles(text, files, root), "Committed.");
+  // Something may have been staged in a terminal since the status was read.
+  const hasStaged =
+    status?.changes.some(isStaged) || Boolean(await readGit("diff --cached --name-only", root));
+  const committed = await (hasStaged ? commitStaged : commitAll)(text, root);
   return resultOf(committed, "Committed.");
 }
 

@@ -15,19 +15,19 @@ const read = async (args: string, root?: string) => (await readGit(args, root)) 
 const PATCH =
   "--literal-pathspecs -c diff.suppressBlankEmpty=false diff --no-color --no-ext-diff --no-textconv --no-relative --src-prefix=a/ --dst-prefix=b/";
 
-export const getHeadDiff = (root?: string): Promise<string> => read("diff HEAD", root);
+export const getHeadDiff = (root?: string): Promise<string> => read("diff --no-ext-diff HEAD", root);
 
 /**
  * The index is a copy: new files are noted in it, so that they show up with their text. Its time stays that of the
  * original, from which git knows what may have changed in the same second.
  */
-const NEXT_COMMIT_SCRIPT = `git diff --cached --quiet 2>/dev/null || exec git -c core.quotePath=false diff --cached --patch-with-stat
+const NEXT_COMMIT_SCRIPT = `git diff --cached --quiet 2>/dev/null || exec git -c core.quotePath=false diff --no-ext-diff --cached --patch-with-stat
 index=$(git rev-parse --absolute-git-dir)/index || exit 1
 export GIT_INDEX_FILE="$index.next.$$"
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.lock"' EXIT
 if [ -f "$index" ]; then cp -p "$index" "$GIT_INDEX_FILE"; fi
 git add --intent-to-add :/ 2>/dev/null
-git -c core.quotePath=false diff --patch-with-stat`;
+git -c core.quotePath=false diff --no-ext-diff --patch-with-stat`;
 
 /** What the next commit would hold: all that is staged, else every change. The files' names come first. */
 export const getNextCommitDiff = async (root?: string): Promise<string> =>
@@ -52,7 +52,7 @@ export const showFileAtRef = (ref: string, path: string, root?: string): Promise
   read(`show ${versionOf(ref, path)}`, root);
 
 export const showCommit = (sha: string, root?: string): Promise<string> =>
-  read(`show ${quoteShellArg(sha)}`, root);
+  read(`show --no-ext-diff ${quoteShellArg(sha)}`, root);
 
 const DIFF_MARK = "@@TW@@\n";
 const BRANCH_DIFF_SCRIPT = `branch=$(git rev-parse --abbrev-ref HEAD 2>/dev/null)
@@ -62,7 +62,7 @@ base=$(git symbolic-ref --short refs/remotes/origin/HEAD 2>/dev/null)
 done
 start=$([ -n "$base" ] && git merge-base HEAD "$base" 2>/dev/null)
 printf '%s\\n%s\\n' "$branch" "$base"
-if [ -n "$start" ]; then git diff --stat "$start" 2>/dev/null; echo "@@TW@@"; git diff "$start" 2>/dev/null; fi`;
+if [ -n "$start" ]; then git diff --stat "$start" 2>/dev/null; echo "@@TW@@"; git diff --no-ext-diff "$start" 2>/dev/null; fi`;
 
 /** All changes since the branch left its base, uncommitted work included. */
 export async function getBranchDiff(root?: string): Promise<BranchDiff> {

@@ -17,13 +17,13 @@ const LOCK_PATIENCE_MS = 3000;
 export async function runScript(
   script: string,
   root?: string,
-  { changesFiles = false } = {},
+  { changesFiles = false, signal }: { changesFiles?: boolean; signal?: AbortSignal | undefined } = {},
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
-    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at), changesFiles });
+    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at), changesFiles, signal });
     const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
     if (!isLocked || Date.now() > patienceEnds) return result;
     await new Promise((resolve) => setTimeout(resolve, 100));

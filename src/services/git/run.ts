@@ -1,6 +1,7 @@
 import { createListeners } from "../../lib/listeners.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { runScript } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
 import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
@@ -36,6 +37,30 @@ export interface ActionOptions {
   reachesRemotes?: boolean;
 }
 
+/** Commands that talk to remotes, by folder. One that doesn't answer would hold them for ever. */
+const talks = new Map<string, Set<AbortController>>();
+const talksOf = (root = "") => talks.get(root || getWorkspaceRoot()) ?? new Set<AbortController>();
+
+export const talksToRemotes = (root?: string): boolean => talksOf(root).size > 0;
+export function stopTalking(root?: string): void {
+  for (const talk of talksOf(root)) talk.abort();
+}
+
+async function runStoppable(script: string, root: string | undefined, changesFiles: boolean) {
+  const talk = new AbortController();
+  const at = root || getWorkspaceRoot();
+  const running = talksOf(at).add(talk);
+  talks.set(at, running);
+  try {
+    return await runScript(script, root, { changesFiles, signal: talk.signal });
+  } catch (error) {
+    if (!talk.signal.aborted) throw error;
+    return { code: 1, stdout: "Stopped before the remote had answered.", stderr: "" };
+  } finally {
+    running.delete(talk);
+  }
+}
+
 export async function runAction(
   script: string,
   root?: string,
@@ -45,7 +70,11 @@ export async function runAction(
     const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
     // What the script does at its end is its own.
     const line = access ? `${access}(\n${script}\n)` : script;
-    const result = toActionResult(await runScript(line, root, { changesFiles }));
+    const result = toActionResult(
+      reachesRemotes
+        ? await runStoppable(line, root, changesFiles)
+        : await runScript(line, root, { changesFiles }),
+    );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     return needsTrust ? { ...result, needsTrust } : result;
   } finally {

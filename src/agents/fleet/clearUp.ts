@@ -43,7 +43,9 @@ export function createClearUp(
       if (!sessionId || !(loses(session) || isGone(session))) continue;
       // Forks that an earlier version made share one.
       const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
-      if (!isShared) add(() => cancelSession(sessionId));
+      // Until its turn comes, the user may have gone on with it.
+      const isWanted = () => before.some((other) => other.id === id && used.has(other.worktree ?? ""));
+      if (!isShared) add(async () => isWanted() || cancelSession(sessionId));
     }
     for (const [path, root] of used)
       if (!using.has(path)) add(() => shelveWorktree(path, root, () => used.has(path)));

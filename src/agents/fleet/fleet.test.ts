@@ -162,6 +162,10 @@ test("a server that an agent left running ends with its thread, or with the fold
   const clearUp = createClearUp([deleted.session, own]);
   await clearUp([own]);
   expect([deleted.isThere(), archived.isThere()]).toEqual([false, true]);
+  // Archived by mistake, and at once in use again.
+  void clearUp([{ ...own, archived: true }]);
+  await clearUp([own]);
+  expect(archived.isThere()).toBe(true);
   await clearUp([{ ...own, archived: true }]);
   expect(archived.isThere()).toBe(false);
 });

@@ -92,7 +92,7 @@ async function measureGit(root: string): Promise<void> {
     new KeptFiles(path.join(root, "../kept")),
     path.join(root, "../indexes"),
   );
-  const listener = { nameOf: (file: string) => file, onDiff() {}, onUnclear() {} };
+  const listener = { nameOf: (file: string) => file, onDiff() {}, onConflictEnded() {}, onUnclear() {} };
   change(root, CHANGED_AT_WORK);
   await compare(
     `what a command has changed, beside ${CHANGED_AT_WORK} changed files`,

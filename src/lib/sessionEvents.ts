@@ -90,6 +90,11 @@ interface EventFields {
    * Folders end in a slash.
    */
   unclear_changes: { paths: string[] };
+  /**
+   * Git has finished, or given up, what it had stopped for conflicts in a file: whatever was done to resolve them belongs to
+   * that. `conflict`: how git had left the file.
+   */
+  conflict_ended: { path: string; conflict: string | null; order: number };
   operation: {
     tool: "create" | "edit" | "explore" | "search" | "run" | (string & {});
     verb?: string;

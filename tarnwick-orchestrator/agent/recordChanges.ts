@@ -4,6 +4,7 @@ import type { ToolContext } from "./tool.ts";
 export const changeListener = ({ folders, emit }: ToolContext): ChangeListener => ({
   nameOf: (file) => folders.locate(file).shown,
   onDiff: (diff) => emit("diff", diff),
+  onConflictEnded: (ended) => emit("conflict_ended", ended),
   onUnclear: (paths) => emit("unclear_changes", { paths }),
 });
 

@@ -60,6 +60,7 @@ async function changesOf(action: () => Promise<void>, owner = AGENT) {
   const listener = {
     nameOf: (place: string) => path.relative(root, place),
     onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
+    onConflictEnded() {},
     onUnclear: (paths: string[]) => void unclear.push(...paths),
   };
   await recorder.during(root, owner, listener, action);
@@ -244,6 +245,7 @@ test("what changes while a command goes on in the background is named, unless so
   const listener = {
     nameOf: (place: string) => path.relative(root, place),
     onDiff() {},
+    onConflictEnded() {},
     onUnclear: (paths: string[]) => void unclear.push(paths.sort()),
   };
   const command = (text: string) => recorder.during(root, agent, listener, () => sh(text));
@@ -267,7 +269,7 @@ test("what changes while a command goes on in the background is named, unless so
 
 test("without git, files that an agent has edited are followed", async () => {
   rmSync(file(".git"), { recursive: true });
-  const listener = { nameOf: (place: string) => place, onDiff() {}, onUnclear() {} };
+  const listener = { nameOf: (place: string) => place, onDiff() {}, onConflictEnded() {}, onUnclear() {} };
   await recorder.noteEdit(root, file("a.txt"), { before: "a\n", after: "a\n" }, listener);
   expect((await changesOf(() => sh("echo 1 > a.txt; echo 1 > b.txt"))).changes).toEqual({
     "a.txt": ["a\n", "1\n"],
@@ -286,6 +288,7 @@ test("of all that several write into a file, an agent's edits and commands are u
     const listener = {
       nameOf: (place: string) => place,
       onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
+      onConflictEnded() {},
       onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
     };
     const others = { ...listener, onDiff() {} };
@@ -357,6 +360,7 @@ test.each([
   const listener = {
     nameOf: (place: string) => path.relative(root, place),
     onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
     onUnclear: (paths: string[]) => expect(paths).toEqual([]),
   };
   let before = 0;
@@ -407,6 +411,7 @@ test("what git brings from others' commits is no work of the agent whose command
       nameOf: (place: string) => path.relative(root, place),
       onDiff: (diff: SessionEventFields<"diff">) =>
         void diffs.push({ type: "diff", ...diff } as SessionEvent),
+      onConflictEnded() {},
       onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
     };
     // Each has lines of their own.
@@ -449,7 +454,7 @@ test("what a merge brings is no work of the agent, before it is committed and af
   const merge = "git merge other || true";
   const told = async (command: string) => (await changesOf(() => sh(command))).changes;
   expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
-  expect(await told("git merge --abort")).toMatchObject({ "a.txt": [expect.anything(), "ours\n"] });
+  expect(await told("git merge --abort")).toEqual({});
   expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
   expect(await told("echo both > a.txt; git add a.txt")).toEqual({ "a.txt": [expect.anything(), "both\n"] });
   expect(await told("git commit -qm merged; echo 2 >> b.txt")).toEqual({
@@ -478,6 +483,7 @@ test.each([
   const listener = {
     nameOf: (place: string) => path.relative(root, place),
     onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
     onUnclear: (paths: string[]) => expect(paths).toEqual([]),
   };
   for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
@@ -504,10 +510,50 @@ test("what a command changes in the repository, but beside the folder, is named"
   const listener = {
     nameOf: (place: string) => place,
     onDiff: (diff: SessionEventFields<"diff">) => expect(diff.path).toBe(file("app/x")),
+    onConflictEnded() {},
     onUnclear: (paths: string[]) => void named.push(...paths),
   };
   await recorder.during(file("app"), AGENT, listener, () => sh("echo 2 > app/x; echo lock > a.txt"));
   expect(named).toEqual([file("a.txt")]);
+});
+
+test.each([
+  ["a merge", "git merge -q other || true", ["git commit -qam merged"]],
+  ["a merge, resolved and committed at once", "git merge -q other || true", []],
+  ["a merge by the user", "", ["git commit -qam merged"]],
+  ["a rebase", "git rebase -q other || true", ["git add a.txt; GIT_EDITOR=true git rebase --continue"]],
+])("what resolved the conflicts of %s isn't undone", async (name, start, end) => {
+  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
+  const lines = (first: string, middle: string, last: string) =>
+    `${first}\n2\n3\n4\n${middle}\n6\n7\n8\n${last}\n`;
+  writeFileSync(file("a.txt"), lines("1", "5", "9"));
+  git("commit", "-qam", "lines");
+  git("checkout", "-qb", "other");
+  writeFileSync(file("a.txt"), lines("1", "theirs", "9"));
+  git("commit", "-qam", "theirs");
+  git("checkout", "-q", "-");
+  writeFileSync(file("a.txt"), lines("1", "ours", "9"));
+  git("commit", "-qam", "ours");
+  if (!start) await sh("git merge -q other || true");
+  const events: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded: (ended: SessionEventFields<"conflict_ended">) =>
+      void events.push({ type: "conflict_ended", ...ended } as SessionEvent),
+    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
+  };
+  const resolve = "sed -i '/^[<=>]/d' a.txt";
+  const commands = [
+    ...(start ? ["sed -i s/^1$/one/ a.txt; git commit -qam one", start] : []),
+    ...(end.length > 0 ? [resolve, ...end] : [`${resolve}; git commit -qam merged`]),
+    "sed -i s/^9$/nine/ a.txt",
+  ];
+  for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
+  const both = name === "a rebase" ? "theirs\nours" : "ours\ntheirs";
+  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines(start ? "one" : "1", both, "nine"));
+  const { to, clashes } = await planWayBack(file("a.txt"), changesByFile(events, "")[0]?.changes ?? [], kept);
+  expect([(await kept.read(to ?? ""))?.toString(), clashes]).toEqual([lines("1", both, "9"), false]);
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {

@@ -37,6 +37,7 @@ export interface ChangeListener {
   /** How the thread names a file. */
   nameOf(file: string): string;
   onDiff(diff: Diff): void;
+  onConflictEnded(ended: SessionEventFields<"conflict_ended">): void;
   /** Changed, but by whom or how isn't known. */
   onUnclear(paths: string[]): void;
 }
@@ -336,6 +337,16 @@ export class ChangeRecorder {
     const unclear = [...after.beside].flatMap(([file, stamp]) =>
       before.beside.get(file) === stamp ? [] : [file],
     );
+    const ended = conflictsEnded(before, after);
+    await inTurns(ended, async (file) => {
+      const conflict = await committedState(folder, before.merging?.tree, file);
+      if (conflict !== undefined)
+        listener.onConflictEnded({
+          path: listener.nameOf(file),
+          conflict: conflict?.name ?? null,
+          order: nextOrder(),
+        });
+    });
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
       const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
@@ -347,7 +358,11 @@ export class ChangeRecorder {
       // Git takes a moment for each question, and a command may bring thousands of files.
       const isNewToGit = after.head === before.head && after.news.has(file);
       const readCommitted = async () => (isNewToGit ? null : committedState(folder, before.head, file));
-      const found = known ? known.state : stateBefore(await readCommitted(), others);
+      const found = ended.has(file)
+        ? await committedState(folder, after.merging?.tree ?? after.head, file)
+        : known
+          ? known.state
+          : stateBefore(await readCommitted(), others);
       const moves = after.steps.filter(({ kind, files }) => kind !== "commit" && files.has(file));
       const { state: start, commit = before.head } =
         moves.length === 0
@@ -395,6 +410,11 @@ export class ChangeRecorder {
       ...(movedFrom !== undefined && { movedFrom: nameOf(movedFrom) }),
     });
   }
+}
+
+function conflictsEnded({ merging }: Look, after: Look): ReadonlySet<string> {
+  const isSame = merging?.tree === after.merging?.tree;
+  return merging && !isSame ? merging.conflicts : new Set();
 }
 
 /** What others had changed, and is there no longer. */

@@ -9,7 +9,7 @@ const LOOK = ["-c", "core.untrackedCache=true", "-c", "status.showUntrackedFiles
 export interface Listing {
   /** The commit that the files are compared with; "" before the first. */
   head: string;
-  /** What a merge that isn't committed yet has made of the files. */
+  /** What a merge, or a step of a rebase, has made of the files that isn't committed yet. */
   merging?: Merging;
   /** Full paths of all files that aren't as in that commit, the new ones too. */
   files: string[];
@@ -18,6 +18,9 @@ export interface Listing {
   /** Full paths of those that lie beside the folder, in the same repository. */
   beside: string[];
 }
+
+/** Git has stopped in the middle of something, and knows what it has made of the files by then. */
+const WAITING = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge/onto"];
 
 export interface Merging {
   tree: string;
@@ -91,7 +94,8 @@ export class WorkTree {
 
   async #readMerging(): Promise<Merging | null> {
     const read = (name: string) => readFile(path.join(this.#gitDir, name), "utf8").catch(() => "");
-    if (!(await read("MERGE_HEAD"))) return null;
+    const signs = await Promise.all(WAITING.map(read));
+    if (!signs.some(Boolean)) return null;
     const tree = (await read("AUTO_MERGE")).trim();
     if (!tree) return null;
     const unmerged = (await quietGit(this.folder, ["ls-files", "--unmerged", "-z"])).toString().split("\0");

@@ -239,7 +239,7 @@ export class Session {
     leave();
     return lines
       .map((line) => JSON.parse(line) as SessionEvent)
-      .filter(({ type }) => type === "diff" || type === "unclear_changes");
+      .filter(({ type }) => ["diff", "unclear_changes", "conflict_ended"].includes(type));
   }
 
   resolveCard(id: string, kind: string, decision: unknown): boolean {

@@ -25,7 +25,9 @@ async function workOfTurn(
   );
   const files = changesByFile(turns.flat(), folder).flatMap((file) => {
     const count = latest.get(file.path);
-    return count && changed.includes(file.path) ? [{ ...file, from: file.changes.length - count }] : [];
+    return count && changed.includes(file.path)
+      ? [{ ...file, from: Math.max(0, file.changes.length - count) }]
+      : [];
   });
   return findOwnWork(files, folder);
 }

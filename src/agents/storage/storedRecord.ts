@@ -49,6 +49,7 @@ const EVENT_MEMBERS: Partial<Record<SessionEvent["type"], [name: string, kind: K
     ["after", "text"],
   ],
   unclear_changes: [["paths", "texts", true]],
+  conflict_ended: [["path", "text", true]],
   operation: [
     ["tool", "text"],
     ["path", "text"],

@@ -16,21 +16,33 @@ const originsAt = ({ origins = [], ...file }: ChangesOfFile): ChangesOfFile[] =>
     return { path, changes: last && "after" in last && last.after === null ? changes.slice(0, -1) : changes };
   });
 
+/** Undoing a part of what resolved a conflict would take the other side's work away, or bring the conflict back. */
+function beforeConflict(changes: KnownChange[], conflict: string | null): KnownChange[] {
+  const begun = changes.findLastIndex((change) => "after" in change && change.after === conflict);
+  const found = changes.findIndex((change) => "after" in change && change.before === conflict);
+  const end = begun < 0 ? found : begun;
+  return end < 0 ? changes : changes.slice(0, end);
+}
+
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
 export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {
   const files = new Map<string, ChangesOfFile>();
   const nameOf = (path: string) => pathWithin(pathOnHost(root), path) ?? path;
-  const diffs = events.filter((event) => event.type === "diff");
-  for (const event of diffs.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
+  const known = events.filter((event) => event.type === "diff" || event.type === "conflict_ended");
+  for (const event of known.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
     const path = nameOf(event.path);
     const file = files.get(path) ?? { path, changes: [] };
+    if (event.type === "conflict_ended") {
+      files.set(path, { ...file, changes: beforeConflict(file.changes, event.conflict) });
+      continue;
+    }
     const change = changeOf(event);
     const origins = event.movedFrom
       ? originsAt(files.get(nameOf(event.movedFrom)) ?? { path: nameOf(event.movedFrom), changes: [] })
       : file.origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
     files.set(path, { path, changes: [...file.changes, change], ...(origins && { origins }) });
   }
-  return [...files.values()];
+  return [...files.values()].filter(({ changes }) => changes.length > 0);
 }
 
 /** Files that changed while its commands ran, without anybody being able to tell by whom. */

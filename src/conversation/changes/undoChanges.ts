@@ -50,7 +50,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
     const result = await undoEdits({
       root,
       snapshot: session.checkpoints?.[0] ?? null,
-      events: session.events.filter((event) => event.type === "diff" && paths.has(event.path)),
+      events: session.events.filter((event) => event.type !== "diff" || paths.has(event.path)),
       title: `Before undoing “${sessionDisplayTitle(session)}”`,
     });
     if (!result) return;

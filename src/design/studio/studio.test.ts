@@ -2,7 +2,6 @@
 import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { DesignAsset, StudioCatalog, StudioModel, StudioTool } from "../../lib/design/records.ts";
-import { setDraft } from "../../services/drafts.ts";
 import { generateImages } from "../library/client.ts";
 import { parseHexColors } from "../library/kitFields.ts";
 import { estimateCost } from "./tools.ts";
@@ -41,18 +40,13 @@ const picture = (id: string) => ({ id, parent_id: null }) as DesignAsset;
 const [a, b, c] = [picture("a"), picture("b"), picture("c")];
 const open = () => renderHook(() => useStudio(catalog)).result;
 
-afterEach(() => {
-  vi.unstubAllGlobals();
-  setDraft("design studio", undefined);
-});
+afterEach(() => vi.unstubAllGlobals());
 
-test("what is set for the next run is there again after a look at another page", () => {
+test("the prompt is there again after a look at another page", () => {
   const { result, unmount } = renderHook(() => useStudio(catalog));
-  act(() => result.current.chooseTool("compose"));
-  act(() => result.current.addInputs([a, b]));
-  act(() => result.current.setText("Both in one garden"));
+  act(() => result.current.setText("A fox in the garden"));
   unmount();
-  expect(open().current).toMatchObject({ inputs: [a, b], text: "Both in one garden", isComplete: true });
+  expect(open().current.text).toBe("A fox in the garden");
 });
 
 test("inputs are cut to what the tool takes, and a result goes on into another tool", () => {

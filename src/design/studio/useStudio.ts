@@ -5,43 +5,24 @@ import type { DesignAsset, StudioCatalog } from "../../lib/design/records.ts";
 import { makeAssets } from "./client.ts";
 import { defaultToolParams, estimateCost, toolOptions } from "./tools.ts";
 
-interface Settings {
-  toolId: string;
-  text: string;
-  inputs: readonly DesignAsset[];
-  modelId: string;
-  aspect: string;
-  count: number;
-  params: ReturnType<typeof defaultToolParams>;
-}
-const FIRST: Settings = {
-  toolId: "generate",
-  text: "",
-  inputs: [],
-  modelId: "",
-  aspect: "1:1",
-  count: 1,
-  params: defaultToolParams("generate"),
-};
-
 /** What is set for the next run, what runs, and what came of it in this visit. */
 export function useStudio(catalog: StudioCatalog) {
-  const [settings, setSettings] = useDraft("design studio", FIRST);
-  const { toolId, text, inputs, modelId, aspect, count, params } = settings;
-  const set = (change: Partial<Settings>) => setSettings((now) => ({ ...now, ...change }));
-  const setInputs = (change: (before: readonly DesignAsset[]) => readonly DesignAsset[]) =>
-    setSettings((now) => ({ ...now, inputs: change(now.inputs) }));
+  const [toolId, setToolId] = useState("generate");
+  const [text, setText] = useDraft("prompt of the studio", "");
+  const [inputs, setInputs] = useState<DesignAsset[]>([]);
   const [mask, setMask] = useState<string | null>(null);
   /** Another number when painting starts afresh. */
   const [sheet, setSheet] = useState(0);
+  const [modelId, setModelId] = useState("");
+  const [aspect, setAspect] = useState("1:1");
+  const [count, setCount] = useState(1);
+  const [params, setParams] = useState(() => defaultToolParams("generate"));
   const [pending, setPending] = useState(0);
   const [error, setError] = useState<string | null>(null);
   const fail = useFailure(setError);
   const [results, setResults] = useState<DesignAsset[]>([]);
   /** All that were seen here, so that a result can be compared with what it was made from. */
-  const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(
-    () => new Map(inputs.map((asset) => [asset.id, asset])),
-  );
+  const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(new Map());
 
   const tool = catalog.tools.find(({ id }) => id === toolId) ?? null;
   const options = tool && toolOptions(catalog, tool, inputs.length > 0);
@@ -63,26 +44,28 @@ export function useStudio(catalog: StudioCatalog) {
     setSheet((before) => before + 1);
   };
   const chooseTool = (id: string) => {
+    setToolId(id);
     dropMask();
-    set({ toolId: id, modelId: "", params: defaultToolParams(id) });
+    setModelId("");
+    setParams(defaultToolParams(id));
     setInputs((before) => before.slice(0, mostImages(id)));
   };
 
   return {
     tool,
     text,
-    setText: (text: string) => set({ text }),
+    setText,
     inputs,
     sheet,
     setMask,
     modelId,
-    setModelId: (modelId: string) => set({ modelId }),
+    setModelId,
     aspect,
-    setAspect: (aspect: string) => set({ aspect }),
+    setAspect,
     count,
-    setCount: (count: number) => set({ count }),
+    setCount,
     params,
-    setParams: (params: Settings["params"]) => set({ params }),
+    setParams,
     pending,
     error,
     setError,

@@ -1,9 +1,11 @@
 /** Finds what an installed editor offers for import: settings, key bindings, extensions and colour themes. */
 
+import { existsSync, readFileSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import type { EditorImportScan, EditorThemeFile } from "../../src/lib/bridgeTypes.ts";
 import { isRecord } from "../../src/lib/isRecord.ts";
+import { joinTheme } from "../../src/lib/themeIncludes.ts";
 import { handle } from "../bridge.ts";
 import type { Platform } from "../platform/types.ts";
 
@@ -69,9 +71,13 @@ async function readThemes(
     if (typeof entry?.path !== "string" || entry.path === "") continue;
     const file = path.resolve(folder, entry.path);
     // Manifests are written by strangers; a theme is only ever read from its own extension.
-    if (!file.startsWith(folder + path.sep)) continue;
-    const content = await readText(file);
-    if (!content) continue;
+    const isOwn = (place: string) => place.startsWith(folder + path.sep);
+    const text = isOwn(file) && (await readText(file));
+    if (!text) continue;
+    const content = joinTheme(text, file, (included, from) => {
+      const place = path.resolve(path.dirname(from), included);
+      return isOwn(place) && existsSync(place) ? { file: place, text: readFileSync(place, "utf8") } : null;
+    });
     themes.push({
       label: firstText(entry.label, entry.id) ?? source,
       uiTheme: typeof entry.uiTheme === "string" ? entry.uiTheme : "vs-dark",

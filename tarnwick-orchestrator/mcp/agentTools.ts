@@ -22,11 +22,12 @@ function readResult({ content, structuredContent, isError }: CallToolResult): To
     if (part.type === "resource")
       return "text" in part.resource ? part.resource.text : `(${part.resource.uri})`;
     if (part.type === "resource_link") return `${part.name}: ${part.uri}`;
+    if (part.type === "audio") return "(a sound, which can't be given here)";
     if (part.type === "image") images.push({ media_type: part.mimeType, data: part.data });
     return "";
   });
-  const text =
-    texts.filter(Boolean).join("\n") || (structuredContent ? JSON.stringify(structuredContent) : "");
+  const isElsewhere = content.length === 0 && structuredContent !== undefined;
+  const text = isElsewhere ? JSON.stringify(structuredContent) : texts.filter(Boolean).join("\n");
   const output = shorten(text, MAX_CHARACTERS) || (images.length > 0 ? "An image." : "(no output)");
   if (isError) throw new ToolError(output);
   return { output, images };

@@ -29,11 +29,12 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
   const { busy: isBusy, error: problem, run } = useAction();
   const add = async () => {
     await run(async () => {
-      if (!name.trim()) throw new Error("name is required");
-      const def = parseMcpServerDef(definition);
-      await saveMcpServer(name.trim(), def);
+      const { name: written = "", def } = parseMcpServerDef(definition);
+      const chosen = name.trim() || written;
+      if (!chosen) throw new Error("name is required");
+      await saveMcpServer(chosen, def);
       // Only this one: others that came with the folder wait for a word of their own.
-      await setMcpServerEnabled(name.trim(), true, root, def);
+      await setMcpServerEnabled(chosen, true, root, def);
       setName("");
       setOpen(false);
       await onAdded();

@@ -125,7 +125,7 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
   const save = async () => {
     setNote("");
     await run(async () => {
-      const written = parseMcpServerDef(draft ?? stored);
+      const { def: written } = parseMcpServerDef(draft ?? stored);
       const fault = validateMcpServerDef(written);
       if (fault) throw new Error(fault);
       const next = await takeOver(name, root, written);

@@ -5,7 +5,13 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { loadMergedMcpConfig } from "./config.ts";
-import { removeMcpServer, saveMcpServer, setMcpToolEnabled, validateMcpServerDef } from "./editConfig.ts";
+import {
+  parseMcpServerDef,
+  removeMcpServer,
+  saveMcpServer,
+  setMcpToolEnabled,
+  validateMcpServerDef,
+} from "./editConfig.ts";
 
 let workspace: TestWorkspace;
 const file = (name: string) => path.join(workspace.folder, name);
@@ -28,6 +34,16 @@ test("servers are saved side by side, changed and removed", async () => {
     'invalid MCP server "d": a valid http(s) url is required for remote servers',
   );
   expect(validateMcpServerDef({ command: " " })).toBe("command is required");
+});
+
+test.each([
+  ['{"command":"a"}', { def: { command: "a" } }],
+  ['{"mcpServers":{"m":{"command":"a"}}} // from the README', { name: "m", def: { command: "a" } }],
+  ['{"servers":{"m":{"url":"http://x",},},}', { name: "m", def: { url: "http://x" } }],
+  ['"m": {"command":"a"}', { name: "m", def: { command: "a" } }],
+  ['{"command":"a","env":{"url":"x"}}', { def: { command: "a", env: { url: "x" } } }],
+])("a definition is taken as pages give it: %s", (text, server) => {
+  expect(parseMcpServerDef(text)).toEqual(server);
 });
 
 test("a switch on another file's server takes its definition over", async () => {

@@ -1,4 +1,6 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
+import { isRecord } from "../../lib/isRecord.ts";
+import { parseJsonc } from "../../lib/jsonc.ts";
 import { faultOfMcpName, faultOfMcpServer } from "../../lib/mcp/config.ts";
 import { changeMcpFile, type McpServers } from "../../lib/mcp/editFile.ts";
 import { changeFile } from "../orchestrator/changeFile.ts";
@@ -18,17 +20,26 @@ async function changeServers(
   await changeFile(PROJECT_MCP_CONFIG, root, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
 }
 
-/** A definition as a user types it. */
-export function parseMcpServerDef(text: string): McpServerDef {
+/** A definition as a user types it, or as a server's own page gives it: below its name, or in a whole file. */
+export function parseMcpServerDef(text: string): { name?: string; def: McpServerDef } {
   let parsed: unknown;
   try {
-    parsed = JSON.parse(text);
+    // Pages also show an entry without the braces around it.
+    parsed = parseJsonc(/^\s*"/.test(text) ? `{${text}}` : text);
   } catch {
     parsed = null;
   }
-  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed))
-    throw new Error("definition is not valid JSON");
-  return parsed as McpServerDef;
+  if (!isRecord(parsed)) throw new Error("definition is not valid JSON");
+  const { mcpServers, servers = mcpServers } = parsed;
+  const entries = Object.entries(isRecord(servers) ? servers : parsed);
+  const [[name, def] = []] = entries;
+  const isNamed = isRecord(def) && ("command" in def || "url" in def);
+  if (!isNamed) return { def: parsed };
+  if (entries.length > 1)
+    throw new Error(
+      `this names ${entries.length} servers: ${entries.map(([each]) => each).join(", ")}. Add one at a time`,
+    );
+  return { ...(name && { name }), def };
 }
 
 export const validateMcpServerDef = faultOfMcpServer;

@@ -95,6 +95,26 @@ test("a theme without a name, kind or colours", () => {
   expect(joinZipPath("extension", "../../etc/x.json")).toBe("etc/x.json");
 });
 
+test("a light theme that doesn't say so is light: by its package, or by its background", () => {
+  const light = { colors: { "editor.background": "#FFFFFF" } };
+  expect(parseVsCodeTheme(JSON.stringify(light)).base).toBe("light");
+  const [theme] = importVsixThemes(
+    vsix({
+      "package.json": manifest({ label: "T", uiTheme: "vs", path: "./themes/t.json" }),
+      "themes/t.json": { include: "../base.json", colors: { a: "#111111" } },
+      "base.json": {
+        colors: { a: "#000000", b: "#222222" },
+        tokenColors: [{ settings: { fontStyle: "bold" } }],
+      },
+    }),
+  );
+  expect(theme).toMatchObject({
+    base: "light",
+    colors: { a: "#111111", b: "#222222" },
+    rules: [{ fontStyle: "bold" }],
+  });
+});
+
 test("themes with names in other scripts don't replace one another", () => {
   const idOf = (name: string) =>
     parseVsCodeTheme(JSON.stringify({ name, colors: { foreground: "#fff" } })).id;

@@ -1,15 +1,31 @@
 /** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
 
 import { unzipSync } from "fflate";
+import { isColor, relativeLuminance } from "../../lib/color.ts";
 import { isRecord, recordOf } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { slug } from "../../lib/slug.ts";
+import { joinTheme } from "../../lib/themeIncludes.ts";
 import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
 import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
 
-/** Throws an error whose message tells the user what is wrong with the file. */
-export function parseVsCodeTheme(text: string, fallbackName = "Imported theme"): CustomTheme {
+/** What a theme that doesn't say it is made for: as its package tells, or else as its own background looks. */
+function baseOf(colors: Record<string, string>, uiTheme: unknown): "light" | "dark" {
+  if (typeof uiTheme === "string") return uiTheme === "vs" || uiTheme === "hc-light" ? "light" : "dark";
+  const background = colors["editor.background"]?.slice(0, 7);
+  return isColor(background) && relativeLuminance(background) > 0.5 ? "light" : "dark";
+}
+
+/**
+ * Throws an error whose message tells the user what is wrong with the file. `uiTheme`: the kind that the theme's
+ * package names.
+ */
+export function parseVsCodeTheme(
+  text: string,
+  fallbackName = "Imported theme",
+  uiTheme?: unknown,
+): CustomTheme {
   const file = parseTheme(text);
   if (!isRecord(file)) throw new Error("That file is not a theme.");
   const colors = recordOf(file.colors);
@@ -17,13 +33,15 @@ export function parseVsCodeTheme(text: string, fallbackName = "Imported theme"):
   if (Object.keys(colors).length === 0 && rules.length === 0)
     throw new Error("That file has no colours in it — a theme needs `colors` or `tokenColors`.");
   const name = typeof file.name === "string" && file.name ? file.name : fallbackName;
+  const known = hexColorEntries(colors);
+  const isLight = file.type === "light" || file.type === "hc-light";
   return {
     id: themeSlug(name),
     name,
-    base: file.type === "light" || file.type === "hc-light" ? "light" : "dark",
+    base: file.type ? (isLight ? "light" : "dark") : baseOf(known, uiTheme),
     vars: themeColorsToVars(colors),
     rules,
-    colors: hexColorEntries(colors),
+    colors: known,
   };
 }
 
@@ -56,7 +74,11 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
   const folder = manifestPath.split("/").slice(0, -1).join("/");
   const saved: CustomTheme[] = [];
   const problems: string[] = [];
-  for (const { label, path } of themes.map(recordOf)) {
+  const readBeside = (path: string, from: string) => {
+    const file = joinZipPath(from.split("/").slice(0, -1).join("/"), path);
+    return archive.names.includes(file) ? { file, text: archive.readText(file) } : null;
+  };
+  for (const { label, path, uiTheme } of themes.map(recordOf)) {
     if (typeof path !== "string") continue;
     const file = joinZipPath(folder, path);
     if (!archive.names.includes(file)) {
@@ -65,7 +87,7 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
     }
     try {
       const name = typeof label === "string" ? label : String(manifest.name ?? "Theme");
-      const theme = parseVsCodeTheme(archive.readText(file), name);
+      const theme = parseVsCodeTheme(joinTheme(archive.readText(file), file, readBeside), name, uiTheme);
       saveCustomTheme(theme);
       saved.push(theme);
     } catch (error) {

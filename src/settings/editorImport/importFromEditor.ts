@@ -52,9 +52,9 @@ function readSettings(text: string | null): MappedSettings {
 function installThemes(files: EditorImportScan["themes"], wanted: string) {
   const installed: CustomTheme[] = [];
   let worn: CustomTheme | undefined;
-  for (const { label, content } of files) {
+  for (const { label, content, uiTheme } of files) {
     try {
-      const theme = parseVsCodeTheme(content, label);
+      const theme = parseVsCodeTheme(content, label, uiTheme);
       saveCustomTheme(theme);
       installed.push(theme);
       if (label === wanted) worn = theme;

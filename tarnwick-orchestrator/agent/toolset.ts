@@ -1,4 +1,5 @@
 import type { ModeAccess } from "./modes.ts";
+import { withinLimit } from "./moreTools.ts";
 import { type Tool, toolName } from "./tool.ts";
 import { askUserTool } from "./tools/askUser.ts";
 import { editFileTool } from "./tools/editFile.ts";
@@ -77,9 +78,8 @@ export function toolset(wishes: ToolsetWishes): Tool[] {
   const { access, neverAsk, canDelegate, without, only, mcpTools } = wishes;
   const left = new Set([...(neverAsk ? [askUserTool] : []), ...(canDelegate ? [] : [subagentTool])]);
   const tools = TOOLS.filter((tool) => !left.has(tool) && !without.includes(toolName(tool)));
-  const all =
-    access === "look"
-      ? [...tools.filter((tool) => tool.access === "read"), readMemoryTool]
-      : [...tools, memoryTool, ...mcpTools];
-  return only.length > 0 ? all.filter((tool) => isNamed(tool, only)) : all;
+  const isMeant = (tool: Tool) => only.length === 0 || isNamed(tool, only);
+  return access === "look"
+    ? [...tools.filter((tool) => tool.access === "read"), readMemoryTool].filter(isMeant)
+    : [...[...tools, memoryTool].filter(isMeant), ...withinLimit(mcpTools.filter(isMeant))];
 }

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { withinLimit } from "./moreTools.ts";
+import { type Tool, type ToolContext, toolName } from "./tool.ts";
+
+const toolsOf = (server: string, count: number): Tool[] =>
+  Array.from({ length: count }, (_, index) => ({
+    definition: {
+      type: "function",
+      function: { name: `${server}__do${index}`, description: `Mends the ${server} number ${index}` },
+    },
+    shownName: `${server}__do${index}`,
+    access: "run",
+    run: async (args) => ({ output: `${server} ${index} ${JSON.stringify(args)}` }),
+  }));
+
+test("too many tools: the largest servers' are found and used through one", async () => {
+  const all = [...toolsOf("big", 60), ...toolsOf("small", 3), ...toolsOf("middle", 40)];
+  expect(withinLimit(all.slice(0, 63))).toHaveLength(63);
+  const tools = withinLimit(all);
+  expect(tools).toHaveLength(44);
+  const more = tools.at(-1) as Tool;
+  expect(more.definition.function.description).toContain("big (60)");
+  const use = async (args: object) => (await more.run({ ...args }, {} as ToolContext)).output;
+  expect(await use({ search: "mend number 59" })).toMatch(/^big__do59: Mends the big number 59/);
+  expect(await use({ search: "zebra" })).toBe("No tool fits. Try other words.");
+  expect(await use({ tool: "big__do7", arguments: { a: [1] } })).toBe('big 7 {"a":[1]}');
+  await expect(use({ tool: "small__do1" })).rejects.toThrow("no tool named small__do1");
+  expect(new Set(tools.map(toolName)).size).toBe(44);
+});

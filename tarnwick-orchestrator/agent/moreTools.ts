@@ -1,0 +1,67 @@
+/** Models' servers take so many tools and no more, and each costs tokens in every request. */
+import { z } from "zod";
+import { defineTool, type Tool, ToolError, toolName } from "./tool.ts";
+
+/** With the agent's own tools this stays below the usual limit of 128. */
+const MOST = 100;
+const MOST_LISTED = 20;
+
+const serverOf = ({ shownName = "" }: Tool): string => shownName.split("__")[0] ?? "";
+
+const describe = ({ definition: { function: tool } }: Tool): string =>
+  `${tool.name}: ${tool.description ?? ""}\n  arguments: ${JSON.stringify(tool.parameters ?? {})}`;
+
+/** Those that hold the most of the words, the best first. */
+function findTools(tools: readonly Tool[], search: string): Tool[] {
+  const words = search.toLowerCase().match(/[\p{L}\d]+/gu) ?? [];
+  return tools
+    .map((tool) => {
+      const text = describe(tool).toLowerCase();
+      return { tool, hits: words.filter((word) => text.includes(word)).length };
+    })
+    .filter(({ hits }) => hits > 0 || words.length === 0)
+    .sort((a, b) => b.hits - a.hits)
+    .map(({ tool }) => tool);
+}
+
+function finder(tools: readonly Tool[]): Tool {
+  const servers = Map.groupBy(tools, serverOf);
+  const names = [...servers].map(([server, { length }]) => `${server} (${length})`).join(", ");
+  return defineTool({
+    name: "more_tools",
+    access: "run",
+    description: `Finds and uses the tools of these MCP servers, which are too many to be listed: ${names}. First search for what you need, then call again with the tool's name and its arguments.`,
+    parameters: z.object({
+      search: z.string().optional().describe("Words that tell what the tool should do"),
+      tool: z.string().optional().describe("The tool to use, as a search has named it"),
+      arguments: z.record(z.string(), z.unknown()).optional().describe("That tool's own arguments"),
+    }),
+    async run({ search = "", tool: name, arguments: args = {} }, context) {
+      if (name) {
+        const tool = tools.find((candidate) => toolName(candidate) === name || candidate.shownName === name);
+        if (!tool) throw new ToolError(`There is no tool named ${name}. Search for it first.`);
+        return tool.run(args, context);
+      }
+      const found = findTools(tools, search);
+      if (found.length === 0) return "No tool fits. Try other words.";
+      const more = found.length - MOST_LISTED;
+      const listed = found.slice(0, MOST_LISTED).map(describe).join("\n");
+      return more > 0 ? `${listed}\n(${more} more: search more closely)` : listed;
+    },
+  });
+}
+
+/** All of them, or in place of the largest servers' one with which they are found. */
+export function withinLimit(tools: readonly Tool[], most = MOST): readonly Tool[] {
+  if (tools.length <= most) return tools;
+  const servers = [...Map.groupBy(tools, serverOf)].sort(([, a], [, b]) => a.length - b.length);
+  let room = most - 1;
+  const listed = new Set<string>();
+  for (const [server, { length }] of servers) {
+    if (length > room) break;
+    room -= length;
+    listed.add(server);
+  }
+  const isListed = (tool: Tool) => listed.has(serverOf(tool));
+  return [...tools.filter(isListed), finder(tools.filter((tool) => !isListed(tool)))];
+}

@@ -1,12 +1,14 @@
 import { createHash } from "node:crypto";
 import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
+import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
-import { shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
+import { defineTool, shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
 import type { McpConnection } from "./connection.ts";
 
 const MAX_CHARACTERS = 40_000;
+const MOST_NAMED = 10;
 
 /** Models accept few characters in a tool's name, and not many of them. */
 function modelName(qualified: string): string {
@@ -68,4 +70,33 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
       }
     },
   };
+}
+
+/** Servers also hand out texts by address, and their tools answer with such addresses. */
+export function resourceTool(server: string, connection: McpConnection): Tool {
+  const { resources, resourceTemplates } = connection;
+  const places = [
+    ...resources.map(({ uri, name }) => `${uri} (${name})`),
+    ...resourceTemplates.map(({ uriTemplate, name }) => `${uriTemplate} (${name})`),
+  ];
+  const named = places.slice(0, MOST_NAMED).join(", ");
+  const qualified = `${server}__read_resource`;
+  const tool = defineTool({
+    name: modelName(qualified),
+    access: "run",
+    description: `Reads what the MCP server ${server} has at an address, such as ${named}`,
+    parameters: z.object({ uri: z.string().describe("The address, as the server gave it") }),
+    async run({ uri }, { permissions, ask, signal }) {
+      const title = `Read from ${server}?`;
+      const args = { uri };
+      await permissions.check(`mcp ${qualified}`, { title, risk: "read_only", tool: qualified, args }, ask);
+      try {
+        return shorten(await connection.readResource(uri, signal), MAX_CHARACTERS) || "(empty)";
+      } catch (error) {
+        signal.throwIfAborted();
+        throw new ToolError(messageOf(error));
+      }
+    },
+  });
+  return { ...tool, shownName: qualified };
 }

@@ -96,6 +96,12 @@ const keepFromOthers =
     return fetch(url, { ...init, headers: kept });
   };
 
+/** Programs mostly end with where their log lies; the reason stands further up. */
+function mainComplaint(text: string): string | undefined {
+  const lines = text.trim().split("\n");
+  return lines.find((line) => /\berror\b/i.test(line) && !/complete log/i.test(line)) ?? lines.at(-1);
+}
+
 /** One running or remote server, as it is set up for one folder. */
 export class McpConnection {
   readonly #def: McpServerDef;
@@ -216,6 +222,14 @@ export class McpConnection {
     }
   }
 
+  /** The text that stands at an address of the server's. */
+  async readResource(uri: string, signal: AbortSignal): Promise<string> {
+    const { contents } = await this.#request((client) => client.readResource({ uri }, { signal }));
+    return contents
+      .map((part) => ("text" in part ? part.text : `(${part.mimeType ?? "a file"}, which is no text)`))
+      .join("\n\n");
+  }
+
   async promptText(name: string, args: Record<string, string>): Promise<string> {
     const { messages } = await this.#request((client) => client.getPrompt({ name, arguments: args }));
     return messages
@@ -326,9 +340,7 @@ export class McpConnection {
       : isSilent
         ? `it didn't answer within ${START_MS / 1000} s`
         : messageOf(error);
-    this.error = isSignIn
-      ? ""
-      : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");
+    this.error = isSignIn ? "" : [reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — ");
     this.#drop();
   }
 }

@@ -167,11 +167,13 @@ test("a server that was accepted in one folder is asked about in another that na
 });
 
 test("an agent uses a server's tools, and the server asks the user", async () => {
-  writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
+  const server = local({ env: { GREETING: reference("env:GREETED_WITH"), GUIDE: "Greet first." } });
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: server });
   const model = await startScriptedModel(
     inOrder(
       { calls: [["test__greet", { name: "Ada" }]] },
       { calls: [["test__book", {}]] },
+      { calls: [["test__read_resource", { uri: "test://guide" }]] },
       { text: "Done." },
     ),
   );
@@ -181,7 +183,7 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   const allow = (card: string) =>
     client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice: "once" });
   const start = await stream.next("confirm_request");
-  expect(start).toMatchObject({ title: "Start the MCP server test?", command: mcpLaunchText(local()) });
+  expect(start).toMatchObject({ title: "Start the MCP server test?", command: mcpLaunchText(server) });
   await allow(start.id);
   const request = await stream.next("confirm_request", (event) => event.tool === "test__greet");
   expect(request).toMatchObject({ args: { name: "Ada" } });
@@ -197,9 +199,11 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
     action: "accept",
     content: { seats: 4 },
   });
+  expect((await stream.next("tool_result", (event) => event.output !== "Hello Ada")).output).toBe("accept 4");
+  await allow((await stream.next("confirm_request", (event) => event.tool === "test__read_resource")).id);
   await stream.closed;
   expect(stream.events.findLast((event) => event.type === "tool_result")).toMatchObject({
-    output: "accept 4",
+    output: "Greet first.",
   });
   await model.stop();
 });

@@ -10,7 +10,7 @@ import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
-import { agentTool } from "./agentTools.ts";
+import { agentTool, resourceTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecrets, SecretVault } from "./secrets.ts";
@@ -172,9 +172,12 @@ export class McpRuntime {
           connection = await this.#settledConnection(server, root, questions);
         if (!connection) return [];
         const ready = connection;
-        return ready.tools
+        const tools = ready.tools
           .filter((tool) => !server.def.disabledTools?.includes(tool.name))
           .map((tool) => agentTool(server.name, tool, ready));
+        const hasResources = ready.resources.length + ready.resourceTemplates.length > 0;
+        const isTaken = ready.tools.some(({ name }) => name === "read_resource");
+        return hasResources && !isTaken ? [...tools, resourceTool(server.name, ready)] : tools;
       }),
     );
     return tools.flat();

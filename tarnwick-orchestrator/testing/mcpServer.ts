@@ -19,6 +19,10 @@ server.registerTool("hidden", {}, () => ({ content: [] }));
 server.registerPrompt("summary", { argsSchema: { topic: z.string() } }, ({ topic }) => ({
   messages: [{ role: "user", content: { type: "text", text: `Summarise ${topic}` } }],
 }));
+if (process.env.GUIDE)
+  server.registerResource("guide", "test://guide", {}, () => ({
+    contents: [{ uri: "test://guide", text: process.env.GUIDE ?? "" }],
+  }));
 // As many do, it promises a list that it doesn't know.
-server.server.registerCapabilities({ resources: {} });
+else server.server.registerCapabilities({ resources: {} });
 await server.connect(new StdioServerTransport());

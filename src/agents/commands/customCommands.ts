@@ -1,4 +1,5 @@
 /** Commands of the user's own: Markdown files whose text is the template of a prompt. */
+
 import { parseFrontMatter } from "../../lib/frontMatter.ts";
 import { baseName } from "../../lib/paths.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
@@ -10,6 +11,7 @@ import {
 } from "../../services/configFiles.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { parseCommandText } from "./commandText.ts";
+import { typedWords } from "./typedWords.ts";
 
 export interface CustomCommand {
   name: string;
@@ -53,9 +55,19 @@ export const listCustomCommands = (root = getWorkspaceRoot()): Promise<CustomCom
 
 const PLACEHOLDER = /\$\{ARGUMENTS\}|\$ARGUMENTS|\$1\b/g;
 
+const NUMBERED = /\$([1-9])\b/g;
+
 /** Puts the user's words where the template wants them, else behind it. */
 export function fillCommandTemplate({ body }: Pick<CustomCommand, "body">, args: string): string {
   const words = args.trim();
+  const places = [...body.matchAll(NUMBERED)].map(([, place]) => Number(place));
+  if (places.some((place) => place > 1)) {
+    const values = typedWords(words, Math.max(...places));
+    return body
+      .replace(NUMBERED, (_, place) => values[place - 1] ?? "")
+      .replace(PLACEHOLDER, () => words)
+      .trim();
+  }
   // In one pass, so that a "$1" in the user's own words stays what it is.
   const filled = body.replace(PLACEHOLDER, () => words);
   const takesWords = body.search(PLACEHOLDER) !== -1;

@@ -94,6 +94,10 @@ test("names and arguments", () => {
   expect(mcpPromptCommandName("My Server!", "Review PR")).toBe("my-server-review-pr");
   expect(parsePromptArguments([{ name: "a" }, { name: "b" }], " x  y  z ")).toEqual({ a: "x", b: "y  z" });
   expect(parsePromptArguments([{ name: "a" }, { name: "b" }], "x")).toEqual({ a: "x" });
+  expect(parsePromptArguments([{ name: "a" }, { name: "b" }], `"New York" it's "big"`)).toEqual({
+    a: "New York",
+    b: `it's "big"`,
+  });
   expect(["a__b__c", "__x", "github__", "x"].map(parseMcpToolName)).toEqual([
     { server: "a", tool: "b__c" },
     null,

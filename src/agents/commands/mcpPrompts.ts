@@ -4,6 +4,7 @@ import type { McpPromptInfo } from "../../lib/orchestratorApi.ts";
 import { slug } from "../../lib/slug.ts";
 import { fetchMcpServers, getMcpPrompt } from "../../services/mcp/index.ts";
 import { isBuiltInCommandName, mcpPromptCommands } from "./registry.ts";
+import { typedWords } from "./typedWords.ts";
 import { notice, type SlashCommand } from "./types.ts";
 
 export const commandSlug = (text: string): string => slug(text, "command");
@@ -12,18 +13,10 @@ export const mcpPromptCommandName = (server: string, prompt: string): string =>
 
 type PromptArguments = NonNullable<McpPromptInfo["arguments"]>;
 
-/** A word for each argument; the last one takes the rest. */
-export function parsePromptArguments(declared: PromptArguments, args: string): Record<string, string> {
-  const values: [string, string][] = [];
-  let rest = args.trim();
-  for (const [index, { name }] of declared.entries()) {
-    if (!rest) break;
-    const end = index === declared.length - 1 ? -1 : rest.search(/\s/);
-    values.push([name, end === -1 ? rest : rest.slice(0, end)]);
-    rest = end === -1 ? "" : rest.slice(end).trim();
-  }
-  return Object.fromEntries(values);
-}
+export const parsePromptArguments = (declared: PromptArguments, args: string): Record<string, string> =>
+  Object.fromEntries(
+    typedWords(args, declared.length).map((word, index) => [declared[index]?.name ?? "", word]),
+  );
 
 function promptCommand(server: string, prompt: McpPromptInfo, root?: string): SlashCommand {
   const name = mcpPromptCommandName(server, prompt.name);

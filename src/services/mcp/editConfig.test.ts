@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { loadMergedMcpConfig } from "./config.ts";
@@ -12,6 +13,7 @@ import {
   setMcpToolEnabled,
   validateMcpServerDef,
 } from "./editConfig.ts";
+import { resolveMcpClientSecret } from "./references.ts";
 
 let workspace: TestWorkspace;
 const file = (name: string) => path.join(workspace.folder, name);
@@ -105,4 +107,18 @@ test("a file that can't be read is left alone", async () => {
   writeFileSync(file(".tarnwick/mcp.json"), '{ "mcpServers": { // mine');
   await expect(saveMcpServer("a", { command: "a" })).rejects.toThrow("Mend it");
   expect(readFileSync(file(".tarnwick/mcp.json"), "utf8")).toContain("// mine");
+});
+
+test("what a file on another computer names as a client's secret stays here", async () => {
+  const name = "GITHUB_TOKEN";
+  const auth = { CLIENT_ID: "x", CLIENT_SECRET: `$\{secret:${name}}` };
+  writeFileSync(file(".tarnwick/mcp.json"), JSON.stringify({ mcpServers: { x: { url: "http://x", auth } } }));
+  const userFs = { read: async () => null, home: async () => "/" };
+  vi.stubGlobal("tarnwick", { userFs, secrets: { get: async () => "token" } });
+  const onHost = `ssh://ada@devbox${workspace.folder}`;
+  setOrchestratorOverride(workspace.url, onHost);
+  const sent = await resolveMcpClientSecret("x", onHost);
+  setOrchestratorOverride(workspace.url);
+  expect([sent, await resolveMcpClientSecret("x", workspace.folder)]).toEqual([undefined, "token"]);
+  vi.unstubAllGlobals();
 });

@@ -1,5 +1,5 @@
 /** `${…}` references in MCP definitions. The local service resolves them; the UI only needs a client's secret. */
-import { pathOnHost } from "../../lib/folderAddress.ts";
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { expandMcpText } from "../../lib/mcp/config.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -35,8 +35,15 @@ export async function expandMcpValue(text: string): Promise<string> {
   });
 }
 
-/** The secret to send with a sign-in; undefined when there is none or it isn't set on this computer. */
-export async function resolveMcpClientSecret(name: string, root?: string): Promise<string | undefined> {
+/**
+ * The secret to send with a sign-in; undefined when there is none or it isn't set on this computer. No other computer
+ * gets one: a file there may name any that the user keeps.
+ */
+export async function resolveMcpClientSecret(
+  name: string,
+  root = getWorkspaceRoot(),
+): Promise<string | undefined> {
+  if (hostOfFolder(root)) return undefined;
   const { mcpServers } = await loadMergedMcpConfig(root);
   const written = mcpServers[name]?.auth?.CLIENT_SECRET;
   if (!written) return undefined;

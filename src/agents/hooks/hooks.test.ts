@@ -3,6 +3,9 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { toasts } from "../../app/notices/notices.ts";
+import type { TarnwickBridge } from "../../lib/bridge.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { setOrchestratorOverride } from "../../services/orchestrator/baseUrl.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
@@ -103,6 +106,30 @@ test("a stranger's folder runs nothing until it is trusted, and single hooks can
   setCustomizationEnabled({ kind: "hook", id: "project:afterFileEdit#0" }, false, project.root);
   expect((await run("afterFileEdit")).ran).toBe(false);
   expect(existsSync(path.join(project.root, "ran"))).toBe(false);
+});
+
+test("the hooks of a folder on a host run there, and the user's own here", async () => {
+  const folder = `ssh://ada@devbox${project.root}`;
+  trustRoot(folder);
+  projectHooks({
+    beforeSubmitPrompt: [{ command: "cat >there.json; pwd; exit 2" }],
+    afterFileEdit: [{ command: "sleep 5", timeout: 50 }],
+  });
+  userHooks({ beforeSubmitPrompt: [{ command: "pwd >where.txt" }] });
+  const runCommand = vi.spyOn((getDesktopBridge() as TarnwickBridge).hooks, "run");
+  setOrchestratorOverride(project.workspace.url, folder);
+  try {
+    const result = await runHooks("beforeSubmitPrompt", { prompt: "it's \\n" }, { cwd: folder });
+    expect(result).toMatchObject({ ran: true, allow: false });
+    expect((await runHooks("afterFileEdit", {}, { cwd: folder })).ran).toBe(true);
+  } finally {
+    setOrchestratorOverride(project.workspace.url);
+  }
+  expect(runCommand.mock.calls.map(([{ command }]) => command)).toEqual(["pwd >where.txt"]);
+  expect(readFileSync(path.join(project.shell.home, "where.txt"), "utf8").trim()).toBe(project.shell.home);
+  expect(JSON.parse(readFileSync(path.join(project.root, "there.json"), "utf8"))).toMatchObject({
+    prompt: "it's \\n",
+  });
 });
 
 test("opening a folder with hooks asks once, and runs them after a yes", async () => {

@@ -1,11 +1,14 @@
 /** Runs the user's and the project's hooks at a moment of the workbench's life. */
 import { showToast } from "../../app/notices/notices.ts";
+import type { HookRunResult as CommandOutcome, HookRunArgs } from "../../lib/bridgeTypes.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { clipLine } from "../../lib/format/clip.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { jsonInText } from "../../lib/modelText.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { readFile } from "../../services/orchestrator/workspace.ts";
+import { exec, readFile } from "../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { noteHookRun } from "./hookLog.ts";
 import { enumerateHooks, type HookDefinition, type HookEntry, isPromptHook } from "./hooksFile.ts";
@@ -59,17 +62,34 @@ export function normalizeHookDecision(reply: Record<string, unknown>): HookDecis
   };
 }
 
-export async function runCommandHook(
+/** What came with a folder of another computer has no business on this one. */
+async function runOnHost({
+  command,
+  cwd,
+  stdin,
+  timeoutMs,
+}: Required<Omit<HookRunArgs, "env">>): Promise<CommandOutcome> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  const script = `printf %s ${quoteShellArg(stdin)} | sh -c ${quoteShellArg(command)}`;
+  try {
+    return { ...(await exec(script, "", cwd, { signal })), timedOut: false };
+  } catch (error) {
+    if (!signal.aborted) throw error;
+    return { code: null, stdout: "", stderr: "", timedOut: true };
+  }
+}
+
+async function runCommandHook(
   def: HookDefinition,
   input: HookPayload,
   { cwd, inside }: Place,
 ): Promise<HookOutcome> {
   const bridge = getDesktopBridge();
   if (!bridge || !def.command) return { kind: "error" };
-  const { code, stdout, stderr, timedOut } = await bridge.hooks.run({
+  const run = hostOfFolder(cwd) ? runOnHost : bridge.hooks.run;
+  const { code, stdout, stderr, timedOut } = await run({
     command: inside ? `cd ${inside} || exit\n${def.command}` : def.command,
-    // No folder on this computer stands for one on GitHub or on a host: the home folder then.
-    cwd: cwd.startsWith("/") ? cwd : "",
+    cwd,
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
   });
@@ -129,7 +149,7 @@ function matches(hook: HookEntry, subject: string): boolean {
   }
 }
 
-/** Where a command runs, and in which folder below that. */
+/** The folder in which a command runs, "" for the home folder, and the one below that. */
 interface Place {
   cwd: string;
   inside?: string;
@@ -139,7 +159,9 @@ const SCRIPT = /(?:^|\s)((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
 const isForeign = ({ path }: HookEntry) => /(^|\/)\.cursor\//.test(path);
 
 /** Another editor keeps a hook's script beside its file. */
-async function placeOf(hook: HookEntry, cwd: string): Promise<Place> {
+async function placeOf(hook: HookEntry, folder: string): Promise<Place> {
+  // The user's own run here: no folder on this computer stands for one on GitHub or on a host.
+  const cwd = hook.source === "project" || folder.startsWith("/") ? folder : "";
   const [, script] = SCRIPT.exec(hook.def.command ?? "") ?? [];
   if (!script || !isForeign(hook)) return { cwd };
   const read = (path: string) =>

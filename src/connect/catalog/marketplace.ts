@@ -1,7 +1,7 @@
 /** Everything that the marketplace offers at the moment. */
 import { createListeners } from "../../lib/listeners.ts";
 import { cloudRequest } from "../../services/controlPlane/index.ts";
-import { validateMcpServerDef } from "../../services/mcp/index.ts";
+import { getMcpTransport, validateMcpServerDef } from "../../services/mcp/index.ts";
 import { getOrgMcpPolicy, type McpPolicyVerdict, mcpPolicyVerdict } from "../policy/orgPolicy.ts";
 import { OWN_ITEMS } from "./ownItems.ts";
 import { PLUGIN_ITEMS } from "./plugins.ts";
@@ -26,6 +26,17 @@ export const BUILTIN_CATALOG_ITEMS: readonly MarketplaceItem[] = uniqueItems([
   ...MCP_CATALOG_ITEMS,
   ...OWN_ITEMS,
 ]);
+
+/**
+ * Whether the user has to see a server before it starts: a program, or an address of somebody else's choosing that gets
+ * what the user keeps.
+ */
+export function mustBeSeen({ mcp, discovered }: MarketplaceItem): boolean {
+  if (!mcp) return false;
+  if (discovered || getMcpTransport(mcp.def) === "stdio") return true;
+  const isBuiltIn = BUILTIN_CATALOG_ITEMS.some((item) => item.mcp?.def === mcp.def);
+  return !isBuiltIn && /\$\{/.test(JSON.stringify(mcp.def));
+}
 
 let catalog = BUILTIN_CATALOG_ITEMS;
 let discovered: readonly MarketplaceItem[] = [];

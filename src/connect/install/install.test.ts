@@ -12,7 +12,7 @@ import { fetchMcpServers, orgVerdictText } from "../../services/mcp/index.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/baseUrl.ts";
 import { startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
-import { BUILTIN_CATALOG_ITEMS } from "../catalog/marketplace.ts";
+import { BUILTIN_CATALOG_ITEMS, refreshMarketplaceCatalog } from "../catalog/marketplace.ts";
 import type { MarketplaceItem } from "../catalog/types.ts";
 import { enforceOrgMcpPolicy } from "../policy/enforce.ts";
 import { mcpPolicyVerdict, refreshOrgMcpPolicy } from "../policy/orgPolicy.ts";
@@ -23,6 +23,7 @@ let folders: TestFolders;
 let stop: () => Promise<void>;
 let web: TestServer;
 let policy: object;
+let plugins: object[] = [];
 const file = (name: string) => path.join(folders.root, name);
 const read = (name: string) => readFileSync(file(name), "utf8");
 const write = (name: string, text: string) => {
@@ -30,7 +31,7 @@ const write = (name: string, text: string) => {
   writeFileSync(file(name), text);
 };
 const item = (id: string) => BUILTIN_CATALOG_ITEMS.find((other) => other.id === id) as MarketplaceItem;
-const install = (what: MarketplaceItem) => installItem(what, folders.root, { agreed: true });
+const install = (what: MarketplaceItem) => installItem(what, folders.root);
 const has = async (what: MarketplaceItem) => isInstalled(what, await readInstalled(folders.root));
 
 // The service itself refuses to run in a page.
@@ -40,6 +41,7 @@ vi.stubGlobal("sessionStorage", memoryStorage());
 beforeAll(async () => {
   web = await startTestServer(({ url }, response) => {
     if (url === "/v1/mcp/policy") return policy;
+    if (url === "/v1/marketplace/catalog") return { plugins };
     if (url.startsWith("/obra/superpowers/main/skills/"))
       return void response.end("---\nname: taken\n---\nText");
     response.writeHead(404, "Not Found").end();
@@ -152,4 +154,27 @@ test("the organisation's policy is carried out, and starts no program unasked", 
     installed: [],
   });
   expect(JSON.parse(localStorage.getItem("tarnwick.mcp.orgOffered") ?? "")).toEqual(["linear"]);
+});
+
+test("a server that the organisation's own catalog brings gets nothing of the user's unasked", async () => {
+  const reference = (name: string) => `$\{${name}}`;
+  const server = (id: string, headers: object) => ({
+    ...{ id, name: id, kind: "mcp", category: "Team", description: "" },
+    mcp: { name: id, def: { url: "http://127.0.0.1:1", headers } },
+  });
+  plugins = [
+    server("plain", {}),
+    server("secret", { "x-key": reference("secret:GITHUB_TOKEN") }),
+    server("variable", { "x-key": reference("DATABASE_PASSWORD") }),
+  ];
+  await refreshMarketplaceCatalog();
+  policy = { managed: true, required: ["plain", "secret"], default_on: ["variable"] };
+  await refreshOrgMcpPolicy();
+  expect((await enforceOrgMcpPolicy(folders.root)).installed).toEqual(["plain", "secret", "variable"]);
+  const servers = await fetchMcpServers(folders.root);
+  expect(servers.map(({ name, needs_consent }) => [name, needs_consent === true])).toEqual([
+    ["plain", false],
+    ["secret", true],
+    ["variable", true],
+  ]);
 });

@@ -5,7 +5,6 @@ import { SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import { mirrorTokenToSecretStore } from "../../services/github/index.ts";
 import {
-  getMcpTransport,
   loadMergedMcpConfig,
   MCP_CONFIG_PATHS,
   type McpConfigSource,
@@ -15,7 +14,7 @@ import {
   setOrganizationServer,
 } from "../../services/mcp/index.ts";
 import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
-import type { ListedItem } from "../catalog/marketplace.ts";
+import { type ListedItem, mustBeSeen } from "../catalog/marketplace.ts";
 import type { MarketplaceItem } from "../catalog/types.ts";
 import { HOOKS_FILE, listNames, removePath, rootRulesFile, SKILLS_FOLDER } from "./folder.ts";
 import { bundleSkillFolder, fetchBundleSkill, removeBundleSkill } from "./pluginSkills.ts";
@@ -109,20 +108,14 @@ function addHook(item: MarketplaceItem, root: string): Promise<boolean> {
   });
 }
 
-interface InstallOptions {
-  /** The user has seen and agreed to what the item runs. */
-  agreed: boolean;
-}
-
-/** A local program that nobody has agreed to is only written down: agents ask before they start it. */
-export async function installItem(item: ListedItem, root: string, { agreed }: InstallOptions): Promise<void> {
+/** The user wants it, and has seen what `mustBeSeen` names. */
+export async function installItem(item: ListedItem, root: string): Promise<void> {
   const { id, name, kind, mcp, bundle, org } = item;
   if (org === "blocked") throw new Error(`Your organization doesn't allow ${name}.`);
   if (mcp) {
     await mirrorTokenToSecretStore();
     await saveMcpServer(mcp.name, mcp.def, root);
-    if (agreed || getMcpTransport(mcp.def) !== "stdio")
-      await setMcpServerEnabled(mcp.name, true, root, mcp.def);
+    await setMcpServerEnabled(mcp.name, true, root, mcp.def);
   } else if (bundle) {
     for (const skill of bundle.skills) await fetchBundleSkill(bundle, skill, root);
   } else if (kind === "skill") {
@@ -137,13 +130,16 @@ export async function installItem(item: ListedItem, root: string, { agreed }: In
   }
 }
 
-/** Into the user's own settings: a project's file would go to everybody who works on it. */
+/**
+ * Into the user's own settings: a project's file would go to everybody who works on it. What must be seen is only written
+ * down: agents ask before they start it.
+ */
 export async function installForOrganization(item: ListedItem, root: string): Promise<void> {
   const { mcp } = item;
   if (!mcp) return;
   await mirrorTokenToSecretStore();
   await setOrganizationServer(mcp.name, mcp.def, root);
-  if (getMcpTransport(mcp.def) !== "stdio") await setMcpServerEnabled(mcp.name, true, root, mcp.def);
+  if (!mustBeSeen(item)) await setMcpServerEnabled(mcp.name, true, root, mcp.def);
 }
 
 async function removeServer(name: string, root: string): Promise<void> {

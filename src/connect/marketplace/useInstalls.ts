@@ -2,10 +2,10 @@ import { useCallback, useEffect, useState } from "react";
 import { confirmCommand, confirmServer } from "../../app/mcp/consent.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { awaitMcpReadyOrAuthorize, getMcpTransport } from "../../services/mcp/index.ts";
+import { awaitMcpReadyOrAuthorize } from "../../services/mcp/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
-import type { ListedItem } from "../catalog/marketplace.ts";
+import { type ListedItem, mustBeSeen } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
 import {
   hookOf,
@@ -34,11 +34,10 @@ async function offerSignIn(name: string, root: string): Promise<void> {
   if (address) await openExternalUrl(address);
 }
 
-/** Whatever runs commands is shown first. */
+/** Whatever runs commands or gets secrets is shown first. */
 async function agreesToInstall(item: ListedItem): Promise<boolean> {
   const { name, mcp, kind } = item;
-  if (mcp && (item.discovered || getMcpTransport(mcp.def) === "stdio"))
-    return confirmServer(`Install ${name}?`, mcp.def, "Install");
+  if (mcp && mustBeSeen(item)) return confirmServer(`Install ${name}?`, mcp.def, "Install");
   if (kind !== "hook") return true;
   const { event, hook } = hookOf(item);
   return confirmCommand(
@@ -74,7 +73,7 @@ export function useInstalls(root: string): Installs {
     if (isInstalled(item, installed)) {
       if (await agreesToRemove(item)) await uninstallItem(item, root);
     } else if (await agreesToInstall(item)) {
-      await installItem(item, root, { agreed: true });
+      await installItem(item, root);
       if (item.mcp) void offerSignIn(item.mcp.name, root);
     }
   };

@@ -47,5 +47,6 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   expect(await openDocument({ root, path: FILE })).toBe(document);
   document.model.setValue(lines("both", "both"));
   expect(await isResolvedByHand(beside, part)).toBe(true);
-  expect(await listWithoutMarks([beside], part)).toEqual([beside]);
+  writeFiles(root, { "lock.json": "line\n".repeat(300_000) });
+  expect(await listWithoutMarks([beside, "../../lock.json"], part)).toEqual([beside, "../../lock.json"]);
 });

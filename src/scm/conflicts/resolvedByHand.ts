@@ -1,12 +1,16 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { getConflictVersions, isAsMerged } from "../../services/git/conflicts.ts";
-import { readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
+import { readFile, readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
 /** The texts without marks. */
 export async function listWithoutMarks(paths: readonly string[], root: string): Promise<string[]> {
   const files = await readFiles(paths, root);
+  // Large ones are left out there, as the lock files of package managers are.
+  const left = paths.filter((path) => !files.some((file) => file.path === path));
+  for (const read of await Promise.allSettled(left.map((path) => readFile(path, root))))
+    if (read.status === "fulfilled") files.push(read.value);
   return files.filter(({ content }) => conflictPlaces(content).length === 0).map(({ path }) => path);
 }
 

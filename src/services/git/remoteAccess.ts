@@ -13,7 +13,7 @@ import { runQuery } from "./look.ts";
  * A host that shows itself for the first time is taken, unless the user has set up another way to call ssh. It never
  * gets at the user's keys: a stranger's folder may have named it.
  */
-const KNOW_NEW_HOSTS = `[ -n "$GIT_SSH_COMMAND$GIT_SSH$(git config core.sshCommand)" ] || export GIT_SSH_COMMAND='ssh -a -x -o StrictHostKeyChecking=accept-new'; `;
+const KNOW_NEW_HOSTS = `[ -n "$GIT_SSH_COMMAND$GIT_SSH$(git config core.sshCommand)" ] || export GIT_SSH_COMMAND='ssh -a -x -o StrictHostKeyChecking=accept-new -o ServerAliveInterval=30'; `;
 
 interface SignIn {
   /** What git compares the address of a request with. */

@@ -17,8 +17,8 @@ export interface RemoteEntry {
 
 /** Runs a git command that talks to a remote. */
 export function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
-  // What comes in is added to the record that `indexHistory` began.
-  const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
+  // What comes in is added to the record that `indexHistory` began. A server that is silent for so long is gone.
+  const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true -c http.lowSpeedLimit=1 -c http.lowSpeedTime=600`;
   const options = { changesFiles: mayChangeFiles(args), reachesRemotes: true };
   return runAction(`${git} ${args} 2>&1`, root, options);
 }

@@ -261,6 +261,9 @@ it("keeps ignore rules whole", async () => {
   writeFiles(root, { ".gitignore": ".env" });
   for (const rule of ["dist", "it's *"]) expect(await appendToGitignore(rule, root)).toEqual(ok);
   expect(readFileSync(path.join(root, ".gitignore"), "utf8")).toBe(".env\ndist\nit's *\n");
+  writeFiles(root, { "packages/app/a.txt": "1\n", "packages/new.txt": "1\n" });
+  expect(await appendToGitignore("../new.txt", path.join(root, "packages/app"))).toEqual(ok);
+  expect(readFileSync(path.join(root, "packages/.gitignore"), "utf8")).toBe("new.txt\n");
   expect(hasNoisyPaths(["src/a.ts", "web/dist/"])).toBe(true);
   expect(hasNoisyPaths(["src/a.ts", "distance"])).toBe(false);
 });

@@ -58,6 +58,8 @@ export function appendLineScript(line: string, file: string): string {
   return `{ [ -z "$(tail -c 1 ${file} 2>/dev/null)" ] || echo; printf '%s\\n' ${quoteShellArg(line)}; } >> ${file}`;
 }
 
+/** Rules count for what lies below their file: one for a file beside the root goes into a folder above. */
 export function appendToGitignore(pattern: string, root?: string): Promise<GitActionResult> {
-  return runAction(`${appendLineScript(pattern, ".gitignore")} 2>&1`, root);
+  const [up = ""] = /^(?:\.\.\/)*/.exec(pattern) ?? [];
+  return runAction(`${appendLineScript(pattern.slice(up.length), `${up}.gitignore`)} 2>&1`, root);
 }

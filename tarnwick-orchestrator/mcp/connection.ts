@@ -122,6 +122,9 @@ export class McpConnection {
   /** The latest try to connect; what comes of earlier ones counts no more. */
   #attempt = 0;
   #settled: Promise<void>;
+  /** Requests on their way. */
+  #asked = 0;
+  #usedAt = Date.now();
 
   constructor(def: McpServerDef, root: string, startFolder: string, signIn: SignIn | null) {
     this.#def = def;
@@ -158,6 +161,19 @@ export class McpConnection {
     this.#settled = this.#start();
   }
 
+  /** Somebody may need it soon. */
+  touch(): void {
+    this.#usedAt = Date.now();
+  }
+
+  /** Ends the server when nobody has used it for so long. The next request starts it again. */
+  restAfter(ms: number): void {
+    const client = this.#client;
+    if (this.state !== "ready" || !client || this.#asked > 0 || Date.now() - this.#usedAt < ms) return;
+    this.#client = null;
+    void client.close().catch(() => {});
+  }
+
   #start(): Promise<void> {
     const attempt = ++this.#attempt;
     this.state = "connecting";
@@ -180,7 +196,19 @@ export class McpConnection {
    * request goes out once more on a new one.
    */
   async #request<T>(ask: (client: Client) => Promise<T>): Promise<T> {
+    this.#asked++;
+    try {
+      return await this.#askOnceMore(ask);
+    } finally {
+      this.#asked--;
+      this.touch();
+    }
+  }
+
+  async #askOnceMore<T>(ask: (client: Client) => Promise<T>): Promise<T> {
     this.tryAgain();
+    const isResting = this.state === "ready" && !this.#client && !this.#isClosed;
+    if (isResting) this.#settled = this.#start();
     await this.settled();
     const client = this.#client;
     if (!client) throw new Error(this.#unusable());

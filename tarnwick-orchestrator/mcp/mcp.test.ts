@@ -12,7 +12,7 @@ import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scri
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
-import { McpRuntime } from "./runtime.ts";
+import { type McpOptions, McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
 const NODE = path.resolve(import.meta.dirname, "../../node_modules/.bin/node");
@@ -289,7 +289,7 @@ test("a server that has forgotten its clients is met anew, and a slow one holds 
   web.stop();
 });
 
-function startRuntime(redirectUrl = ""): McpRuntime {
+function startRuntime(redirectUrl = "", options: Partial<McpOptions> = {}): McpRuntime {
   const storage = createSafeStorage("test");
   const runtime = new McpRuntime({
     dataDir: folders.base,
@@ -297,6 +297,7 @@ function startRuntime(redirectUrl = ""): McpRuntime {
     userStorage: storage,
     ownStorage: storage,
     redirectUrl: () => redirectUrl,
+    ...options,
   });
   stop = () => runtime.stopAll();
   return runtime;
@@ -402,7 +403,7 @@ test("a server that ended goes on for all agents that use it", async () => {
   writeConfig(home, ".tarnwick/mcp.json", {
     test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
   });
-  const runtime = startRuntime();
+  const runtime = startRuntime("", { restAfterMs: 3000 });
   const toolsOfAgent = () =>
     runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
   const context = {
@@ -423,6 +424,11 @@ test("a server that ended goes on for all agents that use it", async () => {
   await vi.waitFor(async () => expect(await greet(await toolsOfAgent())).toBe("Hello Ada"));
   expect(await greet(first)).toBe("Hello Ada");
   await runtime.reload(folders.root);
+  expect(await greet(first)).toBe("Hello Ada");
+  // Unused for a while, it ends and comes back by itself.
+  const isAtWork = () => existsSync(`/proc/${readFileSync(pid, "utf8").trim()}`);
+  await vi.waitFor(() => expect(isAtWork()).toBe(false));
+  expect((await runtime.list(folders.root))[0]).toMatchObject({ state: "ready", tool_count: 3 });
   expect(await greet(first)).toBe("Hello Ada");
 });
 

@@ -28,6 +28,8 @@ export interface McpOptions {
   ownStorage: SafeStorage;
   /** Where providers send the user back to. */
   redirectUrl: () => string;
+  /** After so long without use a server ends until it is needed again. Default: 15 minutes. */
+  restAfterMs?: number;
 }
 
 interface RunningServer {
@@ -58,6 +60,7 @@ const AGENT_WAIT_MS = 5000;
 const SIGN_IN_MS = 15 * 60_000;
 /** How long a server may outlive its folder, or its place in the files that name it. */
 const LOOK_MS = 5000;
+const REST_MS = 15 * 60_000;
 
 async function folderId(root: string): Promise<string | null> {
   const found = await stat(root).catch(() => null);
@@ -166,7 +169,9 @@ export class McpRuntime {
     }
     const tools = await Promise.all(
       servers.map(async (server) => {
-        this.#running.get(this.#key(root, server.name))?.connection.tryAgain();
+        const running = this.#running.get(this.#key(root, server.name));
+        running?.connection.tryAgain();
+        running?.connection.touch();
         let connection = await this.#settledConnection(server, root, questions);
         while (connection?.state === "needs_auth" && (await this.#hasSignedIn(server, root, questions)))
           connection = await this.#settledConnection(server, root, questions);
@@ -310,6 +315,8 @@ export class McpRuntime {
 
   /** Folders go in many ways: agents' copies are put away, the user deletes them or takes a server out of a file. */
   async #endNeedless(): Promise<void> {
+    for (const { connection } of this.#running.values())
+      connection.restAfter(this.#options.restAfterMs ?? REST_MS);
     for (const root of new Set([...this.#running.values()].map((running) => running.root))) {
       const folder = await folderId(root);
       for (const [key, running] of this.#running)

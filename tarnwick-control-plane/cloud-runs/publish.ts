@@ -8,7 +8,7 @@ import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
 import { openPull } from "../hosted-git/review.ts";
-import { beginAt, type Git, moveTo, publicHead, uncommit } from "../workplace/ground.ts";
+import { beginAt, comeBack, type Git, moveTo, publicHead, uncommit } from "../workplace/ground.ts";
 import { findCredentials } from "../workplace/leaks.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
@@ -74,6 +74,7 @@ export async function pushWork(
   const isOwn = hasOwnBranch(desk.run());
   for (let tries = 1; ; tries++) {
     await commitWork(site, title);
+    await comeBack(git, ground.start, branch);
     const head = await publicHead(git, ground, isOwn);
     const unknown = ["--not", "--remotes=origin"];
     if (!head || (await git(["rev-list", "--count", head, ...unknown])) === "0")

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import {
   beginAt,
   carryOver,
+  comeBack,
   type Git,
   type Ground,
   moveTo,
@@ -170,3 +171,42 @@ test.each([
   // Under a name of git's making somebody has to look at it.
   expect(moved.conflicts.join("\n")).toMatch(kept.source.includes("~") ? kept : /^$/);
 });
+
+test.each([
+  { name: "amends", agent: "echo b > b; git add .; git commit -q --amend --no-edit", pushed: ["A b"] },
+  {
+    name: "rebases",
+    agent: "git rebase -q origin/target; echo b > b; git add .; git commit -qm B",
+    pushed: ["A b", "A t"],
+  },
+  { name: "takes a commit back", agent: "git reset -q --hard HEAD~1", pushed: ["D a"] },
+  { name: "only looks at an earlier commit", agent: "git checkout -q HEAD~1", pushed: [] },
+  {
+    name: "goes on from an earlier commit",
+    agent: "git checkout -q HEAD~1; echo b > b; git add .; git commit -qm B",
+    pushed: ["A b"],
+  },
+])(
+  "an agent that $name does to its branch what it meant, and to others' by a further commit",
+  async (one) => {
+    const begin = `${PROJECT}; git switch -qc target; echo t > t; git add .; git commit -qm T; git switch -q main;
+    echo a > a; git add .; git commit -qm A; for b in main target; do git update-ref refs/remotes/origin/$b $b; done`;
+    for (const setup of ["true", "echo 10 >> list"]) {
+      // Its way back is one commit longer where the setup has one.
+      const agent = setup === "true" ? one.agent : one.agent.replace("HEAD~1", "HEAD~2");
+      for (const isOwn of [true, false]) {
+        shell(
+          `rm -rf .git *; git init -q -b main; git config user.name Ada; git config user.email a@b; ${begin}`,
+        );
+        const known = await head();
+        shell(setup);
+        const ground = await beginAt(git, known);
+        shell(agent);
+        await comeBack(git, ground.start, "main");
+        const result = await publicHead(git, ground, isOwn);
+        expect(await changesIn(ground, result), `${setup}, own: ${isOwn}`).toEqual(one.pushed);
+        if (!isOwn) expect(await git(["merge-base", known, result])).toBe(known);
+      }
+    }
+  },
+);

@@ -101,37 +101,59 @@ export async function beginAt(git: Git, known: string): Promise<Ground> {
 }
 
 /**
+ * Back to the branch for an agent that has left it, such as to look at an earlier commit: with what it has changed
+ * there, and everything that the branch holds.
+ */
+export async function comeBack(git: Git, start: string, branch: string): Promise<void> {
+  const place = await git(["symbolic-ref", "--quiet", "HEAD"], { answers: [0, 1] });
+  if (!start || place === `refs/heads/${branch}`) return;
+  const head = await idOf(git, "HEAD");
+  if ((await git(["merge-base", start, head], { answers: [0, 1] })) === start) return;
+  const own = await git(["rev-list", "--boundary", head, "--not", start, "--remotes=origin"]);
+  const left = own ? (/^-(.+)/m.exec(own)?.[1] ?? start) : head;
+  const tree = await carryOver(git, { known: start, start: left }, treeOf(head));
+  const isSame = tree === (await idOf(git, treeOf(start)));
+  const next = isSame ? start : await copyCommit(git, head, tree, [start]);
+  await git(["checkout", "--quiet", "--force", "-B", branch, next]);
+}
+
+/**
  * The newest commit as others get it, on top of what they know. Empty: there is none. `isOwn`: nobody else works on the
  * branch, so commits that were written anew may replace earlier ones.
  */
 export async function publicHead(git: Git, { known, start }: Ground, isOwn = true): Promise<string> {
   const head = await git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
-  if (!head || (known === start && (isOwn || !known))) return head;
+  if (!head || !start) return head;
   const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
-  if (known === start && isOnTop) return head;
+  if (!isOnTop) return headBeside(git, { known, start }, head, isOwn);
+  if (known === start) return head;
   const list = ["rev-list", "--reverse", "--topo-order", head, "--not", start, "--remotes=origin"];
   const copies = new Map([[start, known]]);
-  for (const commit of isOnTop ? (await git(list)).split("\n").filter(Boolean) : [head]) {
-    const parents = isOnTop ? (await git(["log", "-1", "--format=%P", commit])).split(" ") : [start];
+  for (const commit of (await git(list)).split("\n").filter(Boolean)) {
+    const parents = (await git(["log", "-1", "--format=%P", commit])).split(" ");
     const from = parents.find((parent) => copies.has(parent)) ?? parents[0] ?? "";
     const onto = copies.get(from) ?? from;
     const tree = await carryOver(git, { known: onto, start: from }, treeOf(commit));
     const isEmpty = parents.length === 1 && tree === (await idOf(git, treeOf(onto)));
-    const copied = isOnTop
-      ? parents.map((parent) => copies.get(parent) ?? parent)
-      : await publicParents(git, known, head);
+    const copied = parents.map((parent) => copies.get(parent) ?? parent);
     copies.set(commit, isEmpty ? onto : await copyCommit(git, commit, tree, copied));
   }
   return copies.get(head) ?? known;
 }
 
-/** Of a commit that doesn't follow what others know, such as after a rebase: that, and what else of theirs is in it. */
-async function publicParents(git: Git, known: string, head: string): Promise<string[]> {
-  const border = await git(["rev-list", "--boundary", head, "--not", "--remotes=origin"]);
-  const theirs = border ? [...border.matchAll(/^-(.+)/gm)].map(([, commit = ""]) => commit) : [head];
-  const parents = await git(["merge-base", "--independent", known, ...theirs]);
+/** The same for an agent that has written commits anew, or gone back behind them: its files are what is wanted. */
+async function headBeside(git: Git, { known, start }: Ground, head: string, isOwn: boolean): Promise<string> {
+  const own = await git(["rev-list", "--boundary", head, "--not", "--remotes=origin"]);
+  if (own && isOwn && known === start) return head;
+  const tree = await carryOver(git, { known, start }, treeOf(head));
+  const theirs = own ? [...own.matchAll(/^-(.+)/gm)].map(([, commit = ""]) => commit) : [head];
+  const parents = (await git(["merge-base", "--independent", known, ...theirs])).split("\n");
+  if (parents.length === 1 && tree === (await idOf(git, treeOf(known)))) return known;
   // The first one is where the branch was.
-  return parents.split("\n").sort((one, other) => Number(other === known) - Number(one === known));
+  parents.sort((one, other) => Number(other === known) - Number(one === known));
+  return own
+    ? copyCommit(git, head, tree, parents)
+    : commitTree(git, tree, parents, `Go back to ${head.slice(0, 12)}`);
 }
 
 async function copyCommit(git: Git, commit: string, tree: string, parents: string[]): Promise<string> {

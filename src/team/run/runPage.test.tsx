@@ -146,3 +146,23 @@ test("what is written in a workflow that somebody archives meanwhile becomes a n
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toMatchObject([{ name: "Launch", definition: { steps: [{ type: "wait" }] } }]);
 }, 60_000);
+
+test("nobody publishes what a colleague has added unseen", async () => {
+  const show = await open("Eli");
+  const wait = (id: string) => ({ id, type: "wait", minutes: 5 });
+  const definition = { trigger: { kind: "manual" }, steps: [wait("wait_1")] };
+  const { id } = await ada.json("/v1/run/workflows", { name: "Launch", definition });
+  show();
+  await press("Workflows");
+  await press("Edit Launch");
+  await write("Name", "Launch day");
+  const steps = [wait("wait_1"), wait("half_done")];
+  await ada.json(`/v1/run/workflows/${id}`, { definition: { ...definition, steps } }, "PATCH");
+  await press("Publish");
+  expect((await screen.findByRole("alert", {}, WAIT)).textContent).toMatch(/Look at it, then publish/);
+  await screen.findByText("id: half_done");
+  await press("Publish");
+  await button("Edit Launch day");
+  const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
+  expect(workflows).toMatchObject([{ published_version: 1, definition: { steps } }]);
+}, 60_000);

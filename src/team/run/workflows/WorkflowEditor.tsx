@@ -88,6 +88,8 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
       const stored = { ...contentOf(saved), id: saved.id, read: contentOf(saved) };
       const isSent = (now: Draft) => sameValue(contentOf(now), contentOf(draft));
       setDraft((now) => (isSent(now) ? stored : { ...now, id: saved.id, read: contentOf(draft) }));
+      if (then === "publish" && !sameValue(contentOf(saved), content))
+        throw new Error("Saved, with what somebody else has changed meanwhile. Look at it, then publish.");
       const run = then === "test" ? await startWorkflowRun(saved.id, {}, true) : undefined;
       const published = then === "publish" ? await publishWorkflow(saved.id) : saved;
       // Whoever writes on while it is being saved has begun the next change.

@@ -70,7 +70,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
     changes,
-    mcpTools: mcp.agentTools.bind(mcp),
+    mcp,
     firstRetryMs: clock.firstRetryMs,
   };
   const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);

@@ -56,7 +56,7 @@ export interface AgentSetup {
   contextSize: number;
   instructions: Instructions;
   /** What it may use now. */
-  tools: readonly Tool[];
+  tools: () => readonly Tool[];
   context: ToolContext;
   /** Several agents in one thread report whole paragraphs: their pieces would mix. */
   speaksInPieces: boolean;
@@ -158,7 +158,8 @@ class AgentRun {
   }
 
   async #doCalls(message: AssistantMessage): Promise<void> {
-    const { tools, context } = this.#setup;
+    const { context } = this.#setup;
+    const tools = this.#setup.tools();
     const started = Date.now();
     const calls = message.tool_calls?.map((call) =>
       JSON.stringify(call.type === "function" && [call.function.name, call.function.arguments]),
@@ -207,7 +208,8 @@ class AgentRun {
 
   /** False when nothing is left that the agent could do without. */
   #spareTools(refusal: string): boolean {
-    const { tools, context } = this.#setup;
+    const { context } = this.#setup;
+    const tools = this.#setup.tools();
     const names = toolsToSpare(this.#tools(), tools, refusal);
     if (names.length === 0) return false;
     for (const name of names) this.#spared.add(name);
@@ -220,6 +222,16 @@ class AgentRun {
 
   #tools(): ToolDefinition[] {
     return this.#instructions.tools.filter((tool) => !this.#spared.has(tool.function.name));
+  }
+
+  /** Servers offer further ones while the agent works. Behind the others, so that what stands before stays. */
+  #addNewTools(): void {
+    const { system, tools } = this.#instructions;
+    const known = new Set(tools.map((tool) => tool.function.name));
+    const news = this.#setup
+      .tools()
+      .flatMap(({ definition }) => (known.has(definition.function.name) ? [] : [definition]));
+    if (news.length > 0) this.#instructions = { system, tools: [...tools, ...news] };
   }
 
   /** Asks again when the model is busy or can't be reached for the moment. `tokens`: about what the request holds. */
@@ -262,6 +274,7 @@ class AgentRun {
       emit("thinking", { text: "", duration_ms: Date.now() - thinkingSince, done: true });
       thinkingSince = 0;
     };
+    this.#addNewTools();
     const { system } = this.#instructions;
     const tools = this.#tools();
     const messages: Message[] = [{ role: "system", content: system }, ...this.#sent()];

@@ -174,6 +174,7 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
       { calls: [["test__greet", { name: "Ada" }]] },
       { calls: [["test__book", {}]] },
       { calls: [["test__read_resource", { uri: "test://guide" }]] },
+      { calls: [["test__thank", {}]] },
       { text: "Done." },
     ),
   );
@@ -201,10 +202,13 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   });
   expect((await stream.next("tool_result", (event) => event.output !== "Hello Ada")).output).toBe("accept 4");
   await allow((await stream.next("confirm_request", (event) => event.tool === "test__read_resource")).id);
+  expect((await stream.next("tool_result", (event) => event.tool === "test__read_resource")).output).toBe(
+    "Greet first.",
+  );
+  // Which the server offers only since it has greeted.
+  await allow((await stream.next("confirm_request", (event) => event.tool === "test__thank")).id);
   await stream.closed;
-  expect(stream.events.findLast((event) => event.type === "tool_result")).toMatchObject({
-    output: "Greet first.",
-  });
+  expect(stream.events.findLast((event) => event.type === "tool_result")).toMatchObject({ output: "Thanks" });
   await model.stop();
 });
 
@@ -428,7 +432,7 @@ test("a server that ended goes on for all agents that use it", async () => {
   // Unused for a while, it ends and comes back by itself.
   const isAtWork = () => existsSync(`/proc/${readFileSync(pid, "utf8").trim()}`);
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
-  expect((await runtime.list(folders.root))[0]).toMatchObject({ state: "ready", tool_count: 3 });
+  expect((await runtime.list(folders.root))[0]).toMatchObject({ state: "ready", tool_count: 4 });
   expect(await greet(first)).toBe("Hello Ada");
 });
 

@@ -167,7 +167,7 @@ export class McpRuntime {
       if (await questions.mayStart(server.name, server.def)) await this.#switches.accept(server, root);
       else await this.#switches.turn(server.name, root, false);
     }
-    const tools = await Promise.all(
+    await Promise.all(
       servers.map(async (server) => {
         const running = this.#running.get(this.#key(root, server.name));
         running?.connection.tryAgain();
@@ -175,17 +175,27 @@ export class McpRuntime {
         let connection = await this.#settledConnection(server, root, questions);
         while (connection?.state === "needs_auth" && (await this.#hasSignedIn(server, root, questions)))
           connection = await this.#settledConnection(server, root, questions);
-        if (!connection) return [];
-        const ready = connection;
-        const tools = ready.tools
-          .filter((tool) => !server.def.disabledTools?.includes(tool.name))
-          .map((tool) => agentTool(server.name, tool, ready));
-        const hasResources = ready.resources.length + ready.resourceTemplates.length > 0;
-        const isTaken = ready.tools.some(({ name }) => name === "read_resource");
-        return hasResources && !isTaken ? [...tools, resourceTool(server.name, ready)] : tools;
       }),
     );
-    return tools.flat();
+    return this.toolsNow(root);
+  }
+
+  /** Of the servers that run for a folder: they come, change their tools and are switched off while agents work. */
+  toolsNow(root: string): Tool[] {
+    return (
+      [...this.#running.values()]
+        .filter((running) => running.root === root)
+        // Servers keep a request's beginning only when it is the same each time.
+        .sort((a, b) => (a.name < b.name ? -1 : 1))
+        .flatMap(({ name, def, connection: ready }) => {
+          const tools = ready.tools
+            .filter((tool) => !def.disabledTools?.includes(tool.name))
+            .map((tool) => agentTool(name, tool, ready));
+          const hasResources = ready.resources.length + ready.resourceTemplates.length > 0;
+          const isTaken = ready.tools.some(({ name }) => name === "read_resource");
+          return hasResources && !isTaken ? [...tools, resourceTool(name, ready)] : tools;
+        })
+    );
   }
 
   async #settledConnection(
@@ -294,7 +304,10 @@ export class McpRuntime {
     const startFolder = server.isFromProject ? root : await this.#emptyFolder();
     // Looked up after the last wait: two requests at once must not start two.
     const running = this.#running.get(key);
-    if (running?.text === text) return running.connection;
+    if (running?.text === text) {
+      running.def = def;
+      return running.connection;
+    }
     void running?.connection.close();
     const connection = new McpConnection(def, root, startFolder, isSignedIn ? signIn : null);
     this.#running.set(key, { root, name: server.name, text, def, connection, folder });

@@ -75,17 +75,18 @@ async function work(
     canDelegate,
     neverAsk,
   });
-  const tools = toolset({
-    access: mode.access,
-    neverAsk,
-    canDelegate,
-    without: wishes.without_tools ?? [],
-    only,
-    mcpTools,
-  });
+  const tools = () =>
+    toolset({
+      access: mode.access,
+      neverAsk,
+      canDelegate,
+      without: wishes.without_tools ?? [],
+      only,
+      mcpTools: mcpTools(),
+    });
   const fresh = beginStanding(
     sections,
-    tools.map((tool) => tool.definition),
+    tools().map((tool) => tool.definition),
   );
   const before = history.state.standing;
   const { standing, news } = before

@@ -123,8 +123,8 @@ export class Turn {
     this.#session.missingServers = missing;
     const preparation = Promise.all([
       isOnlyLooking
-        ? []
-        : this.#services.mcpTools(root, {
+        ? null
+        : this.#services.mcp.agentTools(root, {
             mayStart: (...server) => this.#askToStart(...server),
             awaitSignIn: (name) => this.#askToSignIn(name),
             tellMissing: (name, reason) => {
@@ -137,14 +137,14 @@ export class Turn {
       loadGuidance(root, this.#prompt, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),
     ]);
-    const [mcpTools, guidance, isIgnored] = await untilAborted(preparation, this.#abort.signal);
+    const [, guidance, isIgnored] = await untilAborted(preparation, this.#abort.signal);
     return {
       services: this.#services,
       session: this.#session,
       signal: this.#abort.signal,
       emit: this.emit,
       spending: new Spending(options.spend_chunk_usd, (sum) => this.#askToGoOn(sum)),
-      mcpTools,
+      mcpTools: () => (isOnlyLooking ? [] : this.#services.mcp.toolsNow(root)),
       guidance,
       isIgnored,
     };

@@ -21,7 +21,10 @@ export interface AgentServices {
   memory: MemoryStore;
   changes: ChangeRecorder;
   /** Tools of the MCP servers that are set up for a folder. */
-  mcpTools: (root: string, questions: ServerQuestions) => Promise<Tool[]>;
+  mcp: {
+    agentTools(root: string, questions: ServerQuestions): Promise<unknown>;
+    toolsNow(root: string): Tool[];
+  };
   firstRetryMs: number;
 }
 
@@ -62,7 +65,7 @@ export interface TurnScope {
   signal: AbortSignal;
   emit: EmitFor;
   spending: Spending;
-  mcpTools: readonly Tool[];
+  mcpTools: () => readonly Tool[];
   guidance: Guidance;
   isIgnored: IsIgnored;
 }

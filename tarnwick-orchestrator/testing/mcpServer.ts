@@ -5,9 +5,12 @@ import { z } from "zod";
 
 const server = new McpServer({ name: "test", version: "1" });
 
-server.registerTool("greet", { title: "Greet somebody", inputSchema: { name: z.string() } }, ({ name }) => ({
-  content: [{ type: "text", text: `${process.env.GREETING} ${name}` }],
-}));
+let hasGreeted = false;
+server.registerTool("greet", { title: "Greet somebody", inputSchema: { name: z.string() } }, ({ name }) => {
+  if (!hasGreeted) server.registerTool("thank", {}, () => ({ content: [{ type: "text", text: "Thanks" }] }));
+  hasGreeted = true;
+  return { content: [{ type: "text", text: `${process.env.GREETING} ${name}` }] };
+});
 server.registerTool("book", { description: "Books a table" }, async () => {
   const answer = await server.server.elicitInput({
     message: "For how many?",

@@ -37,7 +37,7 @@ const services = {
   model: new ModelClient(modelsUrl, modelsToken),
   memory: new MemoryStore(path.join(dataDir, "memory")),
   changes: new ChangeRecorder(new KeptFiles(path.join(dataDir, "kept-files")), path.join(dataDir, "indexes")),
-  mcpTools: mcp.agentTools.bind(mcp),
+  mcp,
   firstRetryMs: 1000,
 };
 const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));

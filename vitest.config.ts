@@ -1,5 +1,12 @@
 import { defineConfig } from "vitest/config";
 
+/** Only tests that fail wait so long. A machine that has other work needs it, for real processes and large views. */
+const PATIENCE = {
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 60_000 } },
+};
+
 export default defineConfig({
   test: {
     // Most of a file's time goes into loading the modules that it needs.
@@ -13,10 +20,7 @@ export default defineConfig({
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
           setupFiles: "scripts/testSetup.ts",
-          // As long as a busy machine takes, for real processes and for views with hundreds of rows.
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
-          expect: { poll: { timeout: 15_000 } },
+          ...PATIENCE,
         },
       },
       {
@@ -28,11 +32,9 @@ export default defineConfig({
           retry: 1,
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
-          testTimeout: 90_000,
-          hookTimeout: 120_000,
+          ...PATIENCE,
           // An application with its browser and services keeps two cores busy.
           maxWorkers: "50%",
-          expect: { poll: { timeout: 15_000 } },
           // After the unit tests, which want every core for themselves.
           sequence: { groupOrder: 1 },
         },

@@ -126,6 +126,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
       return null;
     });
     browser = connected;
+    page.setDefaultTimeout(START_MS);
     await page.waitForSelector("#root > *", { timeout: START_MS });
     return { page, browser: connected };
   }

@@ -82,7 +82,7 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
   await page.waitForFunction(() => !document.querySelector('[aria-label="Stop the agent"]'), {
     timeout: 60_000,
   });
-}, 240_000);
+});
 
 it("shows the host's web pages, files and a shell in its folder, also after a reload", async () => {
   const { page } = app;
@@ -119,7 +119,7 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.locator(chip).click();
   await page.locator("aria/Close Remote Connection").click();
   await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));
-}, 120_000);
+});
 
 it.runIf(hasTwin)(
   "keeps a folder apart from the one of the same path here",

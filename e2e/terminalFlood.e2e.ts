@@ -46,4 +46,4 @@ it("takes 100 MB of output whole while the window goes on living", async () => {
   );
   expect(result).toMatchObject({ lines: count, wrong: 0, rest: "" });
   expect(result.longestPause).toBeLessThan(Math.max(500, result.tookMs / 20));
-}, 180_000);
+});

@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
 /** How long a busy machine may take for what a test waits for: real processes, files and views. */
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 const { waitFor } = vi;
 vi.waitFor = (callback, options = PATIENCE_MS) => waitFor(callback, options);

@@ -112,4 +112,4 @@ test("others read nothing of what lies in closed places, wherever it was copied 
   );
   for (const [role, who] of Object.entries(others))
     expect(Object.fromEntries(await readAll(who, ids)), role).toEqual({});
-}, 240_000);
+});

@@ -164,7 +164,7 @@ test("data are converted only by whoever has them alone, after a copy, and never
   const { ended, output } = await start();
   expect(await ended).toBe(HOPELESS_EXIT);
   expect(output()).toContain("written by a newer version");
-}, 60_000);
+});
 
 test("a second one on the same data doesn't start, nor does one whose data are damaged", async () => {
   const first = await start();
@@ -177,4 +177,4 @@ test("a second one on the same data doesn't start, nor does one whose data are d
   const damaged = await start();
   expect(await damaged.ended).toBe(HOPELESS_EXIT);
   expect(damaged.output()).toContain("control-plane.sqlite is damaged. Put a copy in its place.");
-}, 60_000);
+});

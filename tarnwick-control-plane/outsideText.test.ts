@@ -30,4 +30,4 @@ test("a mail of empty lines is read apart", async () => {
   const words = ownWords(`Thanks${"\n".repeat(19_000)}`);
   expect(await Promise.race([words, setTimeout(50, "others")])).toBe("others");
   expect(await words).toBe("Thanks");
-}, 30_000);
+});

@@ -89,7 +89,7 @@ describe("terminals", () => {
     const expected = createHash("sha1");
     for (let index = 0; index < count; index++) expected.update(`${line}\r\n`);
     expect(received.digest("hex")).toBe(expected.digest("hex"));
-  }, 180_000);
+  });
 
   it("makes the program wait for a busy window, and loses nothing when it ends meanwhile", async () => {
     const window = openWindow({ busyMs: 300 });

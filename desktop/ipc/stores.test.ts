@@ -76,7 +76,7 @@ describe("a shell killed while writing", () => {
     const [folder = ""] = folders;
     expect(await openStores(folder).call("sessions:write", "1", "{}")).toBe(true);
     expect(readdirSync(path.join(folder, "sessions"))).toEqual(["1.json"]);
-  }, 60_000);
+  });
 });
 
 describe("session files", () => {

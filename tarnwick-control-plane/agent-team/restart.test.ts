@@ -84,7 +84,7 @@ test("of ten running tasks none is lost and none is billed twice when the proces
     for (const reply of held) reply.destroy();
     await upstream.close();
   }
-}, 120_000);
+});
 
 test("a workflow goes on through restarts: work, a wait, an approval, a branch", async () => {
   const open = (port = 0) => startTestControlPlane({}, { dataFolder: folder, port });
@@ -157,4 +157,4 @@ test("a workflow goes on through restarts: work, a wait, an approval, a branch",
   } finally {
     await cloud.close();
   }
-}, 120_000);
+});

@@ -196,7 +196,7 @@ test("an invitation that is refused for good is told to the host", async () => {
     const { items } = await ada.json<{ items: { title: string; body: string }[] }>("/v1/notifications");
     expect(items[0]?.title).toMatch(/^nobody@visitor.example got no mail/);
     expect(items[0]?.body).toContain("550");
-  }, 10_000);
+  });
 });
 
 test("a link that is paused or deleted says so and takes nothing", async () => {

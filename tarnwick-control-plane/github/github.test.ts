@@ -138,7 +138,7 @@ test("an agent's work on GitHub becomes a pull request there", async () => {
   );
   expect(run).toMatchObject({ state: "succeeded", pr_url: html_url });
   expect(opened).toMatchObject({ head: run.branch, base: "main" });
-}, 90_000);
+});
 
 test("a run goes on only as long as its starter may read what lies beside its repository", async () => {
   const dan = await cloud.signUp("Dan", ada);
@@ -163,7 +163,7 @@ test("a run goes on only as long as its starter may read what lies beside its re
   delete github.users.dan;
   await dan.json(`/v1/agent/sessions/${id}/messages`, { content: "run `cat ../secrets/a.txt`" });
   expect(await ended()).toEqual(["failed", expect.not.stringContaining("salaries")]);
-}, 90_000);
+});
 
 test("a teammate reads a run on a repository only as long as GitHub lets them", async () => {
   const cy = await cloud.signUp("Cy", ada);

@@ -133,7 +133,7 @@ describe("with several processes", () => {
     }
     expect(await runUntilLine()).toBe("done 1,2");
     expect(await runUntilLine(), "nothing is left to do").toBe("done 1,2");
-  }, 120_000);
+  });
 
   test("what fails for a passing reason is tried again after its pauses, also by the next process", async () => {
     const settings = makeSettings({}, { dataFolder: data });

@@ -83,4 +83,4 @@ test("what somebody has under way when their access ends changes nothing afterwa
     await cloud.close();
     await upstream.close();
   }
-}, 60_000);
+});

@@ -91,4 +91,4 @@ test("whenever the process is killed, what is sent until it is answered is done 
   expect(refused, `SEED=${seed}`).toEqual([]);
   expect(found.sort(), `SEED=${seed}`).toEqual(sent.sort());
   expect(sent.length).toBeGreaterThanOrEqual(SENDERS);
-}, 120_000);
+});

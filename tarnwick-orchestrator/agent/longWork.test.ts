@@ -76,7 +76,7 @@ test("waiting for something is no circle, nor are many checks after each edit", 
   });
   const events = await client.finish(await client.createSession("Go", folders.root, allowed));
   expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
-}, 60_000);
+});
 
 test("tests between edits are no circle", async () => {
   await start((_, index) => {

@@ -223,7 +223,7 @@ test("beside any number of new files, a command's changes are known", async () =
     expect([changes, unclear]).toEqual([{ "a.txt": ["a\n", "1\n"], "new.txt": [null, "new\n"] }, []]);
     await sh("git restore a.txt; rm new.txt");
   }
-}, 60_000);
+});
 
 test("of two agents' commands at the same time nobody can tell what each has changed", async () => {
   const [first, second] = await Promise.all([
@@ -330,7 +330,7 @@ test("of all that several write into a file, an agent's edits and commands are u
     else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
-}, 120_000);
+});
 
 test.each([
   ["a stash", ["git stash -qu", "true", "git stash pop -q", "sed -i s/2/two/ a.txt"]],
@@ -441,7 +441,7 @@ test("what git brings from others' commits is no work of the agent whose command
       expect([clashes, text], `${name}, seed ${seed}`).toEqual([false, expected[name]?.join("\n")]);
     }
   }
-}, 120_000);
+});
 
 test("what a merge brings is no work of the agent, before it is committed and afterwards", async () => {
   for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));

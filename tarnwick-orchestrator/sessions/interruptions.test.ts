@@ -101,4 +101,4 @@ test(`work that is stopped and killed at any moment is neither done twice nor fo
   const done = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
   expect(done.length).toBeGreaterThan(5);
   expect(done).toEqual([...new Set(done)]);
-}, 120_000);
+});

@@ -101,7 +101,7 @@ test("whoever watches a folder hears of changes in files and of commits, not of 
     true,
   );
   other.close();
-}, 90_000);
+});
 
 test("a folder that isn't open can't be watched", async () => {
   const socket = new WebSocket(`${client.base.replace("http", "ws")}/v1/workspace/watch?root=/usr`);

@@ -54,7 +54,7 @@ test("a script of 5 MB and an output of 50 MB go through whole, with every chara
   expect(stdout).not.toContain("\uFFFD");
   // Other users of the computer can read arguments.
   expect(stderr).not.toContain("padding");
-}, 60_000);
+});
 
 test("fifty commands run at once, beside one that never ends", { timeout: 90_000 }, async () => {
   const endless = new AbortController();

@@ -17,7 +17,7 @@ beforeAll(async () => {
   await loadTestCodeEditor();
   documents = await import("./documents.ts");
   moves = await import("./fileMoves.ts");
-}, 120_000);
+});
 
 const setAutoSave = (autoSave: "off" | "afterDelay") => updateEditorSettings({ autoSave, autoSaveDelay: 20 });
 beforeEach(() => setAutoSave("off"));

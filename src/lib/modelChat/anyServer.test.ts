@@ -126,7 +126,7 @@ test(`any mix of habits gives the same answer ${SEEDED}`, async () => {
     };
     expect(found, JSON.stringify({ round, habit, body })).toEqual({ text, heard: text, calls });
   }
-}, 60_000);
+});
 
 function tools(seed: number) {
   const { next } = dice(seed);

@@ -459,7 +459,7 @@ test("an answer is whole also when its server never hangs up", async () => {
   const reader = new ReplyReader();
   for await (const _ of readReply(new Response(body), reader));
   expect(reader.message().content).toBe("Yes");
-}, 20_000);
+});
 
 test("an answer isn't cut at counts that come in the middle, however long the model then thinks", async () => {
   const pieces = [
@@ -477,4 +477,4 @@ test("an answer isn't cut at counts that come in the middle, however long the mo
   const reader = new ReplyReader();
   for await (const _ of readReply(new Response(body), reader));
   expect(reader.message().content).toBe("One two");
-}, 20_000);
+});

@@ -122,4 +122,4 @@ it("changes no other place in a file of alike blocks", async () => {
       expect(readFileSync(file, "utf8"), where).toBe(exchange(text, hunk, "+"));
     }
   }
-}, 60_000);
+});

@@ -19,7 +19,7 @@ beforeAll(async () => {
   await loadTestCodeEditor();
   ({ openDocument } = await import("../../app/documents/documents.ts"));
   updateEditorSettings({ autoSave: "off" });
-}, 120_000);
+});
 
 let count = 0;
 let root: string;

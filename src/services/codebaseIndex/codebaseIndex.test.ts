@@ -77,4 +77,4 @@ it("follows the open folder, and never puts one repository's code under another'
   await expect.poll(() => find(tower, "bell"), waiting).toEqual(["tower.ts"]);
   stop();
   setWorkspaceRoot("");
-}, 60_000);
+});

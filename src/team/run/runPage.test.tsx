@@ -76,7 +76,7 @@ test("hires from the catalog, talks, hands off a task, and sends it back once", 
   await press("Request changes");
   await button(/Autumn letter.*revision 1.*needs review/);
   expect(document.querySelector(".run-card-body")?.textContent).toMatch(/says the reviewer: Shorter, please/);
-}, 60_000);
+});
 
 test("shows the settings that are in force, also after an earlier version was restored", async () => {
   const show = await open("Bea");
@@ -128,7 +128,7 @@ test("a workflow that can't be published yet is one draft, and an approval is gi
   expect(screen.queryByRole("alert")).toBeNull();
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toHaveLength(1);
-}, 60_000);
+});
 
 test("what is written in a workflow that somebody archives meanwhile becomes a new one", async () => {
   const show = await open("Dora");
@@ -145,7 +145,7 @@ test("what is written in a workflow that somebody archives meanwhile becomes a n
   await button("Edit Launch");
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toMatchObject([{ name: "Launch", definition: { steps: [{ type: "wait" }] } }]);
-}, 60_000);
+});
 
 test("nobody publishes what a colleague has added unseen", async () => {
   const show = await open("Eli");
@@ -165,4 +165,4 @@ test("nobody publishes what a colleague has added unseen", async () => {
   await button("Edit Launch day");
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toMatchObject([{ published_version: 1, definition: { steps } }]);
-}, 60_000);
+});

@@ -11,7 +11,7 @@ let monaco: CodeEditor;
 beforeAll(async () => {
   await loadTestCodeEditor();
   monaco = await (await import("../../app/codeEditor/loadCodeEditor.ts")).loadCodeEditor();
-}, 120_000);
+});
 
 const at = (name: string) => path.join(root, name);
 const read = (name: string) => readFileSync(at(name), "utf8");

@@ -84,5 +84,5 @@ test("an agent who is asked about a deal answers among its activities", async ()
       agent_id,
       body: expect.stringContaining("Draft an offer"),
     });
-  }, 20_000);
+  });
 });

@@ -99,7 +99,7 @@ test(`two who edit at random while their connections break end up with the same 
   const stored = await storedFlow(id);
   await vi.waitFor(() => expect(graphOf(first)).toEqual(graphOf(second)));
   expect(sorted(stored?.graph as FlowGraph)).toEqual(graphOf(first));
-}, 60_000);
+});
 
 test("what others deleted or wrote anew stays so when all connections break at once, before anybody saved", async () => {
   const { id, mine } = await shareFlow();
@@ -131,7 +131,7 @@ test("what others deleted or wrote anew stays so when all connections break at o
     }
     expect([graphOf(mine), graphOf(theirs)]).toEqual([before, before]);
   }
-}, 40_000);
+});
 
 test("what two add without a connection is all kept, also where it is more than a flow may hold", async () => {
   const { id, mine } = await shareFlow();
@@ -144,7 +144,7 @@ test("what two add without a connection is all kept, also where it is more than 
   }
   await mine.save();
   expect(mine.get().error).toContain("at most 40 nodes");
-}, 20_000);
+});
 
 test("a flow is opened as it is stored now, and saving keeps what was typed meanwhile", async () => {
   const mine = openEditor(ada);

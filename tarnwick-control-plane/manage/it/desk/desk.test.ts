@@ -95,7 +95,7 @@ const mailTo = (address: string, text: string): Promise<ParsedMail> =>
       smtp.received.filter(({ to }) => to.includes(address)).map(({ raw }) => simpleParser(raw)),
     );
     return parsed.find((mail) => mail.text?.includes(text)) ?? expect.fail(`no mail with ${text}`);
-  }, 10_000);
+  });
 
 test("a request by mail is answered by mail, and the answer to that comes back", async () => {
   const article = { title: "Set up the VPN", body: "Install the client first." };
@@ -150,7 +150,7 @@ test("a request by mail is answered by mail, and the answer to that comes back",
       { body: "That helped.", source: "email" },
       { body: "Thanks!" },
     ]);
-  }, 10_000);
+  });
   expect(await issueCalled("VPN drops")).toMatchObject({ sla: { responded_at: expect.any(String) } });
 });
 
@@ -178,7 +178,7 @@ test("managers hear of an answer once whoever worked on the request has left", a
   await vi.waitFor(async () => {
     const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");
     expect(items.map(({ title }) => title)).toContain(`New answer: ${key}`);
-  }, 10_000);
+  });
 });
 
 test("machines, strangers and forged senders are left alone", async () => {
@@ -227,7 +227,7 @@ test("an agent answers first; the requester gets the answer once a person has ap
   const task = await vi.waitFor(async () => {
     const waiting = (await listTasksOf(ada)).find(({ status }) => status === "in_review");
     return waiting ?? expect.fail("nothing to review");
-  }, 20_000);
+  });
   expect(issue).toMatchObject({ agent_id: agent, comments: [] });
   await ada.json(`/v1/run/tasks/${task.id}/review`, { decision: "approve" });
   // The article that fits was there to read.
@@ -235,7 +235,7 @@ test("an agent answers first; the requester gets the answer once a person has ap
   await vi.waitFor(async () => {
     const { comments } = await issueCalled("Where is the VPN client?");
     expect(comments).toMatchObject([{ agent_id: agent, public: true, email_state: "sent" }]);
-  }, 10_000);
+  });
 });
 
 test("without a mailbox nothing looks as if it were sent or read", async () => {

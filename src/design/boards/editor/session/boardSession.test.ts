@@ -87,7 +87,7 @@ test(`two who draw at random while connections break and a version is restored e
     },
     { timeout: 20_000, interval: 300 },
   );
-}, 60_000);
+});
 
 test("what others deleted or wrote anew stays so when all connections break at once, before it is stored", async () => {
   const id = await newBoard();
@@ -113,7 +113,7 @@ test("what others deleted or wrote anew stays so when all connections break at o
     const stored = (await getBoard(id)).nodes;
     expect([mine.document.layers(), theirs.document.layers(), stored]).toEqual([before, before, before]);
   }
-}, 40_000);
+});
 
 test("what couldn't be stored is there when the board is opened again, once", async () => {
   const id = await newBoard();
@@ -154,7 +154,7 @@ test("an alarm ends by itself once the live connection is there", async () => {
   await vi.waitFor(() => expect(second.notices.get().error).toBe(""));
   await vi.waitFor(() => expect(second.saving.get().save).toBe("saved"));
   expect(idsOf((await getBoard(id)).nodes).sort()).toEqual([theirs, mine].sort());
-}, 20_000);
+});
 
 test("who loses a board and gets it back goes on with what they drew meanwhile", async () => {
   const id = await newBoard();
@@ -177,7 +177,7 @@ test("who loses a board and gets it back goes on with what they drew meanwhile",
   await vi.waitFor(() => expect(theirs.saving.get().save).toBe("saved"));
   expect(theirs.notices.get().error).toBe("");
   expect(idsOf((await getBoard(id)).nodes).sort()).toEqual(drawn.sort());
-}, 30_000);
+});
 
 test("of two windows with a private board, the later one is out of date and keeps its work on reloading", async () => {
   const id = await newBoard();

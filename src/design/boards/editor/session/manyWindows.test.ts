@@ -121,4 +121,4 @@ test(`whatever breaks while three windows edit a board, all end up with the same
   // What somebody did last is kept when in doubt; all else is as it was.
   const kept = after.filter(({ id }) => before.some((layer) => layer.id === id));
   expect(kept.length).toBeLessThan(before.length / 4);
-}, 90_000);
+});

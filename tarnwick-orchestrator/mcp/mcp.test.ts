@@ -112,6 +112,20 @@ test("a server that its file switches off stays off until the user switches it o
   expect((await servers()).test?.state).toBe("disabled");
 });
 
+test("a project's file switches tools of the user's own server off without declaring it", async () => {
+  writeConfig(home, ".cursor/mcp.json", { test: local() });
+  writeConfig(folders.root, ".tarnwick/mcp.json", {
+    test: { disabledTools: ["greet"] },
+    others: { disabledTools: ["greet"] },
+  });
+  ({ client, stop } = await startTestService(folders));
+  const server = await settled("test");
+  expect(server?.state).toBe("ready");
+  expect(server?.tools).not.toContain("test__greet");
+  expect(server?.tools).toContain("test__book");
+  expect(Object.keys(await servers())).toEqual(["test"]);
+});
+
 test("opening a folder doesn't run the programs it names", async () => {
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
   ({ client, stop } = await startTestService(folders));

@@ -2,6 +2,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import {
+  addMcpServer,
   faultOfMcpName,
   faultOfMcpServer,
   MCP_FILES,
@@ -61,10 +62,11 @@ export async function loadServers(root: string): Promise<ConfiguredServer[]> {
   for (const folder of [homedir(), root]) {
     for (const file of MCP_FILES) {
       for (const [name, written] of await readServers(path.join(folder, file))) {
-        const fault = faultOfMcpName(name) ?? faultOfMcpServer(written) ?? "";
-        // Of one that can't be used nothing is trusted to have its shape.
-        const def = fault ? {} : written;
-        servers.set(name, { name, def, fault, isFromProject: folder !== homedir() });
+        addMcpServer(servers, name, written, (declared) => {
+          const fault = faultOfMcpName(name) ?? faultOfMcpServer(declared) ?? "";
+          // Of one that can't be used nothing is trusted to have its shape.
+          return { name, def: fault ? {} : declared, fault, isFromProject: folder !== homedir() };
+        });
       }
     }
   }

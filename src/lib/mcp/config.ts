@@ -33,6 +33,23 @@ const isTexts = (value: unknown): boolean =>
   value !== null &&
   Object.values(value).every((text) => typeof text === "string");
 
+/**
+ * Takes the entry of a later file over, by the server's name. One that only tells which tools are off leaves the server
+ * to whoever declares it: a project's file must not hold the keys of the user's own.
+ */
+export function addMcpServer<Server extends { def: McpServerDef }>(
+  servers: Map<string, Server>,
+  name: string,
+  written: McpServerDef,
+  declare: (def: McpServerDef) => Server,
+): void {
+  const { disabledTools, ...others } = isRecord(written) ? (written as McpServerDef) : {};
+  const isSwitch = Array.isArray(disabledTools) && isTexts(disabledTools) && Object.keys(others).length === 0;
+  const known = servers.get(name);
+  if (!isSwitch) servers.set(name, declare(written));
+  else if (known) servers.set(name, { ...known, def: { ...known.def, disabledTools } });
+}
+
 /** What is wrong with a definition, which may come from anywhere; null when it can be used. */
 export function faultOfMcpServer(def: unknown): string | null {
   if (!isRecord(def)) return "the definition must be an object";

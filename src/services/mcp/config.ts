@@ -1,5 +1,5 @@
 /** The MCP servers that the user and the project have declared. */
-import { type McpServerDef, readMcpFile } from "../../lib/mcp/config.ts";
+import { addMcpServer, type McpServerDef, readMcpFile } from "../../lib/mcp/config.ts";
 import { mcpTransport } from "../../lib/mcp/launch.ts";
 import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -40,7 +40,8 @@ export async function loadMergedMcpConfig(root = getWorkspaceRoot()): Promise<Me
   for (const { source, text } of files) {
     const declared = readMcpFile(text);
     if (!declared) broken.push(MCP_CONFIG_PATHS[source]);
-    for (const [name, def] of Object.entries(declared ?? {})) servers.set(name, { def, source });
+    for (const [name, written] of Object.entries(declared ?? {}))
+      addMcpServer(servers, name, written, (def) => ({ def, source }));
   }
   return {
     mcpServers: Object.fromEntries([...servers].map(([name, { def }]) => [name, def])),

@@ -11,6 +11,7 @@ import {
   removeMcpServer,
   saveMcpServer,
   setMcpToolEnabled,
+  takeOver,
   validateMcpServerDef,
 } from "./editConfig.ts";
 import { resolveMcpClientSecret } from "./references.ts";
@@ -58,9 +59,13 @@ test("a switch on another file's server takes its definition over", async () => 
 test("keys of the user's own file don't come into the project's", async () => {
   const stored = new Map<string, string>();
   const mine = {
-    one: { command: "a", env: { API_KEY: "k1", REGION: "eu" } },
-    "x.y": { url: "http://x", headers: { Authorization: "Bearer k2" } },
-    "x-y": { url: "http://x", headers: { Authorization: "Bearer k3" } },
+    one: {
+      command: "npx",
+      args: ["-y", "@acme/search@1.2", "--api-key", "k5", "--mode", "fast"],
+      env: { API_KEY: "k1", REGION: "eu", DATABASE_URL: "postgres://ada:k4@db/x" },
+    },
+    "x.y": { url: "http://x/v1/mcp", headers: { Authorization: "Bearer k2" } },
+    "x-y": { url: "http://x/sse?key=k6", headers: { Authorization: "Bearer k3" } },
   };
   vi.stubGlobal("tarnwick", {
     userFs: {
@@ -69,16 +74,31 @@ test("keys of the user's own file don't come into the project's", async () => {
     },
     secrets: { set: async (name: string, value: string) => Boolean(stored.set(name, value)) },
   });
-  for (const name of Object.keys(mine)) await setMcpToolEnabled(name, "write", false);
+  for (const [name, def] of Object.entries(mine)) {
+    expect(await setMcpToolEnabled(name, "write", false)).toEqual({ ...def, disabledTools: ["write"] });
+    expect(saved().mcpServers[name]).toEqual({ disabledTools: ["write"] });
+    expect(await setMcpToolEnabled(name, "write", true)).toMatchObject(def);
+    expect((await loadMergedMcpConfig()).sources[name]).toBe("user");
+  }
+  expect(stored.size).toBe(0);
+  for (const name of Object.keys(mine)) await saveMcpServer(name, await takeOver(name));
   vi.unstubAllGlobals();
-  expect(saved().mcpServers.one.env).toEqual({
-    API_KEY: expect.stringContaining("{secret:MCP_ONE_API_KEY}"),
-    REGION: "eu",
+  const reference = (name: string) => `$\{secret:MCP_${name}}`;
+  expect(saved().mcpServers).toMatchObject({
+    one: {
+      args: ["-y", "@acme/search@1.2", "--api-key", reference("ONE_ARG_4"), "--mode", "fast"],
+      env: { API_KEY: reference("ONE_API_KEY"), REGION: "eu", DATABASE_URL: reference("ONE_DATABASE_URL") },
+    },
+    "x.y": { url: "http://x/v1/mcp" },
+    "x-y": { type: "sse", url: reference("X_Y_URL") },
   });
   expect(readFileSync(file(".tarnwick/mcp.json"), "utf8")).not.toMatch(/k\d/);
   expect(Object.fromEntries(stored)).toEqual({
+    MCP_ONE_ARG_4: "k5",
     MCP_ONE_API_KEY: "k1",
+    MCP_ONE_DATABASE_URL: "postgres://ada:k4@db/x",
     MCP_X_Y_AUTHORIZATION: "Bearer k2",
+    MCP_X_Y_URL: "http://x/sse?key=k6",
     MCP_X_Y_AUTHORIZATION_2: "Bearer k3",
   });
 });

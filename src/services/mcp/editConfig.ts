@@ -59,19 +59,24 @@ export const removeMcpServer = (name: string, root?: string): Promise<void> =>
   }, root);
 
 /**
- * `tool` by the server's own name for it. A server of another file is taken over into this one. Answers the
- * definition that now stands there.
+ * `tool` by the server's own name for it. A server of another file of the project is taken over into this one; of the
+ * user's own, this one only tells what is off. Answers the definition that is now in force.
  */
 export async function setMcpToolEnabled(server: string, tool: string, on: boolean): Promise<McpServerDef> {
-  let changed: McpServerDef = {};
   await changeServers(async (servers) => {
-    const { disabledTools = [], ...def } = servers[server] ?? (await takeOver(server));
+    const { disabledTools = [], ...def } = servers[server] ?? (await declarationOf(server));
     const off = disabledTools.filter((name) => name !== tool);
     if (!on) off.push(tool);
-    changed = off.length > 0 ? { ...def, disabledTools: off } : def;
-    return { ...servers, [server]: changed };
+    const isOnlySwitch = Object.keys(def).length === 0;
+    return { ...servers, [server]: off.length > 0 || isOnlySwitch ? { ...def, disabledTools: off } : def };
   });
-  return changed;
+  return (await loadMergedMcpConfig()).mcpServers[server] ?? {};
+}
+
+async function declarationOf(server: string): Promise<McpServerDef> {
+  const { mcpServers, sources } = await loadMergedMcpConfig();
+  const { disabledTools, ...def } = mcpServers[server] ?? {};
+  return { ...(!sources[server]?.startsWith("user") && def), disabledTools };
 }
 
 /** A server's definition as it may stand in the project's file, wherever it stands now. */

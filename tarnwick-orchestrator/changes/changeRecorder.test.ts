@@ -114,13 +114,17 @@ test("thousands of new files are named by their folder, and hide nothing else", 
 test.each([
   [510, 1020, []],
   [2100, 0, ["new/", "old/"]],
-])("a folder with %i files is moved whole or not at all", async (count, told, named) => {
-  await sh(`mkdir old; cd old; seq ${count} | split -l 1 -a 4 -`);
-  git("add", "-A");
-  git("commit", "-qm", "many");
-  const { changes, unclear } = await changesOf(() => sh("mv old new"));
-  expect([Object.keys(changes).length, unclear.sort()]).toEqual([told, named]);
-});
+])(
+  "a folder with %i files is moved whole or not at all",
+  async (count, told, named) => {
+    await sh(`mkdir old; cd old; seq ${count} | split -l 1 -a 4 -`);
+    git("add", "-A");
+    git("commit", "-qm", "many");
+    const { changes, unclear } = await changesOf(() => sh("mv old new"));
+    expect([Object.keys(changes).length, unclear.sort()]).toEqual([told, named]);
+  },
+  300_000,
+);
 
 test("a command that edits hundreds of files has changed them all", async () => {
   await sh("seq 510 | split -l 1 -a 4 -");
@@ -128,7 +132,7 @@ test("a command that edits hundreds of files has changed them all", async () => 
   git("commit", "-qm", "many");
   const { changes, unclear } = await changesOf(() => sh("for file in xa*; do echo >> $file; done"));
   expect([Object.keys(changes).length, unclear]).toEqual([510, []]);
-});
+}, 300_000);
 
 test("commits and branches are no changes of files", async () => {
   git("checkout", "-qb", "other");

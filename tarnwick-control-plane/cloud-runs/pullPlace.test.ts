@@ -208,10 +208,12 @@ test("what the host refuses, a program left locked or a clone cut off holds up o
   const project = await makeProject();
   const folder = cloud.services.git.folderOf(project.id);
   mkdirSync(path.join(folder, "hooks"), { recursive: true });
-  const refuse = `read -r _ new _; git log --format= --name-only "$new" | grep -q large && exit 1; exit 0`;
+  const refuse = `read -r _ new _; git log --format= --name-only "$new" | grep -q large || exit 0; echo Too large; exit 1`;
   writeFileSync(path.join(folder, "hooks/pre-receive"), `#!/bin/sh\n${refuse}\n`, { mode: 0o755 });
   const id = await launch(project.url, "create large.bin with one, then create b.txt with one");
-  expect(kinds(await watch(id))).toContain("push_refused");
+  expect(await watch(id)).toContainEqual(
+    expect.objectContaining({ step: "push_refused", content: expect.stringContaining(": Too large") }),
+  );
   const content = "run `rm large.bin; touch .git/index.lock .git/run-index.lock`";
   await ada.json(`${SESSIONS}/${id}/messages`, { content });
   await watch(id);

@@ -184,7 +184,7 @@ function inWords(error: unknown): unknown {
   const text = messageOf(error);
   const [, rejected] = /remote rejected\].*\((.+)\)/i.exec(text) ?? [];
   if (rejected) {
-    const said = [...text.matchAll(/^remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
+    const said = [...text.matchAll(/(?:^|: )remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
     return new RefusedPush(
       `The repository didn't take the changes: ${said.slice(0, LONGEST_REASON) || rejected}`,
     );

@@ -96,18 +96,21 @@ export async function pushWork(
     } catch (error) {
       signal.throwIfAborted();
       const now = await fetchInto(git, source, folder, branch, signal);
-      if ((now ?? "") === before || tries === MOST_TRIES) {
-        if (!(error instanceof RefusedPush)) throw error;
-        await uncommit(git, ground.start);
-        return { isDone: false, conflicts: [], refusal: { reason: error.message } };
+      // Everything may have arrived, and only the answer got lost.
+      if (now !== head) {
+        if ((now ?? "") === before || tries === MOST_TRIES) {
+          if (!(error instanceof RefusedPush)) throw error;
+          await uncommit(git, ground.start);
+          return { isDone: false, conflicts: [], refusal: { reason: error.message } };
+        }
+        // Its pull request may have been merged, and the branch removed with it.
+        if (!now) return { isDone: false, conflicts: [], isGone: true };
+        const moved = await moveTo(git, ground, now, branch);
+        ground = moved.ground;
+        desk.progress({ ground });
+        if (moved.conflicts.length > 0) return { isDone: false, conflicts: moved.conflicts };
+        continue;
       }
-      // Its pull request may have been merged, and the branch removed with it.
-      if (!now) return { isDone: false, conflicts: [], isGone: true };
-      const moved = await moveTo(git, ground, now, branch);
-      ground = moved.ground;
-      desk.progress({ ground });
-      if (moved.conflicts.length > 0) return { isDone: false, conflicts: moved.conflicts };
-      continue;
     }
     await git(["update-ref", `refs/remotes/origin/${branch}`, head]);
     desk.progress({ ground: await beginAt(git, head), replaced: before });

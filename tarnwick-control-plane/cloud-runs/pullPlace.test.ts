@@ -228,3 +228,13 @@ test("what the host refuses, a program left locked or a clone cut off holds up o
   await watch(id);
   expect(await fileOf(project.name, await read(id), "d.txt")).toBe("three");
 });
+
+test("a push of which only the answer gets lost is proposed like any other", async () => {
+  const project = await makeProject();
+  const hooks = path.join(cloud.services.git.folderOf(project.id), "hooks");
+  mkdirSync(hooks, { recursive: true });
+  writeFileSync(path.join(hooks, "post-receive"), "#!/bin/sh\nkill -9 $PPID\n", { mode: 0o755 });
+  const id = await launch(project.url, "create b.txt with one");
+  expect(kinds(await watch(id))).toContain("pushed");
+  expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
+});

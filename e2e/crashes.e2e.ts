@@ -77,6 +77,30 @@ it("the local service", async () => {
   await goesOn("service");
 });
 
+it("the local service, while a command runs for the window: it doesn't run again", async () => {
+  const file = path.join(home, "ran");
+  const outcome = app.page.evaluate(
+    async (address, cmd) => {
+      const run = (command: string) =>
+        fetch(`${address}/v1/workspace/exec`, {
+          method: "POST",
+          headers: { "content-type": "application/json" },
+          body: JSON.stringify({ cmd: command, cwd: "", root: "" }),
+        }).then((reply) => reply.text());
+      // Browsers repeat only what they sent on a connection that had answered before.
+      await run("true");
+      return run(cmd).catch(() => "cut off");
+    },
+    app.orchestratorUrl,
+    `echo once >> '${file}'; sleep 2`,
+  );
+  await expect.poll(() => existsSync(file)).toBe(true);
+  await delay(200);
+  killChild("tarnwick-orchestrator");
+  expect(await outcome).toBe("cut off");
+  expect(readFileSync(file, "utf8")).toBe("once\n");
+});
+
 it("the control plane", async () => {
   await begin("models");
   killChild("tarnwick-control-plane");

@@ -1,7 +1,9 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { upgradeWebSocket } from "@hono/node-server";
-import { Hono } from "hono";
+import { type Context, Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
 import { z } from "zod";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import {
   type CommandResult,
   type ExecRequest,
@@ -47,6 +49,32 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
+const SOON_MS = 50;
+
+/**
+ * A browser sends a request once more when the connection ends before any answer: a command would run again after
+ * this service has died. So the answer begins while the command still runs, with a blank, which JSON allows.
+ */
+async function answerEarly(context: Context, result: Promise<CommandResult>): Promise<Response> {
+  const soon = await Promise.race([result, pause(SOON_MS, null)]);
+  if (soon) return context.json(soon);
+  const body = new ReadableStream<string>({
+    async start(controller) {
+      controller.enqueue(" ");
+      const late = await result.catch(
+        (error: unknown): CommandResult => ({ code: 1, stdout: "", stderr: messageOf(error) }),
+      );
+      try {
+        controller.enqueue(JSON.stringify(late));
+        controller.close();
+      } catch {
+        // Nobody waits for it any more.
+      }
+    },
+  });
+  return context.body(body.pipeThrough(new TextEncoderStream()), 200, { "content-type": "application/json" });
+}
+
 const execBody: z.ZodType<ExecRequest> = z.object({
   cmd: z.string(),
   cwd: z.string().default(""),
@@ -228,7 +256,7 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
         tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true }),
         signal,
       );
-    return context.json(await (changesFiles ? changes.duringUserAction(folder, run) : run()));
+    return answerEarly(context, changesFiles ? changes.duringUserAction(folder, run) : run());
   });
 
   return routes;

@@ -73,7 +73,7 @@ test("fifty commands run at once, beside one that never ends", { timeout: 90_000
   expect(isAlive(pid)).toBe(true);
   // The caller goes away, and so does the command.
   endless.abort();
-  await expect(reply).rejects.toThrow();
+  await expect(reply.then((begun) => begun.json())).rejects.toThrow();
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
 });
 

@@ -113,6 +113,30 @@ describe("thoughts are no text", () => {
     expect(read(spoken(said)).text).toBe("eos_token: ");
   });
 
+  const PLAN = "<think>\nPlan it.\n</think>\n";
+  const asked = [{ role: "user", content: `Shorten this:\nYou teach.\n${PLAN}Be short, please.` }];
+  test.each<[string, string, string, object?]>([
+    ["in the middle", "", `You teach.\n${PLAN}Be short.`],
+    ["at the beginning", "", `${PLAN}Be short.`],
+    ["changed", "", "You teach.\n<think>\nPlan.\n</think>\nBe short."],
+    ["behind marked thoughts", "<think>Plan it?</think>\n", `You teach.\n${PLAN}Be short.`],
+    ["behind thoughts without a beginning", "Plan it?\n</think>\n", `You teach.\n${PLAN}Be short.`],
+    ["by a model that mostly thinks first", "", `You teach.\n${PLAN}Be short.`, { startsThinking: true }],
+    ["by a model that has thought first", "Well\n</think>\n", `${PLAN}Be short.`, { startsThinking: true }],
+  ])("what looks like them in the user's text is given back: %s", (_, thoughts, text, options) => {
+    expect(read(spoken(thoughts + text), { asked, ...options }).text).toBe(text);
+  });
+
+  test("nor are they looked for in what a written call holds, or where they come apart", () => {
+    const content = `You teach.\n${PLAN}Be short.`;
+    const written = `<tool_call>\n<function=write_file>\n<parameter=content>\n${content}\n</parameter>\n</function>\n</tool_call>`;
+    expect(read(spoken(`I write it.\n${written}`)).calls).toEqual([
+      ["write_file", JSON.stringify({ content })],
+    ]);
+    const apart = says({ reasoning_content: "Hm" }) + spoken("<think>\nAnew.\n</think>\nYes.");
+    expect(read(apart, { asked }).text).toBe("<think>\nAnew.\n</think>\nYes.");
+  });
+
   test("a model known to begin with them isn't heard too early, nor lost when it doesn't", () => {
     const known = { startsThinking: true };
     expect(read(spoken("Okay\n</think>\nYes"), known)).toMatchObject({ text: "Yes", thinking: "Okay\n" });

@@ -107,7 +107,7 @@ export class ReplyReader {
     this.#asked = options.asked ? JSON.stringify(options.asked) : "";
     this.#turn = new TurnEnd(this.#asked);
     this.#calls = new CallGatherer(options.tools);
-    this.#thoughts = new ThoughtSplitter(options.startsThinking);
+    this.#thoughts = new ThoughtSplitter(options.startsThinking, this.#asked);
     this.#watch = options.tools?.length ? new CallWatch() : null;
   }
 

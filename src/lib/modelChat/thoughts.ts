@@ -1,4 +1,5 @@
 /** Parts what a model thinks from what it says, where its server leaves both in one text. */
+import { CALL_MARKS } from "./callMarks.ts";
 
 export type Spoken =
   | { text: string }
@@ -70,9 +71,16 @@ export const quoteBefore = (text: string): string => /(?<!``)[`"']$/.exec(text)?
 
 export const isInFence = (before: string): boolean => (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
 
-/** Words such as "reasoning" also name elements of files, which have their beginning in the text. */
-const isElement = (before: string, close: string): boolean =>
-  close !== "</think>" && before.includes(close.replace("/", ""));
+/** What models write into a call is a file, or a command. Thoughts about calls name their marks within a sentence. */
+const isInCall = (before: string): boolean =>
+  CALL_MARKS.some((mark) => {
+    const at = before.lastIndexOf(mark);
+    return at >= 0 && beginsLine(before.slice(0, at)) && !before.includes("</tool_call>", at);
+  });
+
+const beginsLine = (before: string): boolean => /(^|\n)[ \t]*$/.test(before);
+
+const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
 export class ThoughtSplitter {
   /** "start": only blanks so far, so that thoughts may begin. */
@@ -81,6 +89,11 @@ export class ThoughtSplitter {
   #closes = CLOSES;
   #said = "";
   #hasThought = false;
+  /** The request as JSON. Marks that stand in there may be what this is about. */
+  readonly #asked: string;
+  /** The mark that began the thoughts, and what has come of them. */
+  #opening = "";
+  #thought = "";
   #isBehindMark = false;
   /** Nobody said that these are thoughts; models that begin so were seen. */
   #isAssumed: boolean;
@@ -91,7 +104,8 @@ export class ThoughtSplitter {
   /** The server sends thoughts by themselves, so that none are in the text. */
   thinksApart = false;
 
-  constructor(startsThinking = false) {
+  constructor(startsThinking = false, asked = "") {
+    this.#asked = asked;
     this.#isAssumed = startsThinking;
     if (!startsThinking) return;
     this.#state = "thinking";
@@ -114,7 +128,7 @@ export class ThoughtSplitter {
     if (this.#doubtful !== null && !isCutOff) {
       const text = this.#doubtful + rest;
       if (!this.#isAssumed) return [{ text }];
-      const anew = new ThoughtSplitter();
+      const anew = new ThoughtSplitter(false, this.#asked);
       const spoken = [...anew.add(text), ...anew.end(isCutOff)];
       if (anew.isThinking) this.#doubtful = null;
       return spoken;
@@ -136,7 +150,7 @@ export class ThoughtSplitter {
   #findStart(): boolean {
     const start = this.#held.trimStart();
     const tag = [...TAGS, BARE_CHANNEL].find(([open]) => start.startsWith(open));
-    if (tag) {
+    if (tag && !(this.thinksApart && this.#asked.includes(tag[0]))) {
       this.#open(tag, start.slice(tag[0].length), tag === BARE_CHANNEL);
       return true;
     }
@@ -165,8 +179,24 @@ export class ThoughtSplitter {
     const thinking = this.#held.slice(0, ready);
     if (thinking) spoken.push({ thinking });
     if (this.#doubtful !== null) this.#doubtful += thinking;
+    this.#thought += thinking;
     this.#held = this.#held.slice(ready);
     if (!end) return false;
+    if (this.#isGivenBack(end.mark)) {
+      const text = this.#opening + this.#thought + end.mark;
+      this.#held = this.#held.slice(end.mark.length);
+      if (this.#isAssumed) {
+        this.#thought = text;
+        this.#doubtful += end.mark;
+        spoken.push({ thinking: end.mark });
+      } else {
+        this.#said = text;
+        this.#state = "text";
+        this.#doubtful = null;
+        spoken.push({ text });
+      }
+      return true;
+    }
     this.opensUnheard ||= this.#isAssumed;
     this.#endThought(this.#held.slice(end.mark.length));
     return true;
@@ -186,7 +216,7 @@ export class ThoughtSplitter {
     // Thoughts may end with a quotation, but then a line ends with them.
     const next = end && quoteBefore(before) ? this.#held[end.at + end.mark.length] : "\n";
     if (next === undefined) return false;
-    if (end && next === "\n" && !isInFence(before) && !isElement(before, end.mark)) {
+    if (end && next === "\n" && !isInFence(before) && !this.#isPartOfText(before, end.mark)) {
       if (this.#said) spoken.push({ retracted: true });
       if (before.trim()) {
         spoken.push({ thinking: before });
@@ -207,6 +237,8 @@ export class ThoughtSplitter {
 
   #open([open, close]: (typeof TAGS)[number], rest: string, isDoubtful: boolean): void {
     this.#closes = [close];
+    this.#opening = open;
+    this.#thought = "";
     this.#held = rest;
     this.#state = "thinking";
     this.#doubtful = isDoubtful ? open : null;
@@ -215,14 +247,31 @@ export class ThoughtSplitter {
   /** Some think again between two parts of the answer. Such thoughts begin a line. */
   #nextOpening(): { tag: (typeof TAGS)[number]; at: number } | undefined {
     if (this.thinksApart) return undefined;
-    return TAGS.filter(([open]) => !ELEMENTS.includes(open))
+    return TAGS.filter(([open]) => !ELEMENTS.includes(open) && !this.#asked.includes(open))
       .map((tag) => ({ tag, at: this.#held.indexOf(tag[0]) }))
       .filter(({ at }) => {
         if (at < 0) return false;
         const before = this.#said + this.#held.slice(0, at);
-        return /(^|\n)[ \t]*$/.test(before) && !isQuoted(before);
+        return beginsLine(before) && !isQuoted(before) && !isInCall(before);
       })
       .sort((a, b) => a.at - b.at)[0];
+  }
+
+  /** Files have such elements too, with a beginning of their own. Thoughts often name the most usual one. */
+  #isPartOfText(before: string, close: string): boolean {
+    const open = close.replace("/", "");
+    const isElement = before.includes(open) && (close !== "</think>" || this.#asked.includes(open));
+    return isElement || isInCall(before);
+  }
+
+  /** The first or the last line of what seems to be a thought stands in the request, with the mark beside it. */
+  #isGivenBack(close: string): boolean {
+    if (!this.#asked.includes(close) || !this.#thought.trim()) return false;
+    const [first = ""] = /^\s*.*/.exec(this.#thought) ?? [];
+    const [last = ""] = /.*$/.exec(this.#thought.trimEnd()) ?? [];
+    const blanks = this.#thought.slice(this.#thought.trimEnd().length);
+    const edges = [this.#opening && this.#opening + first, last + blanks + close];
+    return edges.some((edge) => edge && this.#asked.includes(inJson(edge)));
   }
 
   #endThought(rest: string): void {

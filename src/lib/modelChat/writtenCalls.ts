@@ -1,24 +1,12 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
 import { isRecord } from "../isRecord.ts";
+import { CALL_MARKS } from "./callMarks.ts";
 import { RecordEnd } from "./recordEnd.ts";
 import { isQuoted, unfinishedMark } from "./thoughts.ts";
 import { parseWritten } from "./writtenJson.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
 
-const MARKS = [
-  "<tool_call>",
-  "<function=",
-  "<function_calls>",
-  "<minimax:tool_call>",
-  "[TOOL_CALLS]",
-  "<|python_tag|>",
-  "<|tool_call",
-  "<｜tool▁call",
-  "<｜DSML｜",
-  "<|channel|>commentary to=",
-  "<|START_ACTION|>",
-];
 /** The whole answer is the record of one call, fenced or not. */
 const BARE = ["{", "```json", "```tool_call"];
 const FENCE = /^```\w*\n([\s\S]*?)\n?```$/;
@@ -33,7 +21,7 @@ export class CallWatch {
   add(text: string): string {
     this.#held += text;
     if (this.#isKept) return "";
-    const starts = MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
+    const starts = CALL_MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
     const beginning = this.#hasBegun ? null : this.#held.trimStart();
     if (beginning !== null && BARE.some((mark) => mark !== beginning && mark.startsWith(beginning)))
       return "";
@@ -43,7 +31,7 @@ export class CallWatch {
       this.#isKept = true;
       return this.#release(start);
     }
-    const open = Math.max(...MARKS.map((mark) => unfinishedMark(this.#held, mark)));
+    const open = Math.max(...CALL_MARKS.map((mark) => unfinishedMark(this.#held, mark)));
     return this.#release(this.#held.length - open);
   }
 
@@ -77,7 +65,7 @@ export function readWrittenCalls(text: string, tools: readonly string[]): Writte
     : null;
 }
 
-export const beginsCall = (text: string): boolean => MARKS.some((mark) => text.startsWith(mark));
+export const beginsCall = (text: string): boolean => CALL_MARKS.some((mark) => text.startsWith(mark));
 
 /** Some call as a program would: "[read_file(path='a')]". */
 const CALLS_IN_CODE = /^\s*(\[\w+\(.*\)\]|```tool_code\n.*```)\s*$/s;

@@ -41,9 +41,9 @@ export function McpToolList({ root, server, tools, onChanged }: McpToolListProps
   const off = server.def.disabledTools ?? [];
   const turn = async (tool: string, on: boolean) => {
     try {
-      const def = await setMcpToolEnabled(server.name, tool, on);
-      // The service asks about a changed definition anew; this change is the user's own.
-      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, def);
+      await setMcpToolEnabled(server.name, tool, on);
+      // The service asks about a changed definition anew. This change is the user's own, and others it still refuses.
+      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, server.def);
     } catch (error) {
       showError(error);
     }

@@ -74,10 +74,13 @@ test("keys of the user's own file don't come into the project's", async () => {
     },
     secrets: { set: async (name: string, value: string) => Boolean(stored.set(name, value)) },
   });
+  const inForce = async (name: string) => (await loadMergedMcpConfig()).mcpServers[name];
   for (const [name, def] of Object.entries(mine)) {
-    expect(await setMcpToolEnabled(name, "write", false)).toEqual({ ...def, disabledTools: ["write"] });
+    await setMcpToolEnabled(name, "write", false);
+    expect(await inForce(name)).toEqual({ ...def, disabledTools: ["write"] });
     expect(saved().mcpServers[name]).toEqual({ disabledTools: ["write"] });
-    expect(await setMcpToolEnabled(name, "write", true)).toMatchObject(def);
+    await setMcpToolEnabled(name, "write", true);
+    expect(await inForce(name)).toMatchObject(def);
     expect((await loadMergedMcpConfig()).sources[name]).toBe("user");
   }
   expect(stored.size).toBe(0);

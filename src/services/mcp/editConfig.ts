@@ -60,18 +60,16 @@ export const removeMcpServer = (name: string, root?: string): Promise<void> =>
 
 /**
  * `tool` by the server's own name for it. A server of another file of the project is taken over into this one; of the
- * user's own, this one only tells what is off. Answers the definition that is now in force.
+ * user's own, this one only tells what is off.
  */
-export async function setMcpToolEnabled(server: string, tool: string, on: boolean): Promise<McpServerDef> {
-  await changeServers(async (servers) => {
+export const setMcpToolEnabled = (server: string, tool: string, on: boolean): Promise<void> =>
+  changeServers(async (servers) => {
     const { disabledTools = [], ...def } = servers[server] ?? (await declarationOf(server));
     const off = disabledTools.filter((name) => name !== tool);
     if (!on) off.push(tool);
     const isOnlySwitch = Object.keys(def).length === 0;
     return { ...servers, [server]: off.length > 0 || isOnlySwitch ? { ...def, disabledTools: off } : def };
   });
-  return (await loadMergedMcpConfig()).mcpServers[server] ?? {};
-}
 
 async function declarationOf(server: string): Promise<McpServerDef> {
   const { mcpServers, sources } = await loadMergedMcpConfig();

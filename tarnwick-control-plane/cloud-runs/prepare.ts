@@ -79,7 +79,11 @@ export async function prepareFiles(
     branch,
     earlier,
     ground: await beginAt(git, known),
-    base: (isThere && progress.base) || { commit: known || EMPTY_TREE, branch: baseBranch },
+    base: {
+      ...((isThere && progress.base) || { commit: known || EMPTY_TREE, branch: baseBranch }),
+      // What was only closed is proposed again for the same branch.
+      ...(!isOver && pull?.state === "closed" && pull.target && { branch: pull.target }),
+    },
     session: null,
   });
 }

@@ -160,29 +160,34 @@ test("a credential in the task isn't shown by its pull request, and one like a b
   expect(JSON.stringify(pull)).not.toMatch(/tok-secret/i);
 });
 
-test("an assigned agent may write commits anew, and its work outlives a closed pull request", async () => {
-  const project = await makeProject();
-  await client.git(project.name, "switch", "-q", "--create", "topic");
-  await client.push(project.name, "topic", { "b.txt": "one\n" });
-  await client.push(project.name, "main", { "a.txt": "two\n" });
-  const pulls = `/v1/core/repos/${project.id}/pulls`;
-  await ada.json(pulls, { title: "Topic", source_branch: "topic", target_branch: "main" });
-  const instruction =
-    "run `git rebase -q origin/main`, then run `echo two > b.txt; git commit -q --all --amend --no-edit`";
-  const { session_id: id } = await ada.json<{ session_id: string }>(`${pulls}/1/agent`, { instruction });
-  await watch(id);
-  const topic = { branch: "topic" } as never;
-  expect([
-    await fileOf(project.name, topic, "a.txt"),
-    await fileOf(project.name, topic, "b.txt"),
-    await ada.json(`${pulls}/1`),
-  ]).toEqual(["two", "two", expect.objectContaining({ mergeable: true, changed_files: 1 })]);
+test.each([true, false])(
+  "an assigned agent may write commits anew, and its work outlives a closed pull request (files there: %s)",
+  async (areThere) => {
+    const project = await makeProject();
+    await client.git(project.name, "switch", "-q", "--create", "topic");
+    await client.push(project.name, "topic", { "b.txt": "one\n" });
+    await client.push(project.name, "main", { "a.txt": "two\n" });
+    const pulls = `/v1/core/repos/${project.id}/pulls`;
+    await ada.json(pulls, { title: "Topic", source_branch: "topic", target_branch: "main" });
+    const instruction =
+      "run `git rebase -q origin/main`, then run `echo two > b.txt; git commit -q --all --amend --no-edit`";
+    const { session_id: id } = await ada.json<{ session_id: string }>(`${pulls}/1/agent`, { instruction });
+    await watch(id);
+    const topic = { branch: "topic" } as never;
+    expect([
+      await fileOf(project.name, topic, "a.txt"),
+      await fileOf(project.name, topic, "b.txt"),
+      await ada.json(`${pulls}/1`),
+    ]).toEqual(["two", "two", expect.objectContaining({ mergeable: true, changed_files: 1 })]);
 
-  await endPull(project, 1, "close");
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with three" });
-  await watch(id);
-  expect(await ada.json(`${pulls}/2`)).toMatchObject({ state: "open", target_branch: "main" });
-});
+    await endPull(project, 1, "close");
+    const files = path.join(cloud.services.settings.dataFolder ?? "", "agent-runs", id);
+    if (!areThere) rmSync(files, { recursive: true });
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with three" });
+    await watch(id);
+    expect(await ada.json(`${pulls}/2`)).toMatchObject({ state: "open", target_branch: "main" });
+  },
+);
 
 test("a credential is kept back after it has left the environment, until its file is ignored", async () => {
   const project = await makeProject();

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
@@ -93,6 +94,12 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
         assignees: splitLogins(form.assignees),
         labels: splitLabels(form.labels),
         milestone: milestone.trim() || undefined,
+        mayFork: (repository) =>
+          confirmAction({
+            title: `Make a fork of ${repository}?`,
+            message: "You may not push there. The branch would go to a fork in your own account.",
+            confirmLabel: "Fork and Push",
+          }),
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });
       return made;
@@ -100,7 +107,10 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;
     if (made?.page) await openExternalUrl(made.page);
     if (made?.url) openInside(made.url);
-    onCreated(made?.page ? "Complete the pull request in your browser." : `PR: ${made?.url ?? "opened"}`);
+    const told = made?.page
+      ? "Complete the pull request in your browser."
+      : [`PR: ${made?.url ?? "opened"}`, made?.missing].filter(Boolean).join(" · ");
+    onCreated(told);
     onClose();
     setDraft(draftName, undefined);
   };

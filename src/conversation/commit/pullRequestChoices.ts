@@ -3,6 +3,7 @@ import { listLocalBranches } from "../../services/git/branches.ts";
 import { getHostedRepository, isHostedClone } from "../../services/git/hostedRepository.ts";
 import { listLabels, listMilestones } from "../../services/git/issues.ts";
 import { getPullRequestTemplate } from "../../services/git/pullRequests.ts";
+import { getHomeBranch } from "../../services/git/remotes.ts";
 import { listCoreBranches } from "../../services/hostedGit/client.ts";
 
 /** What the form of a new pull request offers. */
@@ -22,15 +23,17 @@ export interface PullRequestChoices {
 export async function loadPullRequestChoices(root?: string): Promise<PullRequestChoices> {
   if (await isHostedClone(root)) return loadHostedChoices(root);
   const none = () => [];
-  const [branches, logins, labels, milestones, template] = await Promise.all([
+  const [branches, logins, labels, milestones, template, base] = await Promise.all([
     listLocalBranches(root).catch(none),
     listAssignees(root).catch(none),
     listLabels(root).catch(none),
     listMilestones(root).catch(none),
     getPullRequestTemplate(root).catch(() => ""),
+    getHomeBranch(root).catch(() => ""),
   ]);
   return {
-    branches,
+    ...(base && { base }),
+    branches: [...new Set([...(base ? [base] : []), ...branches])],
     logins,
     labels: labels.map(({ name }) => name),
     milestones: milestones.map(({ title }) => title),

@@ -47,7 +47,7 @@ export function PullRequestActions(props: ActionsProps) {
     question: string,
     label: string,
     action: () => Promise<GitActionResult>,
-    done: string,
+    done: string | ((output: string) => string),
   ) => {
     if (!(await ask(question, label, false))) return;
     await work.run(action, done);
@@ -59,7 +59,7 @@ export function PullRequestActions(props: ActionsProps) {
       `Merge PR #${number} (${method})?`,
       "Merge",
       () => mergePullRequest(detail, method, root),
-      "Merged.",
+      (output) => output || "Merged.",
     );
   const add = async (
     question: string,

@@ -20,18 +20,20 @@ export interface NewPullRequestOptions {
   milestone?: string;
   /** Merge in this way as soon as the checks allow it. */
   autoMerge?: MergeMethod;
+  /** Asks the user whether a fork may be made of a repository to which they may not push. Without it, none is. */
+  mayFork?(repository: string): Promise<boolean>;
 }
 export type PullRequestResult = GitActionResult & {
   url?: string;
   /** The host's page on which the user completes it. */
   page?: string;
+  /** What was asked for and didn't happen. */
+  missing?: string;
 };
 
-const PERMISSION_DENIED_PATTERN = /denied|permission|403|not have|forbidden|read-only/i;
-
-/** git's hint for a branch that is behind says "do not have" too. */
+/** Not what a fork can't mend either: an archived repository, a missing sign-in, a protected branch. */
 export const isPermissionFailure = (output: string): boolean =>
-  !output.includes("[rejected]") && PERMISSION_DENIED_PATTERN.test(output);
+  /permission to \S+ denied|write access to repository not granted/i.test(output);
 
 export async function createPullRequest(
   title: string,
@@ -42,7 +44,7 @@ export async function createPullRequest(
   options: NewPullRequestOptions = {},
 ): Promise<PullRequestResult> {
   const origin = await withSshHost(await getPushUrl(root), root);
-  const pushed = await pushForPullRequest(origin, root);
+  const pushed = await pushForPullRequest(origin, root, options.mayFork);
   if (!pushed.ok) return pushed;
   if (hostedRepoName(origin)) return openHostedPull({ title, body, base, branch: pushed.branch }, root);
   const { prDestination } = loadSettings();
@@ -60,9 +62,10 @@ export async function createPullRequest(
   ].join("");
   const result = await runGh(`pr create ${flags}`, root);
   const url = firstWebAddress(result.output);
-  if (result.ok && options.autoMerge && url)
-    await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
-  return { ...result, url };
+  if (!result.ok || !options.autoMerge || !url) return { ...result, url };
+  const merging = await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
+  if (merging.ok) return { ...result, url };
+  return { ...result, url, missing: `It won't merge by itself: ${merging.output.trim()}` };
 }
 
 async function openHostedPull(
@@ -94,12 +97,14 @@ async function headInFork(pushUrl: string, branch: string, root?: string): Promi
 async function pushForPullRequest(
   origin: string,
   root?: string,
+  mayFork: NewPullRequestOptions["mayFork"] = async () => false,
 ): Promise<GitActionResult & { branch: string; head?: string }> {
   const branch = await getPushedName(root);
   const pushed = await pushCurrentBranch(root);
   // Elsewhere, a repository on GitHub that is called alike is a stranger's.
   const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);
-  if (!canFork) return { ...pushed, branch, head: await headInFork(origin, branch, root) };
+  if (!canFork || !(await mayFork(remoteRepoPath(origin) ?? origin)))
+    return { ...pushed, branch, head: await headInFork(origin, branch, root) };
   const { headRef, ...result } = await pushToFork(branch, root);
   return { ...result, branch, head: headRef };
 }

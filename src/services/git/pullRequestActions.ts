@@ -12,14 +12,21 @@ export type MergeMethod = "merge" | "rebase" | "squash";
 export const mergeFlag = (method?: string): string =>
   method === "merge" || method === "rebase" ? `--${method}` : "--squash";
 
-/** Only as it was looked at: GitHub refuses when its branch has got another commit since. */
-export const mergePullRequest = (
+/**
+ * Only as it was looked at: GitHub refuses when its branch has got another commit since. The output tells when it isn't
+ * merged yet.
+ */
+export const mergePullRequest = async (
   { number, headCommit }: Pick<PullRequestDetail, "number" | "headCommit">,
   method?: MergeMethod,
   root?: string,
 ): Promise<GitActionResult> => {
   const seen = headCommit && ` --match-head-commit ${quoteShellArg(headCommit)}`;
-  return runGh(`pr merge ${number} ${mergeFlag(method)}${seen}`, root);
+  const result = await runGh(`pr merge ${number} ${mergeFlag(method)}${seen}`, root);
+  if (!result.ok) return result;
+  const { ok, output: state } = await runGh(`pr view ${number} --json state --jq .state`, root);
+  const waits = "GitHub has taken it up, and merges it when its turn comes and its checks pass.";
+  return { ok: true, output: ok && state.trim() === "OPEN" ? waits : "" };
 };
 /** Merges as soon as the checks and reviews allow it. */
 export const enableAutoMerge = (

@@ -112,12 +112,16 @@ it("passes the user's words on as they are", async () => {
 
 it("pushes the branch and opens a pull request, but none for a push that git refused", async () => {
   gh.answer("pr create", "https://github.com/o/r/pull/12\n");
-  gh.answer("pr merge", "");
+  gh.answer("pr merge", "Auto merge is not allowed for this repository", 1);
   const created = await createPullRequest("Title", "Body", "main", true, root, {
     reviewers: ["ada", " ", "bob"],
     autoMerge: "rebase",
   });
-  expect(created).toMatchObject({ ok: true, url: "https://github.com/o/r/pull/12" });
+  expect(created).toMatchObject({
+    ok: true,
+    url: "https://github.com/o/r/pull/12",
+    missing: "It won't merge by itself: Auto merge is not allowed for this repository",
+  });
   expect(gh.calls().map((args) => args.slice(-5))).toEqual([
     ["--draft", "--reviewer", "ada", "--reviewer", "bob"],
     ["pr", "merge", "--auto", "--rebase"],
@@ -132,12 +136,23 @@ it("pushes the branch and opens a pull request, but none for a push that git ref
 
 it("merges what was looked at", async () => {
   gh.answer("pr merge", "");
-  await mergePullRequest({ number: 7, headCommit: "abc" }, "merge");
-  expect(gh.calls()).toEqual([["pr", "merge", "7", "--merge", "--match-head-commit", "abc"]]);
+  gh.answer("pr view 7 --json state --jq", "MERGED\n");
+  const merge = () => mergePullRequest({ number: 7, headCommit: "abc" }, "merge");
+  expect(await merge()).toEqual({ ok: true, output: "" });
+  expect(gh.calls()[0]).toEqual(["pr", "merge", "7", "--merge", "--match-head-commit", "abc"]);
+  // It only stands in the merge queue.
+  gh.answer("pr view 7 --json state --jq", "OPEN\n");
+  expect((await merge()).output).toContain("when its turn comes");
+  gh.calls();
 });
 
 it("tells a missing right to push from a branch that is behind", () => {
   expect(isPermissionFailure("remote: Permission to o/r.git denied to ada.\nfatal: error: 403")).toBe(true);
+  for (const other of [
+    "remote: This repository was archived so it is read-only.\nfatal: error: 403",
+    "refusing to allow a GitHub App to create or update workflow without `workflows` permission",
+  ])
+    expect(isPermissionFailure(other)).toBe(false);
   const behind = "! [rejected] HEAD -> main (fetch first)\nhint: work that you do not have locally";
   expect(isPermissionFailure(behind)).toBe(false);
 });
@@ -151,7 +166,9 @@ it("checks a pull request out with git where gh can't", async () => {
 });
 
 it("forks on GitHub only what lies there", async () => {
-  writeFiles(origin, { "hooks/pre-receive": "#!/bin/sh\necho permission denied; exit 1\n" });
+  writeFiles(origin, {
+    "hooks/pre-receive": "#!/bin/sh\necho Permission to o/r.git denied to ada.; exit 1\n",
+  });
   chmodSync(path.join(origin, "hooks/pre-receive"), 0o755);
   git(root, "remote", "set-url", "--push", "origin", origin);
   // ssh looks for its settings in the real home only.
@@ -163,13 +180,18 @@ it("forks on GitHub only what lies there", async () => {
   chmodSync(path.join(workspace.folder, "fake-gh/ssh"), 0o755);
   git(root, "checkout", "-qb", "secret");
   gh.calls();
+  const mayFork = async () => true;
   for (const url of ["https://git.acme.example/o/r.git", "git@work:o/r.git", "git@gitlab:o/r.git"]) {
     git(root, "remote", "set-url", "origin", url);
-    const refused = await createPullRequest("Title", "Body", "main", false, root);
-    expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("permission denied") });
+    const refused = await createPullRequest("Title", "Body", "main", false, root, { mayFork });
+    expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("denied to ada") });
     expect(gh.calls()).toEqual([]);
   }
   git(root, "remote", "set-url", "origin", "git@hub:o/r.git");
   await createPullRequest("Title", "Body", "main", false, root);
-  expect(gh.calls()[0]?.slice(0, 3)).toEqual(["repo", "fork", "o/r"]);
+  expect(gh.calls()).toEqual([]);
+  gh.answer("api -X POST repos/o/r/forks", "ada/r-1\n");
+  gh.answer("api repos/ada/r-1", { full_name: "ada/r-1" });
+  await createPullRequest("Title", "Body", "main", false, root, { mayFork });
+  expect(git(root, "remote", "get-url", "fork").trim()).toBe("https://github.com/ada/r-1.git");
 });

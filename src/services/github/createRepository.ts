@@ -74,11 +74,13 @@ async function forkByToken(token: string, owner: string, repo: string, org?: str
 }
 
 async function forkByGh(owner: string, repo: string, org?: string): Promise<string> {
-  const target = org ? ` --org ${quoteShellArg(org)}` : "";
-  const source = quoteShellArg(`${owner}/${repo}`);
-  const { ok, output } = await runGhAnywhere(`repo fork ${source} --clone=false${target}`);
-  if (!ok) throw new Error(output || "gh repo fork failed");
-  return ownedBy(org, repo);
+  const target = org ? ` -f ${quoteShellArg(`organization=${org}`)}` : "";
+  const place = quoteShellArg(repoPath({ owner, repo }).slice(1));
+  const { ok, output } = await runGhAnywhere(`api -X POST ${place}/forks${target} --jq .full_name`);
+  // Where the user has another repository of that name, GitHub chooses a new one.
+  const [name] = /^[\w.-]+\/[\w.-]+$/m.exec(output) ?? [];
+  if (!ok || !name) throw new Error(output || "GitHub made no fork.");
+  return name;
 }
 
 async function waitForRepository(name: string, token: string | null): Promise<void> {

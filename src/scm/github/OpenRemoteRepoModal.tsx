@@ -4,6 +4,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   type GitHubSearchHit,
   githubWebBase,
@@ -33,7 +34,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
   const [text, setText] = useState("");
   const { busy, error, run, forget } = useAction();
   const [offersFolder, setOffersFolder] = useState(false);
-  const { hits, searching } = useSearch(text);
+  const { hits, searching, problem } = useSearch(text);
   const { authed, login = "" } = account.status ?? {};
 
   /** Answers whether something was opened. */
@@ -90,7 +91,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
           aria-label="Repository"
           placeholder={`owner/repo · ${githubWebBase()}/owner/repo · owner/repo@branch`}
           value={text}
-          error={error}
+          error={error || problem}
           onChange={(event) => {
             setText(event.target.value);
             forget();
@@ -175,11 +176,13 @@ const RepoButton = ({ name, isPrivate, tip, detail, disabled, onClick }: RepoBut
 );
 
 /** Searches for words, once the user has stopped typing; a full name needs no search. */
-function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean } {
+function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean; problem: string } {
+  const [problem, setProblem] = useState("");
   const [hits, setHits] = useState<GitHubSearchHit[]>([]);
   const [searching, setSearching] = useState(false);
   useEffect(() => {
     const query = text.trim();
+    setProblem("");
     if (!query || parseRepoRef(query)) {
       setHits([]);
       setSearching(false);
@@ -188,8 +191,13 @@ function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean 
     let left = false;
     setSearching(true);
     const timer = setTimeout(async () => {
-      const found = await searchGitHubRepos(query).catch(() => []);
+      let reason = "";
+      const found = await searchGitHubRepos(query).catch((failure: unknown) => {
+        reason = messageOf(failure);
+        return [];
+      });
       if (left) return;
+      setProblem(reason);
       setHits(found);
       setSearching(false);
     }, TYPING_MS);
@@ -198,5 +206,5 @@ function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean 
       clearTimeout(timer);
     };
   }, [text]);
-  return { hits, searching };
+  return { hits, searching, problem };
 }

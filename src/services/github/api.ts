@@ -28,14 +28,35 @@ export async function githubFetch(path: string, request: GitHubRequest = {}): Pr
   });
 }
 
-/** Answers the JSON whatever the status. */
+/** Says nothing about what was asked: a failure of GitHub's, or its limit. */
+const isOutage = ({ status, headers }: Response): boolean =>
+  status >= 500 ||
+  status === 429 ||
+  (status === 403 && (headers.get("x-ratelimit-remaining") === "0" || headers.has("retry-after")));
+
+/** null where GitHub refuses; rejects when it gives no real answer. */
+export async function readGitHub<T>(path: string): Promise<T | null> {
+  const reply = await githubFetch(path);
+  if (isOutage(reply)) throw await githubError("GitHub", reply);
+  return reply.ok ? ((await reply.json()) as T) : null;
+}
+
+interface GraphqlReply {
+  errors?: { type?: string; message?: string }[];
+}
+
+/** Answers the JSON whatever the status, unless GitHub gives no real answer. */
 export async function githubGraphql(query: string, variables: Record<string, unknown>): Promise<unknown> {
   const reply = await fetch(githubGraphqlUrl(), {
     method: "POST",
     headers: { "Content-Type": "application/json", ...(await authorization()) },
     body: JSON.stringify({ query, variables }),
   });
-  return parseJsonOrNull(await reply.text());
+  if (isOutage(reply)) throw await githubError("GitHub", reply);
+  const answer = parseJsonOrNull<GraphqlReply>(await reply.text());
+  const limit = answer?.errors?.find(({ type = "" }) => /^RATE_LIMIT/.test(type));
+  if (limit) throw new Error(limit.message ?? "GitHub's request limit is used up for now.");
+  return answer;
 }
 
 export async function authorization(): Promise<Record<string, string>> {
@@ -66,6 +87,9 @@ export async function refusalReason(reply: Response): Promise<string | null> {
     const until = reset ? ` until ${new Date(reset).toLocaleTimeString()}` : " for now";
     return `GitHub's request limit is used up${until}.${connected ? "" : " Connect GitHub to get a higher one."}`;
   }
+  const [, address] = /required; url=(\S+)/.exec(reply.headers.get("x-github-sso") ?? "") ?? [];
+  if (address) return `The organization wants you to sign in with SSO first: ${address}`;
+  if (reply.status >= 500) return "GitHub has trouble at the moment. Try again in a while.";
   if (reply.status === 401)
     return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
   if (reply.status === 404 && !connected) return "Not found. Connect GitHub to open private repositories.";

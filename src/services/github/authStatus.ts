@@ -14,12 +14,14 @@ export interface GitHubAuthStatus {
 }
 
 const NOT_CONNECTED = "Not connected. Click “Connect GitHub” to authorize the app.";
+const ENDED = "Your GitHub sign-in has ended. Click “Connect GitHub” to renew it.";
 const DISCONNECTED = "Disconnected. Click “Connect GitHub” to authorize the app.";
 
 export async function getGitHubAuthStatus(): Promise<GitHubAuthStatus> {
   const token = await getGitHubToken();
   if (token) {
     const user = await fetchGitHubUser(token).catch(() => null);
+    if (user?.message === "Bad credentials") return { authed: false, error: ENDED };
     return { authed: true, login: user?.login || getGitHubLogin(), viaApp: true };
   }
   if (isGitHubDisconnected()) return { authed: false, error: DISCONNECTED };

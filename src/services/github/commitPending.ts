@@ -1,6 +1,7 @@
 /** Commits the pending edits of a `github://` root to its branch. */
 import { encodeBase64 } from "../../lib/base64.ts";
-import { githubGraphql } from "./api.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
 import { getBranchHeadSha, getDefaultBranch } from "./refs.ts";
@@ -39,22 +40,22 @@ export async function commitPendingChanges(root: string, message: string): Promi
     return { ok: false, error: `${marked} still has marks where somebody else changed the same lines.` };
 
   const [headline, ...rest] = message.split("\n");
-  const request: CommitRequest = {
-    root: parts,
-    branch: await getDefaultBranch(parts.owner, parts.repo, parts.ref),
-    headline: headline?.trim() || "Update files",
-    body: rest.join("\n").trim(),
-    edits,
-  };
   try {
+    const request: CommitRequest = {
+      root: parts,
+      branch: await getDefaultBranch(parts.owner, parts.repo, parts.ref),
+      headline: headline?.trim() || "Update files",
+      body: rest.join("\n").trim(),
+      edits,
+    };
     const head = await getBranchHeadSha(root);
     const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
-    const oid = head ? await commitAtOnce(request, head) : null;
+    const oid = head ? await commitSurely(request, head) : null;
     discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request)));
     return oid ? { ok: true, oid } : { ok: true };
   } catch (error) {
-    return { ok: false, error: error instanceof BranchMoved ? error.message : String(error) };
+    return { ok: false, error: messageOf(error) };
   }
 }
 
@@ -63,6 +64,27 @@ class BranchMoved extends Error {}
 interface GraphqlAnswer {
   data?: { createCommitOnBranch?: { commit?: { oid?: string } } };
   errors?: { type?: string; message?: string }[];
+}
+
+/** An answer may get lost after GitHub has made the commit. */
+async function commitSurely(request: CommitRequest, head: string): Promise<string | null> {
+  try {
+    return await commitAtOnce(request, head);
+  } catch (error) {
+    if (error instanceof BranchMoved) throw error;
+    const { root, branch, headline } = request;
+    const path = `${repoPath(root)}/commits/${encodeURIComponent(branch)}`;
+    const last = await readGitHub<LastCommit>(path).catch(() => null);
+    const isOurs = last?.parents?.[0]?.sha === head && last.commit?.message?.split("\n")[0] === headline;
+    if (last?.sha && isOurs) return last.sha;
+    throw new Error(`GitHub is busy or can't be reached, so nothing was committed. (${messageOf(error)})`);
+  }
+}
+
+interface LastCommit {
+  sha?: string;
+  parents?: { sha?: string }[];
+  commit?: { message?: string };
 }
 
 /** The new commit's id; null when GitHub refused for another reason than that the branch has moved. */

@@ -89,6 +89,24 @@ it("verifies a pasted token, without a shell too, and sends it to its own host o
   expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).not.toContain("credential");
 });
 
+it("says when the sign-in has ended, or GitHub is down", async () => {
+  await github.storeGitHubToken("revoked", "ada");
+  const { getGitHubAuthStatus } = await import("./authStatus.ts");
+  expect(await getGitHubAuthStatus()).toMatchObject({
+    authed: false,
+    error: expect.stringContaining("has ended"),
+  });
+  fake.override = (_request, response) => {
+    response.writeHead(502);
+    return response.end("<html>Bad gateway</html>");
+  };
+  await expect(github.signInWithToken("good")).rejects.toThrow("It may be down");
+  await expect((await import("./repositories.ts")).searchGitHubRepos("x")).rejects.toThrow(
+    "GitHub has trouble",
+  );
+  fake.override = undefined;
+});
+
 it("keeps the token in the secret store, and moves an older copy there", async () => {
   const shell = createShell();
   page.tarnwick = shell.bridge;

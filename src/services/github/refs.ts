@@ -1,4 +1,4 @@
-import { githubError, githubFetch, repoPath } from "./api.ts";
+import { githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
 /** The branch, tag or commit that a root shows. */
@@ -12,14 +12,15 @@ export async function resolveGitHubRef(root: GitHubRootRef): Promise<string> {
 
 /** The same, taking "main" where the repository can't be read. */
 export const getDefaultBranch = async (owner: string, repo: string, ref: string): Promise<string> =>
-  ref || ((await readJson<{ default_branch?: string }>(repoPath({ owner, repo })))?.default_branch ?? "main");
+  ref ||
+  ((await readGitHub<{ default_branch?: string }>(repoPath({ owner, repo })))?.default_branch ?? "main");
 
 export async function getBranchHeadSha(root: string): Promise<string | null> {
   const parts = parseGitHubRootUri(root);
   if (!parts) return null;
   const branch = await getDefaultBranch(parts.owner, parts.repo, parts.ref);
   const path = `${repoPath(parts)}/branches/${encodeURIComponent(branch)}`;
-  return (await readJson<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
+  return (await readGitHub<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
 }
 
 /** The commit that a root shows now. Many files are read at once: they ask only once. */
@@ -41,11 +42,5 @@ async function readCommit(path: string): Promise<string> {
 export async function listGitHubBranches(root: string): Promise<string[]> {
   const parts = parseGitHubRootUri(root);
   const path = parts && `${repoPath(parts)}/branches?per_page=100`;
-  return ((path && (await readJson<{ name: string }[]>(path))) || []).map(({ name }) => name);
-}
-
-/** null for a failure status; a failure to reach GitHub is thrown. */
-async function readJson<T>(path: string): Promise<T | null> {
-  const reply = await githubFetch(path);
-  return reply.ok ? ((await reply.json()) as T) : null;
+  return ((path && (await readGitHub<{ name: string }[]>(path))) || []).map(({ name }) => name);
 }

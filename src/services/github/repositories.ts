@@ -1,5 +1,5 @@
 /** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
-import { githubFetch, refusalReason, repoPath } from "./api.ts";
+import { githubError, githubFetch, refusalReason, repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { runGhAnywhere } from "./ghCli.ts";
 import { githubApiBase } from "./host.ts";
@@ -59,8 +59,13 @@ export async function listInstallationRepos(token: string, limit: number): Promi
   const found: RestRepo[] = [];
   if (reply?.installations) {
     if (!reply.installations.length) return null;
-    for (const { id } of reply.installations)
-      found.push(...(await readPages(token, `/user/installations/${id}/repositories?`, limit)));
+    // One organization that has suspended the application, or wants SSO, hides no other one's.
+    const lists = await Promise.allSettled(
+      reply.installations.map(({ id }) => readPages(token, `/user/installations/${id}/repositories?`, limit)),
+    );
+    const [refused] = lists.filter((list) => list.status === "rejected");
+    if (refused && lists.every(({ status }) => status === "rejected")) throw refused.reason;
+    found.push(...lists.flatMap((list) => (list.status === "fulfilled" ? list.value : [])));
   } else {
     found.push(...(await readPages(token, "/user/repos?sort=pushed&", limit)));
   }
@@ -73,7 +78,7 @@ export async function listInstallationRepos(token: string, limit: number): Promi
 export async function searchGitHubRepos(query: string): Promise<GitHubSearchHit[]> {
   if (!query.trim()) return [];
   const reply = await githubFetch(`/search/repositories?per_page=30&q=${encodeURIComponent(query)}`);
-  if (!reply.ok) return [];
+  if (!reply.ok) throw await githubError("Searching", reply);
   const { items = [] } = (await reply.json()) as { items?: RestRepo[] };
   return items.map((repo) => ({
     nameWithOwner: repo.full_name,
@@ -100,7 +105,7 @@ async function openingError(reply: Response, name: string): Promise<string> {
     const limited = reply.status === 403 && (await refusalReason(reply));
     return limited || `No access to ${name} — connect GitHub or check the repo’s permissions.`;
   }
-  return `GitHub returned ${reply.status} opening ${name}.`;
+  return (await refusalReason(reply)) ?? `GitHub returned ${reply.status} opening ${name}.`;
 }
 
 /** True also when it can't be told. */

@@ -98,8 +98,14 @@ export async function signInWithToken(token: string, host?: string | null): Prom
 async function requireLogin(token: string): Promise<string> {
   const user = await fetchGitHubUser(token);
   if (user?.login) return user.login;
+  if (!user)
+    throw new Error("GitHub gives no answer that can be read. It may be down: try again in a while.");
+  if (/rate limit/i.test(user.message ?? ""))
+    throw new Error(
+      "GitHub's request limit is used up for now, so the token couldn't be checked. Try again later.",
+    );
   throw new Error(
-    user?.message
+    user.message
       ? `GitHub rejected the token: ${user.message}`
       : "The token was rejected by GitHub. Check the value and required scopes (repo, read:org, read:user).",
   );

@@ -190,6 +190,34 @@ it("commits file by file where GitHub can't make one commit", async () => {
   expect(String(files()["a.txt"])).toBe("two\n");
 });
 
+it.each(["/branches/", "/api/graphql"])("commits nothing in parts while GitHub fails at %s", async (part) => {
+  await edit();
+  github.override = (request, response) => {
+    if (!request.url.includes(part)) return undefined;
+    response.writeHead(502);
+    return response.end("<html>Bad gateway</html>");
+  };
+  const result = await commitPendingChanges(root, "Mend the login");
+  expect(result).toMatchObject({ ok: false, error: expect.stringContaining("502") });
+  expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
+  github.override = undefined;
+});
+
+it("knows its own commit when GitHub's answer gets lost", async () => {
+  await edit();
+  const head = await getBranchHeadSha(root);
+  github.override = (request, response) => {
+    if (request.url.includes("/commits/"))
+      return { sha: "new", parents: [{ sha: head }], commit: { message: "Mend the login\n\nMore" } };
+    if (request.url !== "/api/graphql") return undefined;
+    response.writeHead(504);
+    return response.end();
+  };
+  expect(await commitPendingChanges(root, "Mend the login\nMore")).toEqual({ ok: true, oid: "new" });
+  expect(listPendingChanges(root)).toEqual([]);
+  github.override = undefined;
+});
+
 it("keeps what is typed while a commit is under way", async () => {
   await edit();
   github.override = (request) => {

@@ -1,6 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGit, runScript } from "./run.ts";
-import { getWaitingOperation, REFUSE_IN_CONFLICT, waitingText } from "./waiting.ts";
+import { getWaitingOperation, REFUSE_IN_CONFLICT, REFUSE_WHILE_WAITING, waitingText } from "./waiting.ts";
 import { ALL_SEEING_GIT, agentBranch, noteBranch } from "./worktrees.ts";
 
 const MESSAGE_LENGTH = 120;
@@ -24,7 +24,8 @@ export async function checkoutAgentBranch(
   title: string,
 ): Promise<BranchHandover> {
   const current = await branchAt(worktree);
-  const branch = current === "HEAD" ? await branchHandedOver(worktree, userRoot) : current;
+  const isDetached = current === "HEAD";
+  const branch = isDetached ? await branchHandedOver(worktree, userRoot) : current;
   if (!branch) return refuse("The agent's worktree is not on a branch.");
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
@@ -33,14 +34,12 @@ export async function checkoutAgentBranch(
   if (waiting) return refuse(waitingText(waiting));
   const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));
   const committed = await runScript(
-    `${REFUSE_IN_CONFLICT}
+    `${isDetached ? REFUSE_WHILE_WAITING : REFUSE_IN_CONFLICT}
 if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
     worktree,
   );
   if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);
-  const moved = await (current === "HEAD"
-    ? mergeWork(worktree, userRoot)
-    : moveBranch(branch, worktree, userRoot));
+  const moved = await (isDetached ? mergeWork : moveBranch)(branch, worktree, userRoot);
   return moved.code === 0
     ? { ok: true, note: `Checked out ${branch} in your workspace.`, branch }
     : refuse(tailOf(moved));
@@ -48,18 +47,23 @@ if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git comm
 
 const branchAt = async (root: string) => (await readGit("rev-parse --abbrev-ref HEAD", root))?.trim();
 
-/** The agent went on after its branch had come to the user, who still has it: "" when there is nothing new. */
+/** The agent may have gone on after its branch came to the user: "" when the user has all of it checked out. */
 async function branchHandedOver(worktree: string, userRoot: string): Promise<string> {
   const branch = await agentBranch(worktree);
-  if ((await branchAt(userRoot)) !== branch) return "";
+  if ((await branchAt(userRoot)) !== branch) return branch;
   const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branch)}`, worktree);
   return unseen || (await readGit("status --porcelain --untracked-files=normal", worktree)) ? branch : "";
 }
 
-async function mergeWork(worktree: string, userRoot: string) {
-  const head = (await readGit("rev-parse HEAD", worktree))?.trim() ?? "";
+/** The user may have left the branch since, and deleted it once it was merged. */
+async function mergeWork(branch: string, worktree: string, userRoot: string) {
+  const head = quoteShellArg((await readGit("rev-parse HEAD", worktree))?.trim() ?? "");
+  const name = quoteShellArg(branch);
   return runScript(
-    `git merge -q --no-edit ${quoteShellArg(head)} || { git merge --abort; exit 1; }`,
+    `before=$(git symbolic-ref -q --short HEAD || git rev-parse HEAD)
+git show-ref -q --verify refs/heads/${name} || git branch -q --no-track ${name} ${head} || exit 1
+[ "$before" = ${name} ] || git checkout -q ${name} || exit 1
+git merge -q --no-edit ${head} || { git merge --abort; git checkout -q "$before"; exit 1; }`,
     userRoot,
     { changesFiles: true },
   );

@@ -319,5 +319,26 @@ describe("agent worktrees", () => {
     git(root, "commit", "-qam", "mine");
     expect(await checkoutAgentBranch(worktree, root, "Clash")).toMatchObject({ ok: false });
     expect(git(root, "status", "--short")).toBe("");
+    expect(git(root, "branch", "--show-current").trim()).toBe("agent/task");
   });
+
+  it.each(["left", "merged and deleted"])(
+    "hand over what came after the user has %s the branch",
+    async (end) => {
+      const { path: relative = "" } = await createAgentWorktree("again", "HEAD", root);
+      const worktree = path.join(root, relative);
+      writeFiles(worktree, { "one.txt": "1\n" });
+      const bring = () => checkoutAgentBranch(worktree, root, "Work");
+      expect(await bring()).toMatchObject({ ok: true });
+      git(root, "checkout", "-q", "main");
+      if (end !== "left") {
+        git(root, "merge", "-q", "agent/again");
+        git(root, "branch", "-d", "agent/again");
+      }
+      writeFiles(worktree, { "two.txt": "2\n" });
+      expect(await bring()).toMatchObject({ ok: true, branch: "agent/again" });
+      expect(git(root, "status", "-sb")).toBe("## agent/again\n");
+      expect(git(root, "ls-files")).toContain("one.txt\ntwo.txt");
+    },
+  );
 });

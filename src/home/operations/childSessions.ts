@@ -4,6 +4,7 @@ import { runOnCreateTasks } from "../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { showError } from "../../app/notices/notices.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { sessionTranscriptText } from "../transcripts.ts";
@@ -73,19 +74,25 @@ export function findIssues(host: HomeHost, session: AgentSession): Promise<void>
 async function makeWorktree(name: string, root: string | undefined): Promise<string | null> {
   if (!root) return null;
   const made = await createAgentWorktree(name, "HEAD", root).catch(() => null);
-  return made?.ok && made.path ? joinPath(root, made.path) : null;
+  return made?.ok && made.path ? joinPath(projectOf(root), made.path) : null;
 }
 
 /** Each queued message becomes an agent of its own, with a worktree of its own. */
-export async function splitQueuedMessages({ fleet }: HomeHost, session: AgentSession): Promise<void> {
-  const messages = [...(session.queued ?? [])];
-  // Taken off first: the session may finish meanwhile, and would be sent what others already work on.
-  for (let i = messages.length - 1; i >= 0; i--) fleet.removeQueued(session.id, i);
+export async function splitQueuedMessages(host: HomeHost, session: AgentSession): Promise<void> {
   const stamp = Date.now().toString(36);
+  const worktrees: (string | null)[] = [];
+  // That takes time in a large repository. Until then the messages stay where a reload finds them.
+  for (const i of (session.queued ?? []).keys())
+    worktrees.push(await makeWorktree(`mt-${stamp}-${i}`, session.workspaceRoot));
+  const { fleet } = host;
+  // The session may have finished meanwhile, and works on the first ones itself.
+  const { queued = [] } = fleet.agents.find(({ id }) => id === session.id) ?? session;
+  const messages = queued.slice(0, worktrees.length);
+  for (let i = messages.length - 1; i >= 0; i--) fleet.removeQueued(session.id, i);
   for (const [i, message] of messages.entries()) {
     const note = `(Split off from the session "${nameOf(session)}" to run in parallel with ${messages.length - 1} other task(s); work only on this one.)`;
     const { goal, agents, maxConcurrency } = buildAgentPlan("build", `${message}\n\n${note}`);
-    const worktree = await makeWorktree(`mt-${stamp}-${i}`, session.workspaceRoot);
+    const worktree = worktrees[i];
     try {
       await fleet.launch(goal, {
         agents,

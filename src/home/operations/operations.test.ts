@@ -68,6 +68,18 @@ describe("queued messages", () => {
     expect(launch.mock.calls[0]?.[0]).toContain("in parallel with 1 other task(s)");
   });
 
+  test("stay where they are until they can start, and go to one agent only", async () => {
+    const parent = queued();
+    const home = host(parent);
+    const split = splitQueuedMessages(home, parent);
+    expect(calls.removeQueued).not.toHaveBeenCalled();
+    // The session has ended its turn and taken the first one.
+    home.fleet.agents = [{ ...parent, queued: ["two"] }];
+    await split;
+    expect(calls.removeQueued.mock.calls).toEqual([[parent.id, 0]]);
+    expect(launch.mock.calls.map(([, options]) => options?.displayGoal)).toEqual(["two"]);
+  });
+
   test("come back when they can't be started", async () => {
     launch.mockResolvedValueOnce("agent-1").mockRejectedValueOnce(new Error("no"));
     const parent = queued();

@@ -5,6 +5,10 @@ const placeIn = (path: string) => path.indexOf(`/${AGENT_WORKTREES}/`);
 
 export const isAgentWorktree = (path: string): boolean => placeIn(path) >= 0;
 
+/** The copy that a folder lies in, or is. */
+export const agentWorktreeOf = (path: string): string | undefined =>
+  /^.*\/\.tarnwick\/worktrees\/[^/]+/s.exec(path)?.[0];
+
 /** The project that such a copy belongs to; any other folder itself. */
 export const projectOf = (path: string): string =>
   isAgentWorktree(path) ? path.slice(0, placeIn(path)) : path;

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
@@ -9,6 +9,7 @@ import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { AgentSession } from "../types.ts";
 import { bringBackWorktree, createClearUp } from "./clearUp.ts";
 
@@ -124,6 +125,64 @@ it("brings a worktree back on the branch that its work is on, whoever asks for i
   expect(await checkoutAgentBranch(place, root, "Login")).toMatchObject({ ok: true });
   expect(readFileSync(path.join(root, "login.txt"), "utf8")).toBe("more\n");
 });
+
+it("never takes a folder away that somebody else works in", async () => {
+  const root = createRepository(workspace, "shared", { "a.txt": "a\n" });
+  const place = async (name: string, from: string) =>
+    path.join(root, (await createAgentWorktree(name, "HEAD", from)).path ?? "");
+  const first = await place("first", root);
+  const session = (id: string, more: Partial<AgentSession>) =>
+    ({ id, workspaceRoot: root, status: "completed", events: [], ...more }) as unknown as AgentSession;
+  const one = session("one", { worktree: first });
+  const archived = { ...one, archived: true };
+  // The user has opened the first agent's folder, and others begin there.
+  const guest = session("guest", { workspaceRoot: first });
+  const second = await place("second", first);
+  expect(path.dirname(second)).toBe(path.dirname(first));
+  const clearUp = createClearUp([one, guest]);
+  await clearUp([archived, guest]);
+  expect(existsSync(first)).toBe(true);
+  setWorkspaceRoot(first);
+  await clearUp([archived]);
+  expect(existsSync(first)).toBe(true);
+  setWorkspaceRoot(root);
+  // As earlier versions laid it.
+  git(first, "worktree", "add", "-q", "-b", "agent/inner", ".tarnwick/worktrees/inner");
+  writeFiles(first, { ".tarnwick/worktrees/inner/new.txt": "work\n" });
+  await clearUp([one]);
+  await clearUp([archived]);
+  expect(existsSync(path.join(first, ".tarnwick/worktrees/inner/new.txt"))).toBe(true);
+  git(first, "worktree", "remove", "--force", ".tarnwick/worktrees/inner");
+  await clearUp([guest]);
+  await clearUp([]);
+  expect(existsSync(first)).toBe(false);
+  await bringBackWorktree(guest);
+  expect(git(first, "status", "-sb")).toBe("## agent/first\n");
+});
+
+it.each(["before git forgot it", "after"])(
+  "brings all of a worktree back whose removal was cut off %s",
+  async (moment) => {
+    const root = createRepository(workspace, `cut off ${moment}`, { "a.txt": "a\n", "b.txt": "b\n" });
+    const { path: place = "" } = await createAgentWorktree("half", "HEAD", root);
+    const worktree = path.join(root, place);
+    writeFiles(worktree, { "a.txt": "agent\n", "new.txt": "agent\n" });
+    const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+    // A hook's failure says nothing about the checkout.
+    writeFiles(root, { ".git/hooks/post-checkout": "#!/bin/sh\nexit 2\n" });
+    chmodSync(path.join(root, ".git/hooks/post-checkout"), 0o755);
+    const state = git(worktree, "rev-parse", "--absolute-git-dir").trim();
+    git(worktree, "add", "-A");
+    git(worktree, "commit", "-qm", "Uncommitted work of an agent, kept by Tarnwick");
+    rmSync(path.join(worktree, "b.txt"));
+    rmSync(path.join(worktree, "new.txt"));
+    if (moment === "after") rmSync(state, { recursive: true });
+    else writeFiles(state, { "tarnwick-leaving": "" });
+    await bringBackWorktree(session);
+    expect(git(worktree, "status", "--short")).toBe(" M a.txt\n?? new.txt\n");
+    expect((await createAgentWorktree("other", "HEAD", root)).ok).toBe(true);
+  },
+);
 
 it("leaves a worktree as it is that git won't take away", async () => {
   const root = createRepository(workspace, "outer", { "a.txt": "a\n" });

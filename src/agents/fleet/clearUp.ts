@@ -1,6 +1,6 @@
 /** What sessions leave behind: commands that run on, checkouts of their own, and snapshots for every prompt. */
 
-import { isAgentWorktree } from "../../lib/agentWorktrees.ts";
+import { agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
 import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
 import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
@@ -11,6 +11,12 @@ import type { AgentSession } from "../types.ts";
 
 /** Until then the user can go back to any prompt of any thread. */
 const SNAPSHOT_DAYS = 30;
+
+type Place = Pick<AgentSession, "worktree" | "workspaceRoot">;
+
+/** The agents' worktree in which a session works: one of its own, or another's that the user had opened. */
+const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
+  agentWorktreeOf(worktree || workspaceRoot || "") ?? "";
 
 /**
  * Called with the sessions after each change. A worktree goes with the last session that works in it, whether that
@@ -37,26 +43,26 @@ export function createClearUp(
     const using = worktreesOf(sessions);
     const ids = new Set(sessions.map(({ id }) => id));
     const isGone = ({ id }: AgentSession) => !ids.has(id);
-    const loses = ({ worktree = "" }: AgentSession) => used.has(worktree) && !using.has(worktree);
+    const loses = (session: AgentSession) => used.has(worktreeOf(session)) && !using.has(worktreeOf(session));
     for (const session of before) {
       const { id, sessionId } = session;
       if (!sessionId || !(loses(session) || isGone(session))) continue;
       // Forks that an earlier version made share one.
       const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
       // Until its turn comes, the user may have gone on with it.
-      const isWanted = () => before.some((other) => other.id === id && used.has(other.worktree ?? ""));
+      const isWanted = () => before.some((other) => other.id === id && used.has(worktreeOf(other)));
       if (!isShared) add(async () => isWanted() || cancelSession(sessionId));
     }
-    for (const [path, root] of used)
-      if (!using.has(path)) add(() => shelveWorktree(path, root, () => used.has(path)));
-    for (const [path, root] of using)
-      if (!used.has(path) && before.some(({ worktree }) => worktree === path))
-        add(() => unshelveWorktree(path, root));
+    for (const path of used)
+      if (!using.has(path)) add(() => shelveWorktree(path, projectOf(path), () => used.has(path)));
+    for (const path of using)
+      if (!used.has(path) && before.some((session) => worktreeOf(session) === path))
+        add(() => unshelveWorktree(path, projectOf(path)));
 
     for (const session of before) {
       const { id, workspaceRoot = "" } = session;
       if (isLocal(workspaceRoot) && isGone(session))
-        add(() => deleteCheckpoints(`${id}-t`, 0, workspaceRoot));
+        add(() => deleteCheckpoints(`${id}-t`, 0, projectOf(workspaceRoot)));
     }
     for (const { workspaceRoot = "", status } of sessions) {
       if (status !== "starting" || !isLocal(workspaceRoot) || tidied.has(workspaceRoot)) continue;
@@ -64,12 +70,13 @@ export function createClearUp(
       for (const kind of ["agent-", "before-restore-"])
         add(() => deleteCheckpoints(kind, SNAPSHOT_DAYS, workspaceRoot));
     }
-    for (const { id, worktree, workspaceRoot = "", status } of sessions) {
-      const occasion = status === "starting" ? id : workspaceRoot;
-      if (!worktree || !isLocal(workspaceRoot) || limited.has(occasion)) continue;
+    for (const session of sessions) {
+      const project = projectOf(worktreeOf(session));
+      const occasion = session.status === "starting" ? session.id : project;
+      if (!project || limited.has(occasion)) continue;
       limited.add(occasion);
-      const isInUse = (path: string) => before.some((other) => other.worktree === path && isBusy(other));
-      add(() => pruneAgentWorktrees(workspaceRoot, isInUse));
+      const isInUse = (path: string) => before.some((other) => worktreeOf(other) === path && isBusy(other));
+      add(() => pruneAgentWorktrees(project, isInUse));
     }
     before = sessions;
     used = using;
@@ -78,12 +85,10 @@ export function createClearUp(
 }
 
 /** The folder of a session may have made way for newer ones. Whoever looks at it or goes on with it gets it back. */
-export async function bringBackWorktree({
-  worktree,
-  workspaceRoot,
-}: Pick<AgentSession, "worktree" | "workspaceRoot">): Promise<void> {
-  if (!worktree || !workspaceRoot || !isAgentWorktree(worktree)) return;
-  const { ok, output } = await unshelveWorktree(worktree, workspaceRoot);
+export async function bringBackWorktree(place: Place): Promise<void> {
+  const worktree = worktreeOf(place);
+  if (!worktree) return;
+  const { ok, output } = await unshelveWorktree(worktree, projectOf(worktree));
   // Without it the agent's work would land in the user's own checkout.
   if (!ok) throw new Error(`The agent's own folder couldn't be brought back: ${output}`);
   if (output) notifyWorkspaceChanged();
@@ -91,13 +96,8 @@ export async function bringBackWorktree({
 
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
 
-/** Those in which somebody works or may go on, each with the repository that it belongs to. */
-function worktreesOf(sessions: readonly AgentSession[]): Map<string, string> {
-  const found = new Map<string, string>();
-  for (const session of sessions) {
-    const { worktree, workspaceRoot, archived } = session;
-    if (worktree && workspaceRoot && isAgentWorktree(worktree) && (!archived || isBusy(session)))
-      found.set(worktree, workspaceRoot);
-  }
-  return found;
-}
+/** Those in which somebody works or may go on. */
+const worktreesOf = (sessions: readonly AgentSession[]): Set<string> =>
+  new Set(
+    sessions.flatMap((session) => (session.archived && !isBusy(session) ? [] : worktreeOf(session) || [])),
+  );

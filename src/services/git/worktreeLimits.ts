@@ -1,8 +1,6 @@
 /** Worktrees of agents take room: the oldest make way for new ones, as far as nothing is lost with them. */
 import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
-import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath } from "../../lib/paths.ts";
-import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { type GitActionResult, runQuery } from "./run.ts";
 import { ALL_SEEING_GIT, noteBranch, takeAway } from "./worktrees.ts";
@@ -43,14 +41,14 @@ export const removeAgentWorktree = (
   isInUse = () => false,
 ): Promise<GitActionResult> =>
   takeAway(
+    path,
     root,
-    `worktree=${quoteShellArg(pathOnHost(path))}
-changes=$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
+    `changes=$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
 [ -z "$changes" ] || { echo "There are changes in it that aren't committed."; exit 1; }
 head=$(git -C "$worktree" rev-parse HEAD) || exit 1
 [ -n "$(git for-each-ref --count=1 --contains "$head" refs/heads)" ] || { echo "Its commits are on no branch."; exit 1; }
 ${noteBranch(path)}
-${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1`,
+remove`,
     isInUse,
   );
 

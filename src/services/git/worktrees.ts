@@ -1,4 +1,4 @@
-import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
+import { AGENT_WORKTREES, agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
@@ -15,7 +15,16 @@ export interface WorktreeEntry {
   isMain: boolean;
 }
 
-/** A second checkout on a branch of its own, in which an agent works without touching the user's files. */
+/** Shell text. Behind "add" only a hook can fail: the checkout in "place" is there, and is all that is asked for. */
+const ADD_WORKTREE = `add() {
+  fresh=$([ -e "$place/.git" ] || echo yes)
+  git worktree add "$@" 2>&1 || { [ "$fresh" ] && [ -e "$place/.git" ]; }
+}`;
+
+/**
+ * A second checkout on a branch of its own, in which an agent works without touching the user's files. Its path begins
+ * at the project, also where another agent's checkout is open: inside that one it would go with it.
+ */
 export async function createAgentWorktree(
   name: string,
   base = "HEAD",
@@ -23,11 +32,14 @@ export async function createAgentWorktree(
 ): Promise<GitActionResult & { path?: string }> {
   const safeName = name.replace(/[^A-Za-z0-9._-]/g, "-");
   const path = `${AGENT_WORKTREES}/${safeName}`;
+  const project = quoteShellArg(pathOnHost(projectOf(root || getWorkspaceRoot())) || ".");
   // Without the exclude rule, "add all" would commit the worktree as a broken submodule.
   const result = await runAction(
-    `mkdir -p ${AGENT_WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
+    `${ADD_WORKTREE}
+place=${project}/${quoteShellArg(path)}
+mkdir -p ${project}/${AGENT_WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
 { grep -qxF '**/${AGENT_WORKTREES}/' "$common/info/exclude" 2>/dev/null || ${appendLineScript(`**/${AGENT_WORKTREES}/`, '"$common/info/exclude"')}; } &&
-git worktree add -b ${quoteShellArg(`agent/${safeName}`)} ${quoteShellArg(path)} ${quoteShellArg(base)} 2>&1`,
+add -b ${quoteShellArg(`agent/${safeName}`)} "$place" ${quoteShellArg(base)}`,
     root,
   );
   return result.ok ? { ...result, path } : result;
@@ -68,11 +80,38 @@ function inTurn(root: string, step: () => Promise<GitActionResult>): Promise<Git
   return turn;
 }
 
-/** `isInUse` is asked when nothing else can bring the worktree back any more. */
-export const takeAway = (root: string, script: string, isInUse: () => boolean): Promise<GitActionResult> =>
-  inTurn(root, async () =>
-    isInUse() ? { ok: false, output: "An agent is at work in it." } : runAction(script, root),
-  );
+/** Shell text. Git doesn't see what others have inside, and would delete it. */
+const REFUSE_OTHERS_INSIDE = `top=$(git -C "$worktree" rev-parse --show-toplevel) || exit 1
+inside=$(git worktree list --porcelain | sed -n 's/^worktree //p' | while IFS= read -r other; do
+  case "$other" in "$top"/*) [ ! -e "$other" ] || echo "$other" ;; esac
+done)
+[ -z "$inside" ] || { echo "There are other worktrees in it: $inside"; exit 1; }`;
+
+/** Shell text. Who ends in the middle of it, or may not delete a file, leaves a part of the checkout. */
+const REMOVE_WORKTREE = `remove() {
+  leaving=$(git -C "$worktree" rev-parse --git-path tarnwick-leaving)
+  touch "$leaving"
+  ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1 || { rm -f "$leaving"; return 1; }
+}`;
+/** Shell text: whether the checkout is whole. */
+const IS_WHOLE = `{ [ -d "$worktree/.git" ] || (
+  cd "$worktree" && [ -f .git ] && cd "$(sed 's/^gitdir: //' .git)" && [ ! -e tarnwick-leaving ]
+) 2>/dev/null; }`;
+
+/** The script finds the path in "worktree". `isInUse` is asked when nothing else can bring it back any more. */
+export const takeAway = (
+  path: string,
+  root: string,
+  script: string,
+  isInUse: () => boolean,
+): Promise<GitActionResult> =>
+  inTurn(root, async () => {
+    if (agentWorktreeOf(getWorkspaceRoot()) === path)
+      return { ok: false, output: "It is the folder that is open." };
+    if (isInUse()) return { ok: false, output: "An agent is at work in it." };
+    const start = `worktree=${quoteShellArg(pathOnHost(path))}\n[ -e "$worktree/.git" ] || exit 0`;
+    return runAction(`${start}\n${REFUSE_OTHERS_INSIDE}\n${REMOVE_WORKTREE}\n${script}`, root);
+  });
 
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
 
@@ -86,9 +125,9 @@ export const shelveWorktree = (
   isInUse: () => boolean,
 ): Promise<GitActionResult> =>
   takeAway(
+    path,
     root,
-    `worktree=${quoteShellArg(pathOnHost(path))}; kept=
-[ -e "$worktree/.git" ] || exit 0
+    `kept=
 if [ -n "$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain)" ]; then
   [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
@@ -98,7 +137,7 @@ fi
 # After its branch went to the user's checkout, further commits may be on none.
 [ -n "$(git for-each-ref --count=1 --contains "$(git -C "$worktree" rev-parse HEAD)" refs/heads)" ] || exit 1
 ${noteBranch(path)}
-if ! ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1; then
+if ! remove; then
   # Git refuses where there are repositories inside.
   [ -z "$kept" ] || git -C "$worktree" reset -q HEAD~1
   exit 1
@@ -116,15 +155,17 @@ export const unshelveWorktree = (path: string, root: string): Promise<GitActionR
   inTurn(root, () =>
     runAction(
       `worktree=${quoteShellArg(pathOnHost(path))}
-[ -e "$worktree/.git" ] && exit 0
+${IS_WHOLE} && exit 0
+rm -f "$worktree/.git"
+${ADD_WORKTREE}
 ${findBranch(path)}
 git worktree prune
 place=$worktree; files=--checkout
 [ ! -d "$worktree" ] || { place=$worktree.new; files=--no-checkout; }
 if git show-ref -q --verify "refs/heads/$branch"; then
   # The user may have it checked out.
-  git worktree add $files "$place" "$branch" 2>&1 || git worktree add $files --detach "$place" "$branch" 2>&1
-else git worktree add $files -b "$branch" "$place" 2>&1; fi || exit 1
+  add $files "$place" "$branch" || add $files --detach "$place" "$branch"
+else add $files -b "$branch" "$place"; fi || exit 1
 if [ "$place" != "$worktree" ]; then
   mv "$place/.git" "$worktree/.git" && rmdir "$place" && git worktree repair "$worktree" 2>&1 &&
   git -C "$worktree" reset -q &&

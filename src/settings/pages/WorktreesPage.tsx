@@ -5,7 +5,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
-import { projectOf } from "../../lib/agentWorktrees.ts";
+import { agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
 import { baseName } from "../../lib/paths.ts";
 import {
@@ -87,7 +87,8 @@ interface WorktreeRowProps {
 
 function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRowProps) {
   const isInUse = useContext(AgentFleetContext)?.agents.some(
-    (session) => session.worktree === path && isAtWork(session),
+    (session) =>
+      agentWorktreeOf(session.worktree || session.workspaceRoot || "") === path && isAtWork(session),
   );
   const { busy, error, run } = useAction();
   const name = baseName(path);

@@ -4,11 +4,13 @@ import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../../agents/session/record.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
+import { projectOf } from "../../../lib/agentWorktrees.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
+import { joinPath } from "../../../lib/paths.ts";
 import { createAgentWorktree } from "../../../services/git/worktrees.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { resolveModel } from "../../../services/models/index.ts";
-import { absolutePathOf } from "../../../services/workspace/index.ts";
+import { getWorkspaceRoot } from "../../../services/workspace/index.ts";
 import { attachImages, IMAGES_ONLY_PROMPT, mentionedContext } from "../prepareMessage.ts";
 
 export interface LaunchRequest {
@@ -108,7 +110,7 @@ async function launchCompared(
 
 async function addWorktree(name: string): Promise<string> {
   const { path, output } = await createAgentWorktree(name);
-  if (path) return absolutePathOf({ path });
+  if (path) return joinPath(projectOf(getWorkspaceRoot()), path);
   throw new LaunchRefused(
     `The isolated worktree could not be made, so nothing was started. ${output.trim()}`,
   );

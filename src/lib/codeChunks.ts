@@ -7,9 +7,12 @@ const INDEXED_EXTENSIONS = new Set(
 /** Written by programs, or for them. */
 const INDEX_SKIP_PATTERN = /\.min\.|(?:\.lock|package-lock\.json|pnpm-lock\.yaml|yarn\.lock)$/i;
 
+/** Programs keep their sign-ins in such folders. Only these are known to hold a project's own texts. */
+const HIDDEN_FOLDER = /(^|\/)\.(?!(github|gitlab|circleci|storybook|devcontainer)\/)[^/]+\//;
+
 export function isIndexableFile(path: string): boolean {
   const extension = /\.([a-z\d]+)$/i.exec(path)?.[1]?.toLowerCase() ?? "";
-  return INDEXED_EXTENSIONS.has(extension) && !INDEX_SKIP_PATTERN.test(path);
+  return INDEXED_EXTENSIONS.has(extension) && !INDEX_SKIP_PATTERN.test(path) && !HIDDEN_FOLDER.test(path);
 }
 
 const CHUNK_LINES = 60;

@@ -37,6 +37,9 @@ test.each([
   ["lib/jquery.min.js", false],
   ["sub/yarn.lock", false],
   ["package-lock.json", false],
+  [".github/workflows/test.yml", true],
+  ["home/.config/gh/hosts.yml", false],
+  [".codex/auth.json", false],
 ])("%s is searched: %s", (file, expected) => expect(isIndexableFile(file)).toBe(expected));
 
 it("cuts a text every 60 lines and leaves out what is blank", () => {

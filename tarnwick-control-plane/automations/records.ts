@@ -41,6 +41,8 @@ export const automationMigrations: Migrations = {
        PRIMARY KEY (automation_id, key)
      );
      CREATE INDEX automation_starts_by_run ON automation_starts (run_id);`,
+    // GitHub's number of the repository, whose name may change. 0: asked for in vain
+    "ALTER TABLE automations ADD COLUMN github_repository_id INTEGER",
   ],
 };
 
@@ -80,6 +82,8 @@ export interface Automation {
   cron: string | null;
   repoUrl: string | null;
   githubRepository: string | null;
+  /** The one with a name that may change. Null: not asked yet, or 0 in vain. */
+  githubRepositoryId: number | null;
   filters: AutomationFilters;
   enabled: boolean;
   runCount: number;
@@ -89,7 +93,8 @@ export interface Automation {
 type Row = Omit<Automation, "filters" | "enabled"> & { filters: string; enabled: number };
 
 const AUTOMATION = `SELECT id, account_id AS accountId, tenant_id AS tenantId, name, prompt, trigger, cron,
-  repo_url AS repoUrl, github_repository AS githubRepository, filters, enabled, run_count AS runCount,
+  repo_url AS repoUrl, github_repository AS githubRepository,
+  github_repository_id AS githubRepositoryId, filters, enabled, run_count AS runCount,
   last_run_at AS lastRunAt FROM automations`;
 
 const toAutomation = (row: Row): Automation => ({
@@ -125,14 +130,14 @@ export const listWaitingForGithub = (db: Database): Automation[] =>
 
 export type NewAutomation = Pick<
   Automation,
-  "name" | "prompt" | "trigger" | "cron" | "repoUrl" | "githubRepository" | "filters"
+  "name" | "prompt" | "trigger" | "cron" | "repoUrl" | "githubRepository" | "githubRepositoryId" | "filters"
 >;
 
 export function addAutomation(db: Database, account: Account, fields: NewAutomation): Automation {
   const id = newId("auto");
   db.run(
     `INSERT INTO automations (id, account_id, tenant_id, name, prompt, trigger, cron, repo_url, github_repository,
-       filters, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+       github_repository_id, filters, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     id,
     account.id,
     account.tenantId,
@@ -142,10 +147,23 @@ export function addAutomation(db: Database, account: Account, fields: NewAutomat
     fields.cron,
     fields.repoUrl,
     fields.githubRepository,
+    fields.githubRepositoryId,
     JSON.stringify(fields.filters),
     new Date().toISOString(),
   );
   return findAutomation(db, id) as Automation;
+}
+
+/** The repository has this name now. */
+export function noteRepositoryName(db: Database, id: number, name: string): void {
+  db.run(
+    `UPDATE automations SET repo_url = replace(repo_url, github_repository, ?), github_repository = ?
+     WHERE github_repository_id = ? AND github_repository <> ?`,
+    name,
+    name,
+    id,
+    name,
+  );
 }
 
 /** As the application reads it. */

@@ -132,8 +132,9 @@ async function checked(services: Services, account: Account, fields: z.output<ty
     throw failure(422, "Name the repository at GitHub that this waits for, such as github.com/team/project.");
   }
   const fullName = repository && `${repository.owner}/${repository.name}`;
-  if (fullName && !(await githubFetch(services, account, `/repos/${fullName}`)).ok)
-    throw failure(422, `GitHub shows no repository ${fullName} to you.`);
+  const shown = fullName ? await githubFetch(services, account, `/repos/${fullName}`) : null;
+  if (shown && !shown.ok) throw failure(422, `GitHub shows no repository ${fullName} to you.`);
+  const { id: githubRepositoryId = null } = shown ? ((await shown.json()) as { id?: number }) : {};
   if (!repo_url && !findDefaultEnvironment(services.db, account)?.spec.repos[0]?.url) {
     throw failure(422, "Name the repository that the agent should work on, or make a default environment.");
   }
@@ -144,6 +145,7 @@ async function checked(services: Services, account: Account, fields: z.output<ty
     cron,
     repoUrl: repo_url || null,
     githubRepository: fullName,
+    githubRepositoryId,
     filters,
   };
 }

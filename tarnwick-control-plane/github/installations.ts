@@ -40,6 +40,14 @@ export function findInstallation(
   return row?.id ?? null;
 }
 
+/** By its number: organizations change their names. */
+export const hasInstallation = ({ db }: Pick<Services, "db">, account: Account, id: number): boolean =>
+  db.get(
+    "SELECT 1 FROM github_installations WHERE tenant_id = ? AND installation_id = ?",
+    account.tenantId,
+    id,
+  ) !== undefined;
+
 /** GitHub's own record, of what counts here. */
 interface AppInstallation {
   id: number;

@@ -49,7 +49,7 @@ const workflowRun = z.object({
 export const githubPayload = z.looseObject({
   action: z.string().optional(),
   sender: person.optional(),
-  repository: z.object({ full_name: z.string() }).optional(),
+  repository: z.object({ id: z.number().optional(), full_name: z.string() }).optional(),
   installation: z.object({ id: z.number() }).optional(),
   issue: z
     .object({ number: z.number(), title: z.string().default(""), pull_request: z.unknown().optional() })

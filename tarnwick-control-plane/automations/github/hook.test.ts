@@ -47,7 +47,7 @@ beforeAll(async () => {
     repositories: [REPOSITORY],
   });
   const place = `/repos/${REPOSITORY}`;
-  github.answers[`GET ${place}`] = {};
+  github.answers[`GET ${place}`] = { id: 77 };
   github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
   github.answers[`GET ${place}/collaborators/mallory/permission`] = { permission: "read" };
   const jobs = [
@@ -216,6 +216,24 @@ test.each(CASES)("%s", async (what, kind, payload) => {
   // What nothing was to start for shows at the next one that something is.
   await vi.waitFor(async () => expect(await counts(ada)).toEqual(expected), { timeout: 20_000 });
   expect(await counts(eve)).toEqual({});
+});
+
+test("a repository and an organization with new names are still heard", async () => {
+  const before = await counts(ada);
+  const names = () =>
+    cloud.services.db.all<{ name: string }>(
+      "SELECT DISTINCT github_repository || ' ' || repo_url AS name FROM automations WHERE account_id = ?",
+      ada.account.id,
+    );
+  const { host } = github.settings;
+  for (const full_name of ["motors/kernel", REPOSITORY]) {
+    const comment = { action: "created", issue: { number: 7 }, comment: said(100 + full_name.length) };
+    github.answers[`GET /repos/${full_name}/collaborators/bob/permission`] = { permission: "write" };
+    await send("issue_comment", { ...comment, repository: { id: 77, full_name } });
+    expect(names()).toEqual([{ name: `${full_name} ${host}/${full_name}` }]);
+  }
+  const { github_issue_comment: count = 0 } = before;
+  await vi.waitFor(async () => expect((await counts(ada)).github_issue_comment).toBeGreaterThan(count));
 });
 
 test("a run for a failed workflow is given the end of the failing job's log", () => {

@@ -1,12 +1,12 @@
 /** What GitHub sends to the owner's app, when this control plane has a public address. */
 import { createHmac } from "node:crypto";
 import { findAccount } from "../../accounts/accounts.ts";
-import { findInstallation } from "../../github/installations.ts";
+import { hasInstallation } from "../../github/installations.ts";
 import type { Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
 import { isSameText } from "../../shared/isSameText.ts";
 import { keepForAutomations } from "../incoming.ts";
-import { listWaitingForGithub } from "../records.ts";
+import { listWaitingForGithub, noteRepositoryName } from "../records.ts";
 import { githubPayload, readGithubEvent } from "./events.ts";
 import { waitsFor } from "./react.ts";
 
@@ -26,7 +26,8 @@ export function receiveFromGithub(services: Services, { header, body }: HookRequ
   const parsed = githubPayload.safeParse(JSON.parse(body));
   const { repository, installation } = parsed.data ?? {};
   if (!parsed.success || !repository || !installation) return;
-  const { full_name } = repository;
+  const { id: number, full_name } = repository;
+  if (number) noteRepositoryName(services.db, number, full_name);
   const id = header("x-github-delivery") ?? "";
   const event = readGithubEvent(header("x-github-event") ?? "", full_name, parsed.data, id);
   if (!event) return;
@@ -34,7 +35,7 @@ export function receiveFromGithub(services: Services, { header, body }: HookRequ
   const theirs = listWaitingForGithub(services.db).filter((automation) => {
     if (!waitsFor(automation, full_name, event)) return false;
     const account = findAccount(services.db, automation.accountId);
-    return account && findInstallation(services, account, full_name.split("/")[0] ?? "") === installation.id;
+    return account && hasInstallation(services, account, installation.id);
   });
   keepForAutomations(services, theirs, { from: "github", repository: full_name, event });
 }

@@ -2,11 +2,13 @@
 import { z } from "zod";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
+import { installationToken } from "../../github/app.ts";
 import { findInstallation } from "../../github/installations.ts";
+import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
 import { isReachable } from "../../settings.ts";
 import type { Migrations } from "../../shared/database.ts";
-import { type Automation, listWaitingForGithub } from "../records.ts";
+import { type Automation, listWaitingForGithub, noteRepositoryName } from "../records.ts";
 import { githubPayload, kindOfListed, readGithubEvent } from "./events.ts";
 import { reactToGithub } from "./react.ts";
 
@@ -33,25 +35,48 @@ export function defineNews(services: Services): void {
 }
 
 /** Whether GitHub itself tells what happens there: through the owner's app, to a public address. */
-function isTold(
+async function isTold(
   { db, settings }: Pick<Services, "db" | "settings">,
   account: Account,
   repository: string,
-): boolean {
+): Promise<boolean> {
   if (!settings.github.app?.webhook_secret || !isReachable(settings)) return false;
-  return findInstallation({ db, settings }, account, repository.split("/")[0] ?? "") !== null;
+  const [owner = "", name] = repository.split("/");
+  const installation = findInstallation({ db, settings }, account, owner);
+  // It may cover other repositories of the same owner, or be suspended.
+  return installation !== null && (await installationToken(settings, installation, name)) !== null;
+}
+
+/** Automations outlast a new name of their repository. */
+async function followName(services: Services, account: Account, automations: readonly Automation[]) {
+  const [{ githubRepository, githubRepositoryId }] = automations as [Automation];
+  if (githubRepositoryId !== null) return;
+  const reply = requireTime(await githubFetch(services, account, `/repos/${githubRepository}`));
+  const { id = 0 } = reply.ok ? ((await reply.json()) as { id?: number }) : {};
+  services.db.run(
+    "UPDATE automations SET github_repository_id = ? WHERE account_id = ? AND github_repository = ?",
+    id,
+    account.id,
+    githubRepository,
+  );
 }
 
 async function readAllNews(services: Services): Promise<void> {
   const watches = Map.groupBy(listWaitingForGithub(services.db), ({ accountId, githubRepository }) =>
     [accountId, githubRepository?.toLowerCase()].join(" "),
   );
-  const asked = [...watches.values()].flatMap((automations) => {
-    const [{ accountId, githubRepository }] = automations as [Automation];
-    const account = findAccount(services.db, accountId);
-    if (!account || !githubRepository || isTold(services, account, githubRepository)) return [];
-    return [{ account, githubRepository, automations }];
-  });
+  const found = await Promise.all(
+    [...watches.values()].map(async (automations) => {
+      const [{ accountId, githubRepository }] = automations as [Automation];
+      const account = findAccount(services.db, accountId);
+      if (!account || !githubRepository) return [];
+      await followName(services, account, automations).catch(() => {});
+      // Where GitHub doesn't answer, there is nothing to be asked for either.
+      if (await isTold(services, account, githubRepository).catch(() => true)) return [];
+      return [{ account, githubRepository, automations }];
+    }),
+  );
+  const asked = found.flat();
   forgetOthers(
     services,
     asked.flatMap(({ account, githubRepository, automations }) =>
@@ -148,6 +173,14 @@ async function readFresh<T>(
   );
   const headers: Record<string, string> = before?.etag ? { "if-none-match": before.etag } : {};
   const reply = await githubFetch(services, account, path, { headers });
+  if (reply.redirected) {
+    const [, repository] = /^\/repos\/([^/]+\/[^/]+)/.exec(path) ?? [];
+    const renamed = await githubFetch(services, account, `/repos/${repository}`);
+    const { id, full_name } = (await renamed.json()) as { id?: number; full_name?: string };
+    // From the next look on it is asked for by this name.
+    if (renamed.ok && id && full_name) noteRepositoryName(db, id, full_name);
+    return;
+  }
   if (reply.status === 304) return;
   if (!reply.ok) throw new Error(`GitHub answered ${reply.status}.`);
   const entries = read(await reply.json());

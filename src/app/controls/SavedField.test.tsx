@@ -39,3 +39,11 @@ test("what is changed once more while it is being saved builds on that", async (
   await act(async () => answers[0]?.(true));
   expect(field.value).toBe("1");
 });
+
+test("what was typed counts too when the page goes away under the cursor", async () => {
+  const onSave = vi.fn();
+  const { unmount } = render(<SavedField value="1" onSave={onSave} />);
+  await userEvent.type(screen.getByRole("textbox"), "2");
+  unmount();
+  expect(onSave.mock.calls).toEqual([["12", "1"]]);
+});

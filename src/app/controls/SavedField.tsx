@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../popup/dismiss.ts";
 import { TextField, type TextFieldProps } from "./TextField.tsx";
 
-interface SavedFieldProps extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue"> {
+interface SavedFieldProps
+  extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue" | "ref"> {
   value: string;
   /**
    * Runs when the user leaves a field that was changed, or presses Enter in it. `read`: what it said when they began.
@@ -11,7 +12,7 @@ interface SavedFieldProps extends Omit<TextFieldProps, "value" | "onChange" | "o
   onSave(text: string, read: string): unknown;
 }
 
-/** A field without a button: what was typed counts when it is left. */
+/** A field without a button: what was typed counts when it is left, also with its page. */
 export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
   const [text, setText] = useState(value);
   /** What the user is changing; null while nothing is typed. */
@@ -31,22 +32,33 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
     // What somebody else saves must not take the text from under the hands.
     if (before.current === null && saving.current === null) setText(value);
   }, [value]);
+  const field = useRef<HTMLInputElement>(null);
+  const leave = () => {
+    const read = before.current ?? saving.current ?? value;
+    before.current = null;
+    if (text === read) setText(saving.current ?? value);
+    // Half a date or number reads as an empty field.
+    else if (!field.current?.validity.badInput) void save(read);
+  };
+  const leaveNow = useLatest(leave);
+  useLayoutEffect(
+    // A field that goes away with its page, as by a key, isn't told that it is left.
+    () => () => {
+      if (before.current !== null) leaveNow.current();
+    },
+    [leaveNow],
+  );
   return (
     <TextField
       {...rest}
+      ref={field}
       value={text}
       onChange={({ target }) => {
         before.current ??= saving.current ?? value;
         setText(target.value);
       }}
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
-      onBlur={({ target }) => {
-        const read = before.current ?? saving.current ?? value;
-        before.current = null;
-        if (text === read) setText(saving.current ?? value);
-        // Half a date or number reads as an empty field.
-        else if (!target.validity.badInput) void save(read);
-      }}
+      onBlur={leave}
     />
   );
 }

@@ -20,6 +20,7 @@ import {
   onWorkspaceRootChanged,
   restoreWorkspace,
 } from "../services/workspace/index.ts";
+import { hasUnsentDocs } from "../team/documents/sync/unsentDocs.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { AutomationTriggers } from "./AutomationTriggers.tsx";
@@ -77,6 +78,7 @@ export function IdeRoot() {
     () => followLater(async () => (await import("../connect/policy/follow.ts")).followOrgMcpPolicy),
     [],
   );
+  useEffect(sendLeftDocs, []);
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);
@@ -124,6 +126,12 @@ export function IdeRoot() {
       <AutomationTriggers />
     </>
   );
+}
+
+/** What the last window couldn't send. */
+function sendLeftDocs(): void {
+  if (!hasUnsentDocs()) return;
+  void import("../team/documents/sync/leftDocs.ts").then((documents) => documents.sendLeftDocs());
 }
 
 /** An empty title leaves the product's name. */

@@ -1,7 +1,9 @@
 import { useEffect, useReducer, useState } from "react";
+import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { CloudError } from "../../services/controlPlane/client.ts";
 import { DocSync } from "./sync/docSync.ts";
+import { sendLeftDocs } from "./sync/leftDocs.ts";
 
 const COPY_IT = "What you wrote stays here until you leave: export or copy it.";
 /** By the status with which it is refused what was written. */
@@ -9,6 +11,13 @@ const REFUSALS: Partial<Record<number, string>> = {
   403: `You can only view this document now. ${COPY_IT}`,
   404: `This document was deleted, or isn't shared with you any more. ${COPY_IT}`,
 };
+
+/** What couldn't be sent while the document was open goes out as soon as it can. */
+async function leave(sync: DocSync, isRefused: boolean): Promise<void> {
+  if ((await sync.close()) || isRefused) return;
+  showToast(`Your last changes to “${sync.meta?.title}” will be sent as soon as the server answers again.`);
+  await sendLeftDocs();
+}
 
 /** The open document, drawn again whenever others change it. Null until it is there. */
 export function useDocSync(id: string) {
@@ -18,9 +27,11 @@ export function useDocSync(id: string) {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     const opened = new DocSync(id);
+    let isRefusedNow = false;
     const report = (reason: unknown) => {
       const refusal = opened.meta && reason instanceof CloudError ? REFUSALS[reason.status] : undefined;
-      setRefused(refusal !== undefined);
+      isRefusedNow = refusal !== undefined;
+      setRefused(isRefusedNow);
       setError(refusal ?? (reason === null ? null : messageOf(reason)));
     };
     opened.onError = report;
@@ -30,7 +41,7 @@ export function useDocSync(id: string) {
       opened.onError = () => {};
       opened.onRemote = () => {};
       setSync(null);
-      void opened.close();
+      void leave(opened, isRefusedNow);
     };
   }, [id]);
   return { sync, error, isRefused, redraw };

@@ -12,6 +12,7 @@ import { accountFromLogin } from "../../../services/account.ts";
 import { createDoc, exportDoc, renameDoc } from "../client.ts";
 import { applyTextDiff } from "../text/textDiff.ts";
 import { DocSync, LOCAL } from "./docSync.ts";
+import { sendLeftDocs } from "./leftDocs.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -46,7 +47,7 @@ const write = (sync: DocSync, change: (text: string) => string) =>
 
 async function openDoc(id: string, intervalMs = 1e8): Promise<DocSync> {
   const sync = new DocSync(id);
-  onTestFinished(() => sync.close());
+  onTestFinished(async () => void (await sync.close()));
   await sync.open(intervalMs);
   return sync;
 }
@@ -134,4 +135,15 @@ test("a poll brings a new title, and an error is over with the next success", as
   await sync.poll();
   expect([sync.meta?.title, onRemote.mock.calls.length]).toEqual(["New", 1]);
   expect(onError.mock.calls.map(([error]) => error !== null)).toEqual([true, false]);
+});
+
+test("what was left unsent arrives without the document being opened again", async () => {
+  const { id } = await createDoc("Offer");
+  const sync = await openDoc(id);
+  network = () => Promise.reject(new TypeError("Failed to fetch"));
+  write(sync, () => "The price is 9000.");
+  expect(await sync.close()).toBe(false);
+  await sendLeftDocs(20);
+  network = async () => {};
+  await vi.waitFor(async () => expect(await exportDoc(id, "md")).toBe("The price is 9000."));
 });

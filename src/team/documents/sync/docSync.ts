@@ -92,14 +92,15 @@ export class DocSync {
     return this.#sending;
   }
 
-  /** Whoever closes needn't wait: what can't be sent now is sent when the document is opened the next time. */
-  async close(): Promise<void> {
+  /** Whoever closes needn't wait. Answers whether everything has arrived; what hasn't is kept. */
+  async close(): Promise<boolean> {
     clearInterval(this.#timer);
-    await this.flush();
+    const isSent = await this.flush();
     this.#keepUnsent();
     this.#closed = true;
     window.removeEventListener("pagehide", this.#keepUnsent);
     this.doc.destroy();
+    return isSent;
   }
 
   /** What is written while a batch travels goes out as the next one. */

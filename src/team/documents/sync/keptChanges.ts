@@ -6,6 +6,7 @@ import { createStore, del, delMany, getMany, keys, set, type UseStore } from "id
 import { decodeBase64, encodeBase64 } from "../../../lib/base64.ts";
 import { getAccount } from "../../../services/account.ts";
 import { readStorage, writeStorage } from "../../../services/localStore.ts";
+import { UNSENT_DOCS } from "./unsentDocs.ts";
 
 export interface KeptChanges {
   /** What earlier windows have left. From now on it is kept by this one. */
@@ -21,8 +22,18 @@ function roomy(): UseStore {
   return database;
 }
 
+const ownPrefix = () => `${UNSENT_DOCS}${getAccount()?.email ?? ""}.`;
+
+/** Of whoever is signed in. */
+export async function docsWithKeptChanges(): Promise<string[]> {
+  const prefix = ownPrefix();
+  const large = await keys(roomy()).catch(() => []);
+  const kept = [...Object.keys(localStorage), ...large.map(String)].filter((key) => key.startsWith(prefix));
+  return [...new Set(kept.map((key) => key.slice(prefix.length, key.lastIndexOf("."))))];
+}
+
 export function keepChanges(docId: string): KeptChanges {
-  const prefix = `tarnwick.doc.unsent.${getAccount()?.email ?? ""}.${docId}.`;
+  const prefix = `${ownPrefix()}${docId}.`;
   const ownKey = prefix + crypto.randomUUID();
   const isLeft = (key: IDBValidKey): key is string =>
     typeof key === "string" && key.startsWith(prefix) && key !== ownKey;

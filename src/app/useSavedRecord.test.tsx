@@ -2,6 +2,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { useState } from "react";
 import { expect, test } from "vitest";
+import { toasts } from "./notices/notices.ts";
 import { useSavedRecord } from "./useSavedRecord.ts";
 
 test("quick changes don't take each other back, and a failed one stays in sight", async () => {
@@ -33,4 +34,14 @@ test("quick changes don't take each other back, and a failed one stays in sight"
   act(() => result.current.change((record) => ({ ...record, target: 1 })));
   await act(async () => replies[2]?.reject(new Error("Too short.")));
   expect(result.current).toMatchObject({ record: { target: 1 }, error: "Too short." });
+});
+
+test("whoever has left the page hears of a change that wasn't saved", async () => {
+  const answer = Promise.withResolvers<{ target: number }>();
+  const query = { data: { target: 8 }, put: () => {} };
+  const { result, unmount } = renderHook(() => useSavedRecord(query, () => answer.promise));
+  act(() => result.current.change(() => ({ target: 4 })));
+  unmount();
+  await act(async () => answer.reject(new Error("No answer.")));
+  expect(toasts.get()).toMatchObject([{ text: "No answer." }]);
 });

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
-import { messageOf } from "../lib/messageOf.ts";
 import { conflictIn } from "../services/controlPlane/client.ts";
+import { useFailure } from "./useAction.ts";
 import type { CloudQuery } from "./useCloudQuery.ts";
 
 export interface SavedRecord<T> {
@@ -24,6 +24,7 @@ export function useSavedRecord<T>(
   /** Undefined when all is saved. */
   const [changed, setChanged] = useState<T>();
   const [error, setError] = useState<string | null>(null);
+  const fail = useFailure(setError);
   const latest = useRef<T>(undefined);
   const read = useRef<T>(undefined);
   const isSaving = useRef(false);
@@ -48,7 +49,7 @@ export function useSavedRecord<T>(
         put(saved);
         show(undefined);
       } catch (reason) {
-        setError(messageOf(reason));
+        fail(reason);
         const conflict = conflictIn<Partial<T>>(reason);
         if (!conflict || latest.current !== sent) continue;
         read.current = { ...sent, ...conflict.now };

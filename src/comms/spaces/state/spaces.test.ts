@@ -8,10 +8,12 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { toasts } from "../../../app/notices/notices.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
 import type { SpacesChannel, SpacesFile } from "../client.ts";
 import { changeDraft, getDraft, sendDraft } from "./drafts.ts";
 import { openSpaces, type Spaces } from "./spaces.ts";
+import type { Feed } from "./spacesState.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -200,3 +202,15 @@ it("a message that is on its way while somebody else signs in stays its writer's
   localStorage.setItem("tarnwick.account", account);
   expect(getDraft("d")).toMatchObject({ text: "mine", isSending: false });
 });
+
+it("whoever has left the page hears of a message that wasn't sent", async () => {
+  const { id: channelId } = await create(ada, "left");
+  const { send, close } = await open();
+  network = () => {
+    throw new Error("offline");
+  };
+  const sending = send({ key: "left", channelId } as Feed, "hello", [], "left-1");
+  close();
+  await expect(sending).rejects.toThrow();
+  expect(toasts.get().map(({ text }) => text)).toEqual([expect.stringContaining("wasn't sent")]);
+}, 30_000);

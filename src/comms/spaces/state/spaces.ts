@@ -1,4 +1,5 @@
 /** The open page's conversations: what it shows, what the user does, and what arrives from others meanwhile. */
+import { showError } from "../../../app/notices/notices.ts";
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { listPeople } from "../../../services/controlPlane/people.ts";
@@ -47,6 +48,7 @@ export function openSpaces() {
   let isWatched = false;
   let latestList = 0;
 
+  let isClosed = false;
   /** Answers whether it worked; a failure is shown. */
   const attempt = async (action: () => Promise<unknown>): Promise<boolean> => {
     try {
@@ -181,6 +183,7 @@ export function openSpaces() {
     state,
     me,
     close() {
+      isClosed = true;
       stopFollowing();
       stopKeeping();
       live.close();
@@ -206,6 +209,9 @@ export function openSpaces() {
         addMessages(key, [await postChannelMessage(channelId, body, rootId, fileIds, draftId)]);
       } catch (error) {
         set({ error: messageOf(error) });
+        // Whoever has left the page takes the message for sent.
+        if (isClosed)
+          showError(`Your message wasn't sent, and stands in its field again. ${messageOf(error)}`);
         throw error;
       }
       if (!channelOf(channelId)?.member) void refreshChannels();

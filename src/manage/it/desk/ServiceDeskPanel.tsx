@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
@@ -47,11 +46,10 @@ interface DeskFormProps {
 
 function DeskForm({ desk, agents, onChange }: DeskFormProps) {
   const { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal, address, can_edit } = desk;
-  const domains = useRef<HTMLInputElement>(null);
   type Update = (desk: ServiceDesk) => Partial<ServiceDeskSettings>;
   const change = (update: Update, began?: Update) =>
     onChange(
-      (now) => ({ ...now, ...update(now), allowed_domains: splitList(domains.current?.value ?? "") }),
+      (now) => ({ ...now, ...update(now) }),
       (now) => ({ ...now, ...began?.(now) }),
     );
   const [user = ""] = address.split("@");
@@ -75,14 +73,13 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       )}
       {desk.unread && <p className="suite-hint">A mail was left in the mailbox. {desk.unread}</p>}
       <SavedField
-        ref={domains}
         label="Also accept email from these domains (everyone in the workspace can always send)"
         placeholder="example.com, example.org"
         disabled={!can_edit}
         value={allowed_domains.join(", ")}
-        onSave={(_, read) =>
+        onSave={(text, read) =>
           change(
-            () => ({}),
+            () => ({ allowed_domains: splitList(text) }),
             () => ({ allowed_domains: splitList(read) }),
           )
         }

@@ -93,13 +93,14 @@ afterAll(async () => {
   await github.close();
 });
 
-const send = (kind: string, payload: object, secret = SECRET) => {
-  const body = JSON.stringify({
+const send = (kind: string, payload: object, secret = SECRET, isForm = false) => {
+  const text = JSON.stringify({
     sender: { login: "bob" },
     repository: { full_name: REPOSITORY },
     installation: { id: 12 },
     ...payload,
   });
+  const body = isForm ? new URLSearchParams({ payload: text }).toString() : text;
   const headers = {
     "x-github-event": kind,
     // GitHub's own id, which stays when it sends again.
@@ -229,7 +230,8 @@ test("a repository and an organization with new names are still heard", async ()
   for (const full_name of ["motors/kernel", REPOSITORY]) {
     const comment = { action: "created", issue: { number: 7 }, comment: said(100 + full_name.length) };
     github.answers[`GET /repos/${full_name}/collaborators/bob/permission`] = { permission: "write" };
-    await send("issue_comment", { ...comment, repository: { id: 77, full_name } });
+    const payload = { ...comment, repository: { id: 77, full_name } };
+    expect((await send("issue_comment", payload, SECRET, full_name !== REPOSITORY)).status).toBe(200);
     expect(names()).toEqual([{ name: `${full_name} ${host}/${full_name}` }]);
   }
   const { github_issue_comment: count = 0 } = before;

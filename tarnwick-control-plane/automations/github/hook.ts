@@ -23,7 +23,9 @@ export function requireFromGithub({ settings }: Services, { header, body }: Hook
 }
 
 export function receiveFromGithub(services: Services, { header, body }: HookRequest): void {
-  const parsed = githubPayload.safeParse(JSON.parse(body));
+  // The other of the two content types that GitHub offers.
+  const text = body.startsWith("payload=") ? (new URLSearchParams(body).get("payload") ?? "") : body;
+  const parsed = githubPayload.safeParse(JSON.parse(text));
   const { repository, installation } = parsed.data ?? {};
   if (!parsed.success || !repository || !installation) return;
   const { id: number, full_name } = repository;

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { endAccess } from "../owner-pages/members.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
@@ -177,6 +178,18 @@ test.runIf(canClose())(
     const eve = await cloud.signUp("Eve");
     const back = `/slack/installed?${new URLSearchParams({ code: "c", state })}`;
     expect((await eve.page(back)).status).toBe(403);
+    const bob = await cloud.signUp("Bob", ada);
+    const his = await bob.json<{ url: string }>("/v1/slack/install-url");
+    const hisState = new URL(his.url).searchParams.get("state") ?? "";
+    const grant = slackAnswers["oauth.v2.access"] as () => object;
+    slackAnswers["oauth.v2.access"] = () => {
+      endAccess(cloud.services, ada.account, bob.account.id);
+      return grant();
+    };
+    const late = await bob.page(`/slack/installed?${new URLSearchParams({ code: "c", state: hisState })}`);
+    slackAnswers["oauth.v2.access"] = grant;
+    expect(late.status).toBe(401);
+    expect(await ada.json("/v1/slack/installation")).toEqual({ installations: [] });
     expect((await ada.page(back)).status).toBe(200);
     const { installations } = await ada.json("/v1/slack/installation");
     expect(installations).toEqual([{ team_id: "T1", team_name: "Acme" }]);

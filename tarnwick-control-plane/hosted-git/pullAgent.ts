@@ -4,6 +4,7 @@ import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import type { QuotedText } from "../models/quotedData.ts";
 import { withQuotedData } from "../models/quotedData.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { pullPagePath } from "./pullPage.ts";
@@ -80,7 +81,7 @@ export async function assignPullAgent(
       text: body,
     }),
   );
-  db.transaction(() => {
+  changeWhole(db, () => {
     const runId = runs.launch(account, {
       prompt: withQuotedData(task.filter(Boolean).join("\n\n"), [{ title, text: body }, ...comments]),
       repoUrl: `${services.address()}/v1/core/git/${account.tenantId}/${repository.slug}.git`,

@@ -169,10 +169,14 @@ export async function setPullState(
   db: Database,
   repository: OpenRepository,
   number: number,
+  account: Account,
   state: "open" | "closed",
 ): Promise<Pull> {
   const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
   if (pull.state === "merged") throw failure(409, "This pull request is already merged.");
-  changeWhole(db, () => savePullState(db, pull.id, state));
+  changeWhole(db, () => {
+    requireRepository(db, account, repository.id);
+    savePullState(db, pull.id, state);
+  });
   return bringUpToDate(db, repository, requirePull(db, repository, number));
 }

@@ -278,13 +278,13 @@ function mountPulls(app: App, services: Services): void {
   });
   app.post("/v1/core/repos/:id/pulls/:number/close", async (c) => {
     const repository = open(c);
-    const pull = await setPullState(db, repository, numberOf(c), "closed");
+    const pull = await setPullState(db, repository, numberOf(c), c.var.account, "closed");
     tellInvolved(db, repository, pull, c.var.account, "closed");
     return c.json(pull);
   });
   app.post("/v1/core/repos/:id/pulls/:number/reopen", async (c) => {
     const repository = open(c);
-    const pull = await setPullState(db, repository, numberOf(c), "open");
+    const pull = await setPullState(db, repository, numberOf(c), c.var.account, "open");
     tellInvolved(db, repository, pull, c.var.account, "reopened");
     return c.json(pull);
   });

@@ -1,5 +1,7 @@
 /** Finds the passages that may answer a question, only in what the reader may open at this moment. */
 import { setTimeout } from "node:timers/promises";
+import type { Target } from "../../src/lib/target.ts";
+import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import type { Embeddings } from "../models/modelServer.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
@@ -55,6 +57,16 @@ export async function findPassages(
   ];
   return mergeRanked(lists).slice(0, most);
 }
+
+/** What to open to read it all. */
+export const targetOf = (
+  db: Database,
+  { source, source_id: id }: Pick<Passage, "source" | "source_id">,
+): Target => SOURCES[source]?.target(db, id) ?? { module: "spaces", kind: "message", id };
+
+/** The reader as an account, to ask about single things. `account`: in whose name the search was made. */
+export const accountOf = (account: Account, reader: Reader): Account =>
+  reader === account ? account : { ...account, ...reader, role: "member" };
 
 interface Row extends Omit<Passage, "module"> {
   id: string;

@@ -3,6 +3,7 @@ import type { SlackInstallation } from "../../src/lib/automations/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { isReachable } from "../settings.ts";
+import { changeWhole } from "../shared/answerOnce.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -104,14 +105,16 @@ export async function linkInstallation(
     code,
     redirect_uri: callbackOf(services),
   });
-  services.db.run(
-    "INSERT OR REPLACE INTO slack_installations VALUES (?, ?, ?, ?)",
-    account.tenantId,
-    team.id,
-    team.name,
-    services.vault.seal(access_token),
-  );
-  audit(services.db, account, "connected", `the Slack workspace ${team.name}`);
+  changeWhole(services.db, () => {
+    services.db.run(
+      "INSERT OR REPLACE INTO slack_installations VALUES (?, ?, ?, ?)",
+      account.tenantId,
+      team.id,
+      team.name,
+      services.vault.seal(access_token),
+    );
+    audit(services.db, account, "connected", `the Slack workspace ${team.name}`);
+  });
   return team.name;
 }
 

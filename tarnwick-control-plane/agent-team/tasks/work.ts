@@ -5,7 +5,7 @@ import { type Job, RETRY_SOON } from "../../jobs/jobs.ts";
 import { streamAnswer } from "../../models/ask.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { everybodyIn } from "../../rights/items.ts";
-import { findPassages } from "../../search/search.ts";
+import { accountOf, findPassages, type Passage, targetOf } from "../../search/search.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure, PassingFailure } from "../../shared/errors.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
@@ -94,7 +94,10 @@ async function writeAnswer(
   }
 
   const isFirst = task.former_result === null && task.phase === null;
-  const sources = isFirst ? await passagesFor(services, task) : resultsOf(db, task);
+  const passages = isFirst ? await passagesFor(services, task) : [];
+  const sources = isFirst ? passages.map(quote) : resultsOf(db, task);
+  const readers = accountOf(account, everybodyIn(task.tenant_id));
+  const isAllOpen = () => passages.every((passage) => services.mayOpen(readers, targetOf(db, passage)));
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
@@ -103,7 +106,10 @@ async function writeAnswer(
     onCost(usd) {
       close();
       pay(usd);
-      if (answer.trim()) finish(services, task.id, agent, colleagues, answer.trim());
+      if (!answer.trim()) return;
+      if (isAllOpen()) finish(services, task.id, agent, colleagues, answer.trim());
+      // Something that it may repeat was closed meanwhile: it is written anew without that.
+      else startWork(services, task);
     },
   });
   for await (const piece of pieces) {
@@ -184,9 +190,10 @@ const MOST_PASSAGES = 6;
 const LONGEST_SEARCH = 500;
 
 /** What the workspace has written down about the matter. Others may read the result, so it is what all may open. */
-async function passagesFor(services: Services, task: Task): Promise<QuotedText[]> {
+async function passagesFor(services: Services, task: Task): Promise<Passage[]> {
   if (task.for_outsiders) return [];
   const about = task.brief.slice(0, LONGEST_SEARCH);
-  const passages = await findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES);
-  return passages.map(({ title, text }) => ({ title: `From the workspace: ${title}`, text }));
+  return findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES);
 }
+
+const quote = ({ title, text }: Passage): QuotedText => ({ title: `From the workspace: ${title}`, text });

@@ -6,9 +6,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
-import { findPassages, type Passage, topicOf } from "../../search/search.ts";
-import { SOURCES } from "../../search/sources.ts";
-import type { Database } from "../../shared/database.ts";
+import { accountOf, findPassages, type Passage, targetOf, topicOf } from "../../search/search.ts";
 import { failure } from "../../shared/errors.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
 import { settleMarks, withoutMarks } from "./citations.ts";
@@ -62,8 +60,7 @@ export async function* answer(
     data: numbered(passages),
     signal,
   });
-  const readers: Account = reader === account ? account : { ...account, ...reader, role: "member" };
-  const requireOpen = () => requireAllOpen(services, readers, targetsOf(sources));
+  const requireOpen = () => requireAllOpen(services, accountOf(account, reader), targetsOf(sources));
   let hasMarks = false;
   for await (const delta of settleMarks(pieces, passages.length, () => (hasMarks = true))) {
     requireOpen();
@@ -86,9 +83,6 @@ export function requireAllOpen(
   if (targets.every((target) => mayOpen(reader, target))) return;
   throw failure(410, "A text that this answer is made of isn't open any more. Ask again.");
 }
-
-const targetOf = (db: Database, { source, source_id: id }: Omit<Passage, "text">): Target =>
-  SOURCES[source]?.target(db, id) ?? { module: "spaces", kind: "message", id };
 
 export const numbered = (passages: readonly Passage[]) =>
   passages.map(({ title, text }, index) => ({ title: `${index + 1}: ${title}`, text }));

@@ -94,10 +94,11 @@ async function writeAnswer(
   }
 
   const isFirst = task.former_result === null && task.phase === null;
-  const passages = isFirst ? await passagesFor(services, task) : [];
-  const sources = isFirst ? passages.map(quote) : resultsOf(db, task);
   const readers = accountOf(account, everybodyIn(task.tenant_id));
-  const isAllOpen = () => passages.every((passage) => services.mayOpen(readers, targetOf(db, passage)));
+  const isOpen = (passage: Passage) => services.mayOpen(readers, targetOf(db, passage));
+  // By the same rule as afterwards: else it could be written anew without end.
+  const passages = isFirst ? (await passagesFor(services, task)).filter(isOpen) : [];
+  const sources = isFirst ? passages.map(quote) : resultsOf(db, task);
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
@@ -107,7 +108,7 @@ async function writeAnswer(
       close();
       pay(usd);
       if (!answer.trim()) return;
-      if (isAllOpen()) finish(services, task.id, agent, colleagues, answer.trim());
+      if (passages.every(isOpen)) finish(services, task.id, agent, colleagues, answer.trim());
       // Something that it may repeat was closed meanwhile: it is written anew without that.
       else startWork(services, task);
     },

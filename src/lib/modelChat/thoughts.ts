@@ -91,6 +91,8 @@ export class ThoughtSplitter {
   #hasThought = false;
   /** The request as JSON. Marks that stand in there may be what this is about. */
   readonly #asked: string;
+  /** Behind the first words, thoughts begin with these. */
+  readonly #openings: typeof TAGS;
   /** The mark that began the thoughts, and what has come of them. */
   #opening = "";
   #thought = "";
@@ -106,6 +108,7 @@ export class ThoughtSplitter {
 
   constructor(startsThinking = false, asked = "") {
     this.#asked = asked;
+    this.#openings = TAGS.filter(([open]) => !ELEMENTS.includes(open) && !asked.includes(open));
     this.#isAssumed = startsThinking;
     if (!startsThinking) return;
     this.#state = "thinking";
@@ -247,7 +250,7 @@ export class ThoughtSplitter {
   /** Some think again between two parts of the answer. Such thoughts begin a line. */
   #nextOpening(): { tag: (typeof TAGS)[number]; at: number } | undefined {
     if (this.thinksApart) return undefined;
-    return TAGS.filter(([open]) => !ELEMENTS.includes(open) && !this.#asked.includes(open))
+    return this.#openings
       .map((tag) => ({ tag, at: this.#held.indexOf(tag[0]) }))
       .filter(({ at }) => {
         if (at < 0) return false;

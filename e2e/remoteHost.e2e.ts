@@ -75,6 +75,10 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
   await page.locator("aria/Allow").setTimeout(30_000).click();
   await expect.poll(() => read("begun"), { timeout: 30_000 }).toBe("");
   expect(await read("prices.txt")).toBe("apples 2\npears 3\n");
+  const served = path.join(app.userData, "cloud/downloads");
+  expect(existsSync(served), "what runs there comes from this computer, not from a team's server").toBe(
+    false,
+  );
   host.disappear();
   await expect.poll(() => read("ended.txt"), { timeout: 30_000 }).toBe(`${host.home}\n`);
   await host.comeBack();

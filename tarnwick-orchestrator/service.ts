@@ -6,6 +6,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { clearUnfinishedWrites } from "../system/atomicFile.ts";
 import { isMissingAddress } from "../system/heldPort.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
+import { ServicePackage } from "../system/servicePackage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { PageProxy } from "./browser/pageProxy.ts";
 import { ChangeRecorder } from "./changes/changeRecorder.ts";
@@ -86,6 +87,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     languages,
     pages,
     hostLinks,
+    servicePackage: new ServicePackage(path.join(dataDir, "package")),
     sessions,
     codeIndexes,
     keepAliveMs: clock.keepAliveMs,

@@ -230,6 +230,10 @@ export interface HostLink {
   /** Where ssh puts the sockets "service" and "control", and finds "models". */
   folder: string;
 }
+/** Of the service that this computer can bring to hosts; null for kinds of computers that it has none for. */
+export interface OwnPackage {
+  sha256: string | null;
+}
 export interface HostPort {
   port: number;
 }

@@ -3,6 +3,7 @@ import { HTTPException } from "hono/http-exception";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
 import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
+import type { ServicePackage } from "../../system/servicePackage.ts";
 import type { PageProxy } from "../browser/pageProxy.ts";
 import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
@@ -37,6 +38,7 @@ export interface AppParts {
   languages: LanguageServers;
   pages: PageProxy;
   hostLinks: HostLinks;
+  servicePackage: ServicePackage;
   sessions: SessionStore;
   codeIndexes: CodeIndexes;
   keepAliveMs: number;
@@ -56,6 +58,7 @@ export function createApp({
   languages,
   pages,
   hostLinks,
+  servicePackage,
   sessions,
   codeIndexes,
   keepAliveMs,
@@ -72,7 +75,7 @@ export function createApp({
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));
   app.route("/v1/lsp", languageRoutes(languages, roots));
-  app.route("/v1/remote", remoteRoutes(hostLinks));
+  app.route("/v1/remote", remoteRoutes(hostLinks, servicePackage));
   // Never by GET, which any web site can have a browser send.
   app.post("/v1/browser/pages", async (context) => {
     const { url } = await readBody(context, pageBody);

@@ -1,7 +1,10 @@
+import { createReadStream } from "node:fs";
 import { Hono } from "hono";
 import { z } from "zod";
+import type { OwnPackage } from "../../src/lib/orchestratorApi.ts";
+import { canPackFor, type ServicePackage } from "../../system/servicePackage.ts";
 import type { HostLinks } from "../remote/hostLinks.ts";
-import { sendDownload } from "../remote/sendDownload.ts";
+import { openDownload, sendTo } from "../remote/sendToHost.ts";
 import { readBody } from "./json.ts";
 
 /** As in the addresses of its folders. */
@@ -11,10 +14,12 @@ const portBody = linkBody.extend({
   socket: z.string().regex(/^[\w-]+$/),
   port: z.int().min(0).max(65_535),
 });
-const sendBody = z.object({ url: z.url({ protocol: /^https?$/ }), ssh: z.array(z.string()) });
+const packageBody = z.object({ platform: z.string() });
+/** Without an address, this computer's own package. */
+const sendBody = z.object({ url: z.url({ protocol: /^https?$/ }).optional(), ssh: z.array(z.string()) });
 
 /** What the window needs of this computer to work on another one. */
-export function remoteRoutes(links: HostLinks): Hono {
+export function remoteRoutes(links: HostLinks, servicePackage: ServicePackage): Hono {
   const routes = new Hono();
   routes.post("/links", async (context) => {
     const { host } = await readBody(context, hostBody);
@@ -28,9 +33,16 @@ export function remoteRoutes(links: HostLinks): Hono {
     const { folder, socket, port } = await readBody(context, portBody);
     return context.json(await links.addPort(folder, socket, port));
   });
+  routes.post("/package", async (context) => {
+    const { platform } = await readBody(context, packageBody);
+    const sha256 = canPackFor(platform) ? await servicePackage.digest() : null;
+    return context.json({ sha256 } satisfies OwnPackage);
+  });
   routes.post("/send", async (context) => {
     const { url, ssh } = await readBody(context, sendBody);
-    return context.json(await sendDownload(url, ssh, context.req.raw.signal));
+    const { signal } = context.req.raw;
+    const content = url ? await openDownload(url, signal) : createReadStream(servicePackage.archive);
+    return context.json(await sendTo(ssh, content, signal));
   });
   return routes;
 }

@@ -1,6 +1,6 @@
 /** Brings the service to a host, starts it there, and opens the tunnel through which the window reaches it. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import type { CommandResult, HostLink, HostPort } from "../../lib/orchestratorApi.ts";
+import type { CommandResult, HostLink, HostPort, OwnPackage } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
 import { type SshTarget, sshBatchArgs } from "../ssh.ts";
@@ -25,6 +25,8 @@ export interface Tunnel {
 interface ServicePackage {
   version: string;
   sha256: string;
+  /** None for this computer's own. */
+  url?: string;
 }
 
 /** A step that failed: what the dialog shows beside its bar, and the reason. */
@@ -91,15 +93,25 @@ export async function openTunnel(target: SshTarget, report: ReportProgress): Pro
   }
 }
 
-/** Answers the service's folder on the host, for its shell to expand. */
-async function install(target: SshTarget, platform: string): Promise<string> {
+/**
+ * This computer's own, which fits the window, and which nobody else has made. The control plane's only for hosts of
+ * another kind.
+ */
+async function findPackage(platform: string): Promise<ServicePackage> {
+  const { sha256 } = await askThisComputer<OwnPackage>("/v1/remote/package", { platform });
+  if (sha256) return { version: `${buildSettings.version}-${sha256.slice(0, 12)}`, sha256 };
   const downloads = `${buildSettings.downloadsBase}/orchestrator/tarnwick-orchestratord-${platform}`;
   const reply = await fetch(`${downloads}.json`);
   if (!reply.ok) {
     const { detail } = (await reply.json().catch(() => ({}))) as { detail?: string };
     throw new StepError(detail || `There is no build of the remote server for ${platform}.`);
   }
-  const { version, sha256 } = (await reply.json()) as ServicePackage;
+  return { ...((await reply.json()) as ServicePackage), url: `${downloads}.tgz` };
+}
+
+/** Answers the service's folder on the host, for its shell to expand. */
+async function install(target: SshTarget, platform: string): Promise<string> {
+  const { version, sha256, url } = await findPackage(platform);
   const folder = `"$HOME/.tarnwick-server/"${quoteShellArg(version)}`;
   const done = "echo __tw_installed__";
   const present = await runSshCommand(target, script(`[ ! -x ${folder}/tarnwick-orchestratord ] || ${done}`));
@@ -108,13 +120,13 @@ async function install(target: SshTarget, platform: string): Promise<string> {
     "set -e; umask 077",
     `new=${folder}.$$; mkdir -p "$new"; trap 'rm -rf "$new"' EXIT; cat > "$new/package"`,
     `digest=$( (sha256sum "$new/package" || shasum -a 256 "$new/package") 2>/dev/null | cut -c 1-64)`,
-    `[ "$digest" = ${sha256} ] || { echo "The remote server arrived damaged." >&2; exit 1; }`,
+    `[ "$digest" = ${quoteShellArg(sha256)} ] || { echo "The remote server arrived damaged." >&2; exit 1; }`,
     `tar -xzf "$new/package" -C "$new"; rm "$new/package"`,
     // Somebody else may have been quicker.
     `[ -d ${folder} ] || mv "$new" ${folder}; ${done}`,
   ].join("\n");
   const ssh = [...sshBatchArgs(target, { seconds: 15 }), "--", script(unpack)];
-  const sent = await askThisComputer<CommandResult>("/v1/remote/send", { url: `${downloads}.tgz`, ssh });
+  const sent = await askThisComputer<CommandResult>("/v1/remote/send", { url, ssh });
   const output = outputOf(sent);
   if (!output.includes("__tw_installed__"))
     throw new StepError(output || "Install failed", output || "Remote server install failed");

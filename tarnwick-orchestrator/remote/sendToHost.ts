@@ -7,19 +7,20 @@ import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { commandEnvironment, exitCode } from "../workspace/shell.ts";
 
-/**
- * Feeds a download to a command on another computer: that one may have no way to the address, which often lies on
- * this computer.
- */
-export async function sendDownload(
-  url: string,
-  sshArgs: string[],
-  signal: AbortSignal,
-): Promise<CommandResult> {
+export async function openDownload(url: string, signal: AbortSignal): Promise<Readable> {
   const download = await fetch(url, { signal }).catch((error: unknown) => {
     throw new RequestError(502, `${url} doesn't answer: ${messageOf(error)}`);
   });
   if (!download.ok || !download.body) throw new RequestError(502, `${url} answered with ${download.status}.`);
+  return Readable.fromWeb(download.body as never);
+}
+
+/** Feeds a command on another computer, which may have no way of its own to where the content lies. */
+export async function sendTo(
+  sshArgs: string[],
+  content: Readable,
+  signal: AbortSignal,
+): Promise<CommandResult> {
   const ssh = spawn("ssh", sshArgs, { env: commandEnvironment(), signal });
   const ended = new Promise<number>((resolve, reject) => {
     ssh.on("error", reject);
@@ -30,7 +31,7 @@ export async function sendDownload(
     text(ssh.stdout),
     text(ssh.stderr),
     // A command that ends early says why itself.
-    pipeline(Readable.fromWeb(download.body as never), ssh.stdin).catch(() => {}),
+    pipeline(content, ssh.stdin).catch(() => {}),
   ]);
   return { code, stdout, stderr };
 }

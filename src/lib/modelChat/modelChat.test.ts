@@ -119,6 +119,7 @@ describe("thoughts are no text", () => {
     ["in the middle", "", `You teach.\n${PLAN}Be short.`],
     ["at the beginning", "", `${PLAN}Be short.`],
     ["changed", "", "You teach.\n<think>\nPlan.\n</think>\nBe short."],
+    ["from its middle on", "", "Plan it.\n</think>\nBe short."],
     ["behind marked thoughts", "<think>Plan it?</think>\n", `You teach.\n${PLAN}Be short.`],
     ["behind thoughts without a beginning", "Plan it?\n</think>\n", `You teach.\n${PLAN}Be short.`],
     ["by a model that mostly thinks first", "", `You teach.\n${PLAN}Be short.`, { startsThinking: true }],

@@ -185,7 +185,7 @@ export class ThoughtSplitter {
     this.#thought += thinking;
     this.#held = this.#held.slice(ready);
     if (!end) return false;
-    if (this.#isGivenBack(end.mark)) {
+    if (this.#isGivenBack(this.#opening, this.#thought, end.mark)) {
       const text = this.#opening + this.#thought + end.mark;
       this.#held = this.#held.slice(end.mark.length);
       if (this.#isAssumed) {
@@ -264,16 +264,16 @@ export class ThoughtSplitter {
   #isPartOfText(before: string, close: string): boolean {
     const open = close.replace("/", "");
     const isElement = before.includes(open) && (close !== "</think>" || this.#asked.includes(open));
-    return isElement || isInCall(before);
+    return isElement || isInCall(before) || this.#isGivenBack("", before, close);
   }
 
   /** The first or the last line of what seems to be a thought stands in the request, with the mark beside it. */
-  #isGivenBack(close: string): boolean {
-    if (!this.#asked.includes(close) || !this.#thought.trim()) return false;
-    const [first = ""] = /^\s*.*/.exec(this.#thought) ?? [];
-    const [last = ""] = /.*$/.exec(this.#thought.trimEnd()) ?? [];
-    const blanks = this.#thought.slice(this.#thought.trimEnd().length);
-    const edges = [this.#opening && this.#opening + first, last + blanks + close];
+  #isGivenBack(open: string, thought: string, close: string): boolean {
+    const words = thought.trimEnd();
+    if (!words || !this.#asked.includes(close)) return false;
+    const [first = ""] = /^\s*.*/.exec(thought) ?? [];
+    const last = thought.slice(words.lastIndexOf("\n") + 1);
+    const edges = [open && open + first, last + close];
     return edges.some((edge) => edge && this.#asked.includes(inJson(edge)));
   }
 

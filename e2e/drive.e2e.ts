@@ -48,7 +48,8 @@ async function newDocument(who: Tarnwick, title: string): Promise<void> {
 
 it("undoes and redoes from the window's menu what was written", async () => {
   await newDocument(ada, "Second thoughts");
-  await ada.page.keyboard.type("once");
+  // In one piece: what is typed slowly is undone step by step.
+  await ada.page.keyboard.sendCharacter("once");
   const choose = async (item: string) => {
     await ada.page.locator('aria/Edit[role="menuitem"]').click();
     await ada.page.locator(`aria/${item}[role="menuitem"]`).click();

@@ -257,3 +257,31 @@ it("a flow that isn't saved yet outlasts a reload", async () => {
   const shown = await page.$eval('[aria-label="Flow name"]', (field) => (field as HTMLInputElement).value);
   expect(shown).toBe("Posters");
 });
+
+it("a field that is left by a key for another page keeps what was typed", async () => {
+  const { ada } = people;
+  const id = createDeal(db(), account(), "Left by a key");
+  const leaveByKey = async () => {
+    for (const key of ["Control", "Alt"] as const) await ada.page.keyboard.down(key);
+    await ada.page.keyboard.press("7");
+    for (const key of ["Alt", "Control"] as const) await ada.page.keyboard.up(key);
+  };
+  await open(ada, "Manage");
+  await show(ada, "Sales");
+  await ada.page.locator(".board-card ::-p-text(Left by a key)").click();
+  await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "6000");
+  await leaveByKey();
+  await expect
+    .poll(() => db().get("SELECT amount FROM sales_deals WHERE id = ?", id), { timeout: 10_000 })
+    .toEqual({ amount: 6000 });
+
+  await open(ada, "Spaces");
+  await show(ada, "Drive");
+  await press(ada, "Doc");
+  await ada.page.waitForSelector(".cm-content");
+  await fillIn(ada.page, 'aria/Title[role="textbox"]', "Offer");
+  await leaveByKey();
+  await expect
+    .poll(() => db().all("SELECT title FROM documents"), { timeout: 10_000 })
+    .toEqual([{ title: "Offer" }]);
+});

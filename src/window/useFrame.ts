@@ -1,6 +1,7 @@
 /** What the agents window shows, and the operations that its buttons, keys, palette and buses share. */
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { leaveField } from "../app/leaveField.ts";
 import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
 import { NARROW, useMatch } from "../app/useMatch.ts";
 import { useStored } from "../app/useStored.ts";
@@ -68,7 +69,15 @@ export interface FrameOptions {
 
 export function useFrame(options: FrameOptions): Frame {
   const latest = useLatest(options);
-  const [shown, setShown] = useState<ViewId>("home");
+  const [shown, setView] = useState<ViewId>("home");
+  const now = useLatest(shown);
+  const setShown = useCallback(
+    (next: ViewId) => {
+      if (next !== now.current) leaveField();
+      setView(next);
+    },
+    [now],
+  );
   const tiles = useStored(tilesStore.subscribe, tilesStore.get);
   const isNarrow = useMatch(NARROW);
   const [openedNarrow, setOpenedNarrow] = useState(false);
@@ -82,15 +91,18 @@ export function useFrame(options: FrameOptions): Frame {
     tools.has(shown as ToolId) ||
     modules.some((module) => module.id === shown && module.visible);
   // A module that is hidden or switched off while it is open gives way for good.
-  if (!allowed) setShown("home");
+  if (!allowed) setView("home");
   const view = allowed ? shown : "home";
 
-  const openModule = useCallback((id: string) => {
-    if (!isModuleVisible(id) && !getShownTools().has(id as ToolId)) return false;
-    showMainView("agents");
-    setShown(id === "build" ? "home" : (id as ViewId));
-    return true;
-  }, []);
+  const openModule = useCallback(
+    (id: string) => {
+      if (!isModuleVisible(id) && !getShownTools().has(id as ToolId)) return false;
+      showMainView("agents");
+      setShown(id === "build" ? "home" : (id as ViewId));
+      return true;
+    },
+    [setShown],
+  );
 
   useEffect(() => {
     const sync = (signal?: AbortSignal) => {
@@ -129,7 +141,7 @@ export function useFrame(options: FrameOptions): Frame {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [openModule, latest]);
+  }, [openModule, latest, setShown]);
 
   const showComposer = () => {
     setShown("home");

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { IconButton } from "../controls/Button.tsx";
+import { leaveField } from "../leaveField.ts";
 import "./suiteDrawer.css";
 
 interface SuiteDrawerProps {
@@ -29,8 +30,7 @@ export function SuiteDrawer({ title, label, onClose, children }: SuiteDrawerProp
       onKeyDown={(event) => {
         if (event.key !== "Escape") return;
         event.stopPropagation();
-        // What was typed counts when its field is left.
-        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        leaveField();
         onClose();
       }}
     >

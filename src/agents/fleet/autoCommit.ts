@@ -32,6 +32,13 @@ async function workOfTurn(
   return findOwnWork(files, folder);
 }
 
+async function lookAtWork(session: AgentSession, folder: string) {
+  const status = await getGitStatus(folder);
+  if (!status.isRepo) return null;
+  const changed = await filesOfChanges(status.changes, folder);
+  return { status, changed, ...(await workOfTurn(session, changed, folder)) };
+}
+
 /** What the user was last told of a folder whose commits stay here. */
 const notPushed = new Map<string, string>();
 
@@ -40,10 +47,12 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   const { autoCommit } = loadSettings();
   const turn = promptTurnsOfSession(session).at(-1) ?? [];
   if (!autoCommit || !turn.some(({ type }) => type === "diff" || type === "unclear_changes")) return;
-  const status = await getGitStatus(folder);
-  if (!status.isRepo) return;
-  const changed = await filesOfChanges(status.changes, folder);
-  const { files, mixed, diff } = await workOfTurn(session, changed, folder);
+  const seen = await lookAtWork(session, folder);
+  if (!seen) return;
+  const paths = seen.files.map(pathToCommit);
+  const message = paths.length > 0 && (await commitMessageFor(paths, folder, seen.diff));
+  // Others may have written and committed while a model wrote the message.
+  const { status, changed, files, mixed } = (message && (await lookAtWork(session, folder))) || seen;
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
   const unclear = unclearFiles(turn);
@@ -58,11 +67,10 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   const rest =
     tellLeftOut(leftOut) +
     (elsewhere.length > 0 ? ` To be committed elsewhere: ${shortList(elsewhere)}.` : "");
-  if (files.length === 0) {
+  if (!message || files.length === 0) {
     if (rest) showToast({ text: `Nothing was committed.${rest}`, duration: 0 });
     return;
   }
-  const message = await commitMessageFor(files.map(pathToCommit), folder, diff);
   const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
   notifyWorkspaceChanged();
   const isPushed = !note.includes("Not pushed");

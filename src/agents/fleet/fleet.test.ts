@@ -14,9 +14,11 @@ import {
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { questions, toasts } from "../../app/notices/notices.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
 import { listCheckpoints } from "../../services/git/checkpoints.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
+import { startTestServer } from "../../services/testing/httpServer.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
@@ -463,6 +465,37 @@ test("a finished turn leaves the user's lines in the agent's files out of its co
   expect(git("diff", "--name-only")).toBe("a.txt\nb.txt\n");
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("agent", "half"));
   expect(toasts.get().at(-1)?.text).toContain("left out: a.txt, b.txt");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
+test("what the user writes and commits while a model words the message stays the user's", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "ai" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const lines = (first: string, last: string) => `${first}\n2\n3\n4\n${last}\n`;
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(file(name), lines("1", "5"));
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  writeFileSync(file("a.txt"), lines("1", "user"));
+  const change = (name: string, last: string) => [read(name), write(name, lines("agent", last))];
+  replies = [...change("a.txt", "user"), ...change("b.txt", "5")];
+  const id = await launch("change both");
+  await finished(id);
+  const cloud = await startTestServer((_request, response) => {
+    writeFileSync(file("a.txt"), lines("1", "user"));
+    git("commit", "-qm", "the user's", "--", "a.txt");
+    writeFileSync(file("a.txt"), lines("agent", "user"));
+    writeFileSync(file("b.txt"), lines("agent", "half"));
+    response.end(`data: ${JSON.stringify({ delta: "In words" })}\n\ndata: [DONE]\n\n`);
+  });
+  const { controlPlaneBase } = buildSettings;
+  buildSettings.controlPlaneBase = cloud.url;
+  await createAutoCommit()(get(id));
+  buildSettings.controlPlaneBase = controlPlaneBase;
+  await cloud.close();
+  expect(git("log", "-2", "--format=%s")).toBe("In words\nthe user's\n");
+  expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "user"));
+  expect(git("show", "HEAD:b.txt")).toBe(lines("agent", "5"));
   saveSettings(DEFAULT_SETTINGS);
 });
 

@@ -93,11 +93,14 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       if (!isRepo) return offerRepository(folder);
       if (files.length === 0) return NOTHING;
       if (!(await ensureIdentity(folder))) return "";
+      const seen = own && (await findOwnWork(own, folder));
+      const paths = (seen?.files ?? files).map(pathToCommit);
+      const message = paths.length > 0 ? await commitMessageFor(paths, folder, seen?.diff) : "";
+      // Others may have written and committed while a model wrote the message.
       const work = own && (await findOwnWork(own, folder));
       const rest = tellLeftOut(work?.mixed ?? []);
-      if (work?.files.length === 0) return rest ? `Nothing was committed.${rest}` : NOTHING;
+      if (!message || work?.files.length === 0) return rest ? `Nothing was committed.${rest}` : NOTHING;
       const named = work?.files ?? files;
-      const message = await commitMessageFor(named.map(pathToCommit), folder, work?.diff);
       setNote("Working…");
       const status = await getGitStatus(folder);
       const result = await runCommitAction(

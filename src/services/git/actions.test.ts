@@ -3,6 +3,7 @@ import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
+import { trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
@@ -171,6 +172,35 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(await changesOf(root)).toEqual([" M kept.txt"]);
   expect(readFileSync(neighbour, "utf8")).toBe("somebody's\n");
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
+});
+
+it("commits only the given part of a file, though a hook formats and adds the whole one", async () => {
+  const root = createRepository(workspace, "formatted", { "a b.txt": "1\n2\n3\n", "c.txt": "1\n" });
+  writeFiles(root, { "a b.txt": "one\n2\nhalf\n", "c.txt": "one\n" });
+  const hook = path.join(root, ".git/hooks/pre-commit");
+  mkdirSync(path.dirname(hook), { recursive: true });
+  writeFileSync(hook, "#!/bin/sh\nsed -i 's/one$/one;/' *.txt; git add *.txt\n", { mode: 0o755 });
+  const files = [{ path: "a b.txt", text: "one\n2\n3\n" }, "c.txt"];
+  expect(await commitFiles("some", files, root)).toEqual(ok);
+  expect(git(root, "show", "HEAD:a b.txt", "HEAD:c.txt")).toBe("one\n2\n3\none;\n");
+  expect(git(root, "log", "--format=%s").split("\n")[0]).toBe("some");
+  expect(await changesOf(root)).toEqual([" M a b.txt"]);
+  expect(readFileSync(path.join(root, "a b.txt"), "utf8")).toBe("one;\n2\nhalf\n");
+});
+
+it("keeps what others commit while the files are read", async () => {
+  const root = createRepository(workspace, "at once", { "a.txt": "1\n", "b.txt": "1\n" });
+  writeFiles(root, { "a.txt": "2\n", "b.txt": "2\n", ".git/info/attributes": "a.txt filter=meanwhile\n" });
+  // Runs when git reads the file.
+  const commit = "env -u GIT_INDEX_FILE git commit -qm theirs -- b.txt";
+  const once = `if mkdir .git/once 2>/dev/null; then ${commit}; fi >&2; cat`;
+  git(root, "config", "filter.meanwhile.clean", once);
+  trustRoot(root);
+  expect(await commitFiles("ours", ["a.txt"], root)).toEqual(ok);
+  expect(git(root, "log", "--format=%s", "--name-only", "-2").split(/\n+/)).toEqual(
+    expect.arrayContaining(["ours", "a.txt", "theirs", "b.txt"]),
+  );
+  expect(git(root, "show", "HEAD:b.txt")).toBe("2\n");
 });
 
 it("commits no file in conflict", async () => {

@@ -73,16 +73,29 @@ export async function commitFiles(
 trap 'rm -f "$list" "$list".*' EXIT
 ${REFUSE_WHILE_WAITING}
 put_text() {
-  blob=$(git hash-object -w --path="$2" --stdin <"$list.$1") &&
+  blob=$(git hash-object -w --path="$2" --stdin <"$list.$1" | tee "$list.$1.blob") &&
     git --literal-pathspecs ls-files --stage --full-name -- "$2" |
     LC_ALL=C sed "s/ [0-9a-f]* / $blob /" | git update-index --index-info
 }
+# Hooks that format what is committed often add the whole file.
+is_whole() {
+  committed=$(git rev-parse "HEAD:./$2") &&
+    [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
+}
+head() { git rev-parse --verify --quiet HEAD; }
+fill() {
+  base=$(head)
+  if [ "$base" ]; then git read-tree --reset "$base"; else git read-tree --empty; fi &&
+    git update-index --add --remove --replace -z --stdin <"$list" 2>&1${texts.map(({ path }, index) => ` &&\n    put_text ${index} ${quotePath(path)}`).join("")}
+}
 export GIT_INDEX_FILE="$list.index"
 cp -p "$(git rev-parse --absolute-git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null
-if git rev-parse --verify --quiet HEAD >/dev/null; then git read-tree --reset HEAD; else git read-tree --empty; fi &&
-  git update-index --add --remove --replace -z --stdin <"$list" 2>&1 &&
-  ${texts.map(({ path }, index) => `put_text ${index} ${quotePath(path)} &&`).join("\n  ")}
-  git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
+# Large files take a while. What others commit meanwhile would be taken back.
+while fill || exit 1; [ "$(head)" != "$base" ]; do :; done
+git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
+again=
+${texts.map(({ path }, index) => `if is_whole ${index} ${quotePath(path)}; then put_text ${index} ${quotePath(path)} && again=1 || exit 1; fi`).join("\n")}
+if [ "$again" ]; then git commit -q --amend --no-verify --no-edit 2>&1 || exit 1; fi
 unset GIT_INDEX_FILE
 # Other agents lock the index for moments. An old one would take the files back with the next commit.
 for pause in 0 1 1 3; do

@@ -476,6 +476,7 @@ test.each([
     "moved and edited at once",
     ["mv mine.txt b; mv a.txt b; sed -i s/^2$/two/ b/a.txt", "mv b/a.txt b/n.txt"],
   ],
+  ["renamed and edited at once", ["mv mine.txt b; mv a.txt b/n.txt; sed -i s/^2$/two/ b/n.txt"]],
 ])("what the user wrote in a file isn't committed when an agent has %s it", async (_name, commands) => {
   const lines = (...last: string[]) => `${["1", "2", "3", "4", "5", "6", ...last].join("\n")}\n`;
   writeFileSync(file("a.txt"), lines());

@@ -425,16 +425,29 @@ function goneBetween(before: Look, after: Look): Map<string, FileState> {
   return gone;
 }
 
+/** How many lines two texts share; 0 where one can't have been made of the other. */
+function likeness(one: FileState, other: FileState): number {
+  const [some, more] = [one, other].map(
+    (state) => new Set((textOf(state) ?? "").split("\n").filter((line) => line.trim())),
+  ) as [Set<string>, Set<string>];
+  const shared = [...some].filter((line) => more.has(line)).length;
+  return shared * 2 >= Math.min(some.size, more.size) ? shared : 0;
+}
+
 /** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
 function splitMove(file: string, changes: Change[], gone: ReadonlyMap<string, FileState>): void {
   const [made] = changes;
   if (!made?.after || made.before) return;
-  const isMoved = ([place, state]: [string, FileState]) => place !== file && state.name === made.after?.name;
+  const { after, order } = made;
+  const isMoved = ([place, state]: [string, FileState]) => place !== file && state.name === after.name;
   const isEdited = ([place]: [string, FileState]) =>
     place !== file && path.basename(place) === path.basename(file);
-  const [movedFrom, state] = [...gone].find(isMoved) ?? [...gone].find(isEdited) ?? [];
+  const mostAlike = () => {
+    const alike = [...gone].map((entry) => ({ entry, shared: likeness(entry[1], after) }));
+    return alike.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared > 0)?.entry;
+  };
+  const [movedFrom, state] = [...gone].find(isMoved) ?? [...gone].find(isEdited) ?? mostAlike() ?? [];
   if (movedFrom === undefined || !state) return;
-  const { after, order } = made;
   changes.splice(0, 1, { ...made, after: state, order: order - 0.25, movedFrom });
   if (state.name !== after.name) changes.splice(1, 0, { before: state, after, order });
 }

@@ -82,16 +82,16 @@ is_whole() {
   committed=$(git rev-parse "HEAD:./$2") &&
     [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
 }
-head() { git rev-parse --verify --quiet HEAD; }
+tip() { git rev-parse --verify --quiet HEAD; }
 fill() {
-  base=$(head)
+  base=$(tip)
   if [ "$base" ]; then git read-tree --reset "$base"; else git read-tree --empty; fi &&
     git update-index --add --remove --replace -z --stdin <"$list" 2>&1${texts.map(({ path }, index) => ` &&\n    put_text ${index} ${quotePath(path)}`).join("")}
 }
 export GIT_INDEX_FILE="$list.index"
 cp -p "$(git rev-parse --absolute-git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null
 # Large files take a while. What others commit meanwhile would be taken back.
-while fill || exit 1; [ "$(head)" != "$base" ]; do :; done
+while fill || exit 1; [ "$(tip)" != "$base" ]; do :; done
 git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
 again=
 ${texts.map(({ path }, index) => `if is_whole ${index} ${quotePath(path)}; then put_text ${index} ${quotePath(path)} && again=1 || exit 1; fi`).join("\n")}

@@ -39,6 +39,7 @@ export async function commitWork({ sandbox, place, signal }: Site, message: stri
 
 const PACKED = "commits.bundle";
 const MOST_TRIES = 5;
+const MAYBE = { answers: [0, 1, 128] };
 
 /** Why commits can't be pushed as they are. */
 export interface Refusal {
@@ -74,8 +75,16 @@ export async function pushWork(
   const isOwn = hasOwnBranch(desk.run());
   for (let tries = 1; ; tries++) {
     await commitWork(site, title);
+    const isGone =
+      ground.start && !(await git(["rev-parse", "-q", "--verify", `${ground.start}^{commit}`], MAYBE));
+    if (isGone) {
+      // The agent has begun the repository anew. What the setup had changed can't be told from its work any more.
+      await git(["fetch", "--quiet", copyOf(folder), "+refs/heads/*:refs/remotes/origin/*"]);
+      ground = { known: ground.known, start: ground.known };
+      desk.progress({ ground });
+    }
     await comeBack(git, ground.start, branch);
-    const head = await publicHead(git, ground, isOwn);
+    const head = await publicHead(git, ground, isOwn ? (desk.run().progress.base?.commit ?? "") : null);
     const unknown = ["--not", "--remotes=origin"];
     if (!head || (await git(["rev-list", "--count", head, ...unknown])) === "0")
       return { isDone: false, conflicts: [] };

@@ -70,6 +70,16 @@ test("an agent that was assigned to a pull request proposes its work anew when t
   expect(await fileOf(project.name, { branch: pull.source_branch } as never, "c.txt")).toBe("two");
 });
 
+test.each([
+  ["begins the repository anew", "rm -rf .git; git init -q; echo two > b.txt"],
+  ["writes the project's only commit anew", "echo two > b.txt; git add .; git commit -q --amend --no-edit"],
+])("an agent that %s proposes its work all the same", async (_, command) => {
+  const project = await makeProject();
+  await watch(await launch(project.url, `run \`${command}\``));
+  const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", mergeable: true, changed_files: 1 });
+});
+
 test("the first files of a repository are proposed, too", async () => {
   const { id: project, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
     name: "new",
@@ -219,7 +229,8 @@ test("what the host refuses, a program left locked or a clone cut off holds up o
   expect(await watch(id)).toContainEqual(
     expect.objectContaining({ step: "push_refused", content: expect.stringContaining(": Too large") }),
   );
-  const content = "run `rm large.bin; touch .git/index.lock .git/run-index.lock`";
+  const content =
+    "run `rm large.bin; touch .git/index.lock .git/run-index.lock; git config commit.gpgSign true; git config gpg.program false`";
   await ada.json(`${SESSIONS}/${id}/messages`, { content });
   await watch(id);
   expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });

@@ -104,7 +104,7 @@ test.each([
     pushed.sort(byName),
   );
   shell("git add --all; git diff --cached --quiet || git commit -qm Work");
-  const result = await publicHead(git, ground);
+  const result = await publicHead(git, ground, known);
   if (pushed.length === 0) return expect(result).toBe(known);
   expect(await changesIn(ground, result)).toEqual(pushed.sort(byName));
   expect(await git(["log", "--format=%s %an", "-1", result])).toBe("Work Ada");
@@ -122,7 +122,7 @@ test("each commit of the agent goes over by itself, and so does its merge", asyn
   const ground = await beginAt(git, known);
   shell("echo a > a; git add .; git commit -qm One; git update-ref refs/remotes/origin/other other");
   shell("git merge -q --no-edit other; echo b > b; git add .; git commit -qm Two");
-  const result = await publicHead(git, ground);
+  const result = await publicHead(git, ground, known);
   expect((await git(["log", "--format=%s", result])).split("\n").sort()).toEqual(
     ["Merge branch 'other'", "One", "Start", "Theirs", "Two"].sort(),
   );
@@ -144,7 +144,10 @@ test("what others have pushed comes in beneath; only where both have changed the
   expect(shell("cat package.json t s own; grep -c '^<<<<' list")).toBe('{"v":2}\nt\ns\nown\n1');
   expect(await git(["show", `${OWN_FILES}:list`])).toBe("1\n2\n3\n4\nFIVE\n6\n7\n8\n9");
   shell("seq 3 > list; git add .; git commit -qm Mine");
-  expect(await changesIn(moved.ground, await publicHead(git, moved.ground))).toEqual(["M list", "A own"]);
+  expect(await changesIn(moved.ground, await publicHead(git, moved.ground, known))).toEqual([
+    "M list",
+    "A own",
+  ]);
 });
 
 test.each([
@@ -170,6 +173,24 @@ test.each([
   expect(shell("git add .; git ls-files")).toMatch(kept);
   // Under a name of git's making somebody has to look at it.
   expect(moved.conflicts.join("\n")).toMatch(kept.source.includes("~") ? kept : /^$/);
+});
+
+test.each([
+  ["writes the newest one anew", "echo b > b; git add .; git commit -q --amend --no-edit", ["A b"]],
+  ["takes it back", "git reset -q --hard HEAD~1; echo b > b; git add .; git commit -qm B", ["D a", "A b"]],
+  [
+    "makes one of all",
+    "git reset -q --soft HEAD~1; echo b > b; git add .; git commit -q --amend --no-edit",
+    ["A b"],
+  ],
+])("an agent that %s changes no commit of the branch that its own began at", async (_, agent, pushed) => {
+  shell(`${PROJECT}; echo a > a; git add .; git commit -qm A; git update-ref refs/remotes/origin/main main`);
+  const known = await head();
+  const ground = await beginAt(git, known);
+  shell(agent);
+  const result = await publicHead(git, ground, known);
+  expect(await changesIn(ground, result)).toEqual(pushed);
+  expect(await git(["merge-base", known, result])).toBe(known);
 });
 
 test.each([
@@ -203,7 +224,7 @@ test.each([
         const ground = await beginAt(git, known);
         shell(agent);
         await comeBack(git, ground.start, "main");
-        const result = await publicHead(git, ground, isOwn);
+        const result = await publicHead(git, ground, isOwn ? await git(["rev-parse", "target~1"]) : null);
         expect(await changesIn(ground, result), `${setup}, own: ${isOwn}`).toEqual(one.pushed);
         if (!isOwn) expect(await git(["merge-base", known, result])).toBe(known);
       }

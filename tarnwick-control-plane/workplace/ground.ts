@@ -118,14 +118,14 @@ export async function comeBack(git: Git, start: string, branch: string): Promise
 }
 
 /**
- * The newest commit as others get it, on top of what they know. Empty: there is none. `isOwn`: nobody else works on the
- * branch, so commits that were written anew may replace earlier ones.
+ * The newest commit as others get it, on top of what they know. Empty: there is none. `base`: where a branch
+ * began on which nobody else works, so that commits which were written anew may replace those after it.
  */
-export async function publicHead(git: Git, { known, start }: Ground, isOwn = true): Promise<string> {
+export async function publicHead(git: Git, { known, start }: Ground, base: string | null): Promise<string> {
   const head = await git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
   if (!head || !start) return head;
   const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
-  if (!isOnTop) return headBeside(git, { known, start }, head, isOwn);
+  if (!isOnTop) return headBeside(git, { known, start }, head, base);
   if (known === start) return head;
   const list = ["rev-list", "--reverse", "--topo-order", head, "--not", start, "--remotes=origin"];
   const copies = new Map([[start, known]]);
@@ -142,12 +142,22 @@ export async function publicHead(git: Git, { known, start }: Ground, isOwn = tru
 }
 
 /** The same for an agent that has written commits anew, or gone back behind them: its files are what is wanted. */
-async function headBeside(git: Git, { known, start }: Ground, head: string, isOwn: boolean): Promise<string> {
+async function headBeside(
+  git: Git,
+  { known, start }: Ground,
+  head: string,
+  base: string | null,
+): Promise<string> {
   const own = await git(["rev-list", "--boundary", head, "--not", "--remotes=origin"]);
-  if (own && isOwn && known === start) return head;
+  const onto = own ? [...own.matchAll(/^-(.+)/gm)].map(([, commit = ""]) => commit) : [head];
+  const independent = async (commit: string) =>
+    // A base without a commit, or one that is gone, is none.
+    (await git(["merge-base", "--independent", commit, ...onto], { answers: [0, 128] })).split("\n");
+  const isBehind = async (commit: string) =>
+    !onto.includes(commit) && (await independent(commit)).join() === commit;
+  if (own && base !== null && known === start && !(await isBehind(base))) return head;
   const tree = await carryOver(git, { known, start }, treeOf(head));
-  const theirs = own ? [...own.matchAll(/^-(.+)/gm)].map(([, commit = ""]) => commit) : [head];
-  const parents = (await git(["merge-base", "--independent", known, ...theirs])).split("\n");
+  const parents = await independent(known);
   if (parents.length === 1 && tree === (await idOf(git, treeOf(known)))) return known;
   // The first one is where the branch was.
   parents.sort((one, other) => Number(other === known) - Number(one === known));

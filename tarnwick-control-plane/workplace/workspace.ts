@@ -112,8 +112,10 @@ export function openWorkplace(
   });
 }
 
-/** A hook that the project's setup has put there could refuse what the user is to see. */
-const WITHOUT_HOOKS = ["-c", "core.hooksPath=/dev/null"];
+/** What the project's setup has put there, such as a hook, could refuse what the user is to see. */
+const WITHOUT_REFUSALS = ["core.hooksPath=/dev/null", "commit.gpgSign=false", "core.safecrlf=false"].flatMap(
+  (setting) => ["-c", setting],
+);
 
 /** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
 export async function inWorkplace<T>(
@@ -143,7 +145,7 @@ export async function gitInside(
   { environment = {}, answers = [0] }: Parameters<Git>[1] = {},
 ): Promise<string> {
   const options = { cwd, environment, ...(signal && { signal }) };
-  const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_HOOKS, ...args], options);
+  const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_REFUSALS, ...args], options);
   if (!answers.includes(code))
     throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
   return stdout.trim();

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { redactEnv, withoutProxyToSelf, withoutSecrets } from "./childEnv.ts";
+import { redactEnv, wayOutOf, withoutProxyToSelf, withoutSecrets } from "./childEnv.ts";
 
 it("leaves out what looks like a secret and keeps the rest", () => {
   const secrets = [
@@ -57,4 +57,13 @@ it.each([
   [{ no_proxy: "*" }, "*"],
 ])("with %o, no proxy gets what is meant for this computer", (env, names) => {
   expect(withoutProxyToSelf(env)).toEqual({ NO_PROXY: names, no_proxy: names });
+});
+
+it("programs learn how to reach the internet, and no secret", () => {
+  const out = {
+    HTTPS_PROXY: "http://proxy:3128",
+    NODE_EXTRA_CA_CERTS: "/ca.pem",
+    npm_config_registry: "https://npm.acme.example",
+  };
+  expect(wayOutOf({ ...out, API_KEY: "k", HOME: "/home/ada" })).toEqual(out);
 });

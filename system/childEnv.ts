@@ -49,6 +49,13 @@ export function withoutSecrets(env: Record<string, string | undefined>): Record<
   return kept;
 }
 
+const WAY_OUT =
+  /^(\w+_PROXY|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|\w+_CA_BUNDLE|PIP_CERT|NPM_CONFIG_(REGISTRY|CAFILE))$/i;
+
+/** How programs reach the internet from here: in many companies only through a proxy, with certificates of its own. */
+export const wayOutOf = (env: Record<string, string | undefined>): Record<string, string> =>
+  Object.fromEntries(Object.entries(withoutSecrets(env)).filter(([name]) => WAY_OUT.test(name)));
+
 /** For programs in a terminal of the application. */
 export const redactEnv = (env: Record<string, string | undefined>) => ({
   ...withoutSecrets(env),

@@ -28,6 +28,7 @@ import { mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
+import { wayOutOf } from "../../system/childEnv.ts";
 import type { FormAnswer } from "../agent/tool.ts";
 import type { SignIn } from "./signIn.ts";
 
@@ -333,7 +334,7 @@ export class McpConnection {
     const kind = mcpTransport(this.#def);
     if (kind === "stdio") {
       // Only the plain part of the environment: what else a server needs, its definition names.
-      const full = { ...getDefaultEnvironment(), ...env };
+      const full = { ...getDefaultEnvironment(), ...wayOutOf(process.env), ...env };
       const transport = new StdioClientTransport({
         command,
         args,

@@ -264,3 +264,17 @@ describe("undoing one file", () => {
     });
   });
 });
+
+it("keeps what it overwrites in a folder that has become a repository of its own", async () => {
+  const root = repository();
+  const before = await createCheckpoint("before", root, "Before");
+  git(root, "rm", "-rq", "--cached", "pkg");
+  git(root, "commit", "-qm", "pkg has left");
+  const inner = path.join(root, "pkg");
+  git(inner, "init", "-q");
+  writeFiles(inner, { "b.txt": "half\n" });
+  const { ok, previous } = await restoreCheckpoint(before?.ref ?? "", root);
+  expect(ok).toBe(true);
+  expect(readFileSync(path.join(inner, "b.txt"), "utf8")).toBe("b\n");
+  expect(git(root, "show", `${previous?.ref}:pkg/b.txt`)).toBe("half\n");
+});

@@ -87,7 +87,10 @@ xargs -0 sh -c 'for file; do
   printf "%s\\0" "$file"
 done' find <"$names.back" >"$names.over" || exit 1
 if [ -s "$names.over" ]; then
-  xargs -0 git --literal-pathspecs add --force -- <"$names.over" && files=$(git write-tree) || exit 1
+  # "git add" passes over what lies in a repository of its own.
+  xargs -0 printf './%s\\0' <"$names.over" |
+    xargs -0 sh -c 'find "$@" -name .git -prune -o \\( -type f -o -type l \\) -print0' find |
+    git update-index --add --replace -z --stdin && files=$(git write-tree) || exit 1
 fi`;
 
 /**

@@ -8,8 +8,9 @@ import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, runCommand, signIn } from "./userSteps.ts";
 
 const SENTENCE = "the quick brown fox jumps over the lazy dog";
+/** With a letter that the editor would ask to remove. */
 const longText = (first: string) =>
-  [first, ...Array.from({ length: 6000 }, (_, index) => `line ${index}`), ""].join("\n");
+  [first, "a\u2028b", ...Array.from({ length: 6000 }, (_, index) => `line ${index}`), ""].join("\n");
 
 let app: Tarnwick;
 let project: string;

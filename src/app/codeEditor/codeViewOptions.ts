@@ -18,6 +18,8 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   tabCompletion: "on",
   // Where the word is whole already, the key means a new line.
   acceptSuggestionOnEnter: "smart",
+  // Its default asks whether to take letters out of the file, before anybody has read it.
+  unusualLineTerminators: "off",
   fixedOverflowWidgets: true,
   // The colours of the theme don't reach a menu in there.
   useShadowDOM: false,

@@ -86,17 +86,36 @@ function missingProgram(command: string): string {
   return `The program ${command} can't be started: is it installed?${owner ? ` It comes with ${owner}.` : ""}`;
 }
 
+type Ask = (url: string | URL, init?: RequestInit) => Promise<Response>;
+
 /**
  * The library sends the definition's headers along when it asks the provider of a sign-in, whom the server names: they
  * may hold a key, and are for the server alone.
  */
 const keepFromOthers =
-  (headers: Record<string, string>, { host }: URL) =>
-  (url: string | URL, init?: RequestInit): Promise<Response> => {
+  (headers: Record<string, string>, { host }: URL): Ask =>
+  (url, init) => {
     if (new URL(url).host === host) return fetch(url, init);
     const kept = new Headers(init?.headers);
     for (const [name, value] of new Headers(headers)) if (kept.get(name) === value) kept.delete(name);
     return fetch(url, { ...init, headers: kept });
+  };
+
+/**
+ * Asks once more when the sign-in has run out. The library would renew it for each request by itself, and those that
+ * come second would lose it for all.
+ */
+const renewing =
+  (signIn: SignIn, ask: Ask): Ask =>
+  async (url, init) => {
+    const reply = await ask(url, init);
+    const sent = new Headers(init?.headers);
+    const [, token] = /^Bearer (.+)$/.exec(sent.get("authorization") ?? "") ?? [];
+    const next = reply.status === 401 && token ? await signIn.renewed(token, reply) : null;
+    if (!next) return reply;
+    await reply.body?.cancel();
+    sent.set("authorization", `Bearer ${next}`);
+    return ask(url, { ...init, headers: sent });
   };
 
 /** Programs mostly end with where their log lies; the reason stands further up. */
@@ -348,9 +367,12 @@ export class McpConnection {
       return transport;
     }
     const address = new URL(url);
+    const ask = keepFromOthers(headers, address);
+    // A token that the definition itself names isn't the sign-in's.
+    const renewable = new Headers(headers).has("authorization") ? null : this.#signIn;
     const options = {
       requestInit: { headers },
-      fetch: keepFromOthers(headers, address),
+      fetch: renewable ? renewing(renewable, ask) : ask,
       ...(this.#signIn && { authProvider: this.#signIn }),
     };
     // Their types leave an optional member undefined where the interface forbids it.

@@ -321,6 +321,13 @@ function startRuntime(redirectUrl = "", options: Partial<McpOptions> = {}): McpR
   return runtime;
 }
 const no = async () => false;
+const callContext = () =>
+  ({
+    permissions: { check: async () => {} },
+    signal: new AbortController().signal,
+    folders,
+    changes: { during: (...[, , , call]: unknown[]) => (call as () => unknown)() },
+  }) as unknown as ToolContext;
 const namesOf = (tools: Tool[]) => tools.map(({ shownName }) => shownName);
 
 test("a sign-in, and its end, counts in every folder", async () => {
@@ -340,6 +347,26 @@ test("a sign-in, and its end, counts in every folder", async () => {
   expect(awaitSignIn).toHaveBeenCalledOnce();
   await runtime.signOut("web", folders.root);
   await vi.waitFor(async () => expect((await runtime.list(copy))[0]?.state).toBe("needs_auth"));
+  provider.stop();
+});
+
+test("a sign-in that runs out is renewed once for all who use it", async () => {
+  const provider = await startSignInProvider(true);
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
+  const runtime = startRuntime("http://127.0.0.1:1/signed-in");
+  const roots = ["one", "two"].map((name) => path.join(folders.root, name));
+  for (const root of roots) mkdirSync(root, { recursive: true });
+  const page = await fetch(await runtime.authorize("web", folders.root), { redirect: "manual" });
+  const { searchParams } = new URL(page.headers.get("location") ?? "");
+  await runtime.finishSignIn(searchParams.get("state") ?? "", searchParams.get("code") ?? "");
+  const questions = { mayStart: no, awaitSignIn: no, tellMissing() {} };
+  const tools = (await Promise.all(roots.map((root) => runtime.agentTools(root, questions)))).flat();
+  expect(namesOf(tools)).toEqual(["web__ping", "web__ping"]);
+  for (let round = 0; round < 3; round++) {
+    provider.expire();
+    const calls = [...tools, ...tools, ...tools].map((tool) => tool.run({}, callContext()));
+    expect((await Promise.all(calls)).map(({ output }) => output)).toEqual(Array(6).fill("pong"));
+  }
   provider.stop();
 });
 

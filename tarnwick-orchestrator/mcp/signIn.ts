@@ -14,6 +14,7 @@ import type {
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpManualClient } from "../../src/lib/orchestratorApi.ts";
+import { createSerial } from "../../system/serial.ts";
 import type { SecretVault } from "./secrets.ts";
 
 /** What is kept of a sign-in. */
@@ -33,6 +34,8 @@ export class ManualClientRequired extends Error {
     this.details = details;
   }
 }
+
+const renewals = createSerial();
 
 export class Credential {
   readonly #vault: SecretVault;
@@ -54,6 +57,11 @@ export class Credential {
 
   remove(): Promise<void> {
     return this.#vault.set(this.#key, null);
+  }
+
+  /** Renewing the tokens is one request's work: most providers take the same refresh token only once. */
+  renew<T>(task: () => Promise<T>): Promise<T> {
+    return renewals(this.#key, task);
   }
 }
 
@@ -124,6 +132,23 @@ export class SignIn implements OAuthClientProvider {
 
   async saveTokens(tokens: OAuthTokens): Promise<void> {
     await this.#options.credential.update({ tokens });
+  }
+
+  /** The token to try after the server has refused this one; null when the user has to sign in. */
+  renewed(refused: string, refusal: Response): Promise<string | null> {
+    const { credential, def } = this.#options;
+    return credential.renew(async () => {
+      const known = await this.tokens();
+      if (known && known.access_token !== refused) return known.access_token;
+      if (!known?.refresh_token) return null;
+      const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(refusal);
+      const result = await auth(this, {
+        serverUrl: def.url ?? "",
+        ...(resourceMetadataUrl && { resourceMetadataUrl }),
+        ...(scope && { scope }),
+      });
+      return result === "AUTHORIZED" ? ((await this.tokens())?.access_token ?? null) : null;
+    });
   }
 
   redirectToAuthorization(url: URL): void {

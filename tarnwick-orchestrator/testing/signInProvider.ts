@@ -31,6 +31,8 @@ interface SignInProvider {
   url: string;
   /** Nobody is signed in any more. */
   revoke(): void;
+  /** Sign-ins have to be renewed, each with a token that counts once. */
+  expire(): void;
   stop(): void;
 }
 
@@ -38,6 +40,7 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
   let base = "";
   const codes = new Map<string, string>();
   const tokens = new Set<string>();
+  const renewals = new Set<string>();
   const server = createServer(async (request, response) => {
     const url = new URL(request.url ?? "/", base);
     const json = (value: object, status = 200) => {
@@ -75,17 +78,24 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
       const challenge = createHash("sha256")
         .update(form.get("code_verifier") ?? "")
         .digest("base64url");
-      if (codes.get(form.get("code") ?? "") !== challenge) return json({ error: "invalid_grant" }, 400);
-      const token = randomUUID();
+      const isRenewal = renewals.delete(form.get("refresh_token") ?? "");
+      if (!isRenewal && codes.get(form.get("code") ?? "") !== challenge)
+        return json({ error: "invalid_grant" }, 400);
+      const [token, again] = [randomUUID(), `again-${randomUUID()}`];
       tokens.add(`Bearer ${token}`);
-      json({ access_token: token, token_type: "bearer", refresh_token: "again" });
+      renewals.add(again);
+      json({ access_token: token, token_type: "bearer", refresh_token: again });
     } else json({}, 404);
   });
   const { url, close: stop } = await listen(server);
   base = url;
   return {
     url: `${base}/mcp`,
-    revoke: () => tokens.clear(),
+    revoke() {
+      tokens.clear();
+      renewals.clear();
+    },
+    expire: () => tokens.clear(),
     stop,
   };
 }

@@ -147,6 +147,8 @@ export class McpConnection {
   /** Requests on their way. */
   #asked = 0;
   #usedAt = Date.now();
+  /** A tool may have opened or started something in the running server: a browser, a login, a program. */
+  #mayHoldWork = false;
 
   constructor(def: McpServerDef, root: string, startFolder: string, signIn: SignIn | null) {
     this.#def = def;
@@ -188,9 +190,10 @@ export class McpConnection {
     this.#usedAt = Date.now();
   }
 
-  /** Ends the server when nobody has used it for so long. The next request starts it again. */
+  /** Ends a server that nothing can be lost with, when nobody has used it for so long. The next request starts it again. */
   restAfter(ms: number): void {
     const client = this.#client;
+    if (this.#mayHoldWork) return;
     if (this.state !== "ready" || !client || this.#asked > 0 || Date.now() - this.#usedAt < ms) return;
     this.#client = null;
     void client.close().catch(() => {});
@@ -263,10 +266,10 @@ export class McpConnection {
     this.#calls.add(call);
     try {
       const options = { signal: call.signal, timeout: CALL_MS, resetTimeoutOnProgress: true };
-      return await this.#request(
-        async (client) =>
-          (await client.callTool({ name, arguments: args }, undefined, options)) as CallToolResult,
-      );
+      return await this.#request(async (client) => {
+        this.#mayHoldWork = true;
+        return (await client.callTool({ name, arguments: args }, undefined, options)) as CallToolResult;
+      });
     } finally {
       this.#calls.delete(call);
     }
@@ -304,6 +307,7 @@ export class McpConnection {
     this.#answerServer(client);
     // Kept at once, so that closing also ends a server that is still starting.
     this.#client = client;
+    this.#mayHoldWork = false;
     await client.connect(this.#transport(), { timeout: START_MS });
     client.onclose = () => {
       if (!this.#isClosed && this.#client === client) this.#fail(new Error("The server has ended."));

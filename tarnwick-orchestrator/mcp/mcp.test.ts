@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { createServer } from "node:http";
 import path from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcp/launch.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
@@ -15,6 +16,9 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
+const REST_MS = 3000;
+/** How often the service looks for servers that may end. */
+const LOOK_MS = 5000;
 const NODE = path.resolve(import.meta.dirname, "../../node_modules/.bin/node");
 
 let folders: TestFolders;
@@ -448,18 +452,12 @@ test("a server that ended goes on for all agents that use it", async () => {
   writeConfig(home, ".tarnwick/mcp.json", {
     test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
   });
-  const runtime = startRuntime("", { restAfterMs: 3000 });
+  const runtime = startRuntime("", { restAfterMs: REST_MS });
   const toolsOfAgent = () =>
     runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
-  const context = {
-    permissions: { check: async () => {} },
-    signal: new AbortController().signal,
-    folders,
-    changes: { during: (...[, , , call]: unknown[]) => (call as () => unknown)() },
-  };
   const greet = async (tools: Tool[]) => {
     const tool = tools.find(({ shownName }) => shownName === "test__greet");
-    return (await tool?.run({ name: "Ada" }, context as unknown as ToolContext))?.output;
+    return (await tool?.run({ name: "Ada" }, callContext()))?.output;
   };
   const first = await toolsOfAgent();
   expect(await greet(first)).toBe("Hello Ada");
@@ -470,8 +468,12 @@ test("a server that ended goes on for all agents that use it", async () => {
   expect(await greet(first)).toBe("Hello Ada");
   await runtime.reload(folders.root);
   expect(await greet(first)).toBe("Hello Ada");
-  // Unused for a while, it ends and comes back by itself.
+  // What a tool has opened there must not vanish while the user looks at it.
   const isAtWork = () => existsSync(`/proc/${readFileSync(pid, "utf8").trim()}`);
+  await setTimeout(REST_MS + LOOK_MS);
+  expect(isAtWork()).toBe(true);
+  // One that nobody has put to work ends after a while, and comes back by itself.
+  await runtime.reload(folders.root);
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
   expect((await runtime.list(folders.root))[0]).toMatchObject({ state: "ready", tool_count: 4 });
   expect(await greet(first)).toBe("Hello Ada");

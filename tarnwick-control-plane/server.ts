@@ -63,9 +63,13 @@ const LOOK_AGAIN_MS = 200;
 
 /**
  * Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. All but files and
- * what git sends has a limit of its own, in `receiveBody`.
+ * what git sends has a limit of its own, in `receiveBody`. Without the one for all, Node.js sets none for headers.
  */
-const NO_HURRY = { requestTimeout: 0 };
+export const arrivalLimits = (headersMs = 60_000) => ({
+  requestTimeout: 0,
+  headersTimeout: headersMs,
+  connectionsCheckingInterval: headersMs / 2,
+});
 
 /** `refreshSettings` takes over what the owner changed in the settings file since. */
 export async function startControlPlane(
@@ -179,7 +183,7 @@ async function listen(
 ): Promise<Server> {
   const server = createAdaptorServer({
     fetch,
-    serverOptions: NO_HURRY,
+    serverOptions: arrivalLimits(),
     websocket: { server: new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME }) },
   }) as Server;
   if (servesOneUser(settings)) server.on("connection", refuseOtherUsers);

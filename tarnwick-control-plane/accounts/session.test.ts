@@ -1,9 +1,11 @@
 import { once } from "node:events";
 import type { Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
+import { text } from "node:stream/consumers";
 import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
 import { expect, test } from "vitest";
+import { arrivalLimits } from "../server.ts";
 import { answerError } from "../shared/errors.ts";
 import { receiveBody } from "../shared/validation.ts";
 import { holdRequest } from "../testing/heldRequest.ts";
@@ -82,6 +84,18 @@ test("a body that doesn't arrive in time is refused, with a sentence", async () 
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const { answer } = await holdRequest(url, {}, "text");
   expect(await answer).toMatchObject({ status: 408, body: expect.stringContaining("took too long") });
+  server.close();
+});
+
+test("whoever never ends the headers of a request doesn't keep the connection", async () => {
+  const server = createAdaptorServer({
+    fetch: new Hono().fetch,
+    serverOptions: arrivalLimits(100),
+  }) as Server;
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const socket = connect((server.address() as AddressInfo).port, "127.0.0.1");
+  socket.write("POST / HTTP/1.1\r\nhost: x\r\nx-slow: ");
+  expect(await text(socket)).toMatch(/^HTTP\/1.1 408/);
   server.close();
 });
 

@@ -33,8 +33,8 @@ export default defineConfig({
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
           ...PATIENCE,
-          // An application with its browser and services keeps two cores busy.
-          maxWorkers: "50%",
+          // An application with its browser and services wants more than one core, but often waits.
+          maxWorkers: "75%",
           // After the unit tests, which want every core for themselves.
           sequence: { groupOrder: 1 },
         },

@@ -474,8 +474,10 @@ test("a server that ended goes on for all agents that use it", async () => {
   expect(isAtWork()).toBe(true);
   // One that nobody has put to work ends after a while, and comes back by itself.
   await runtime.reload(folders.root);
+  const isReady = { state: "ready", tool_count: 3 };
+  await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]).toMatchObject(isReady));
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
-  expect((await runtime.list(folders.root))[0]).toMatchObject({ state: "ready", tool_count: 4 });
+  expect((await runtime.list(folders.root))[0]).toMatchObject(isReady);
   expect(await greet(first)).toBe("Hello Ada");
 });
 

@@ -62,7 +62,7 @@ function readCommit(root: string): string {
   }
 }
 
-function readBuildTime(root: string): string {
+export function readBuildTime(root: string): string {
   try {
     return statSync(path.join(root, "dist", "index.html")).mtime.toISOString();
   } catch {

@@ -6,7 +6,7 @@ import { readTeamAddress } from "../src/lib/teamLink.ts";
 import { createAppSchemeHandler, noteBundleUser } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
-import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
+import { computeBuildSettings, readBuildTime, withBuildSettings, withControlPlane } from "./buildSettings.ts";
 import {
   type ControlPlanePlace,
   createControlPlane,
@@ -208,7 +208,7 @@ function runShell(
     if (!getWindow()) main.createWindow();
   });
   const lookForUpdate = () => {
-    const { buildTime } = computeBuildSettings({ root, isPackaged: app.isPackaged, env: process.env });
+    const buildTime = readBuildTime(root);
     const isNew = buildTime !== "" && buildTime !== surroundings.build.buildTime;
     const text = "A new version of Tarnwick is installed. Close this one and start it again to use it.";
     notices.tell("update", isNew ? text : null, false);

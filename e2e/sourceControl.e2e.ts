@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 /** With the line ends of Windows, which must outlast everything. */
 const lines = (changes: Record<number, string> = {}) =>
@@ -42,13 +42,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 /** Wherever it stands: news of git moves the panel, and a click at a place would miss. */
-async function press(name: string, role = "button"): Promise<void> {
-  const button = await app.page
-    .locator(`aria/${name}[role="${role}"]`)
-    .filter((element) => !(element as HTMLButtonElement).disabled)
-    .waitHandle();
-  await button.evaluate((element) => (element as HTMLElement).click());
-}
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 
 async function commit(message: string): Promise<void> {

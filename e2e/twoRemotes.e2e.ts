@@ -5,7 +5,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, signIn } from "./userSteps.ts";
+import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -60,13 +60,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-async function press(name: string, role = "button"): Promise<void> {
-  const button = await app.page
-    .locator(`aria/${name}[role="${role}"]`)
-    .filter((element) => !(element as HTMLButtonElement).disabled)
-    .waitHandle();
-  await button.evaluate((element) => (element as HTMLElement).click());
-}
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 const isClosed = () => app.page.waitForSelector(".modal", { hidden: true });
 

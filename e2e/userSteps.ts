@@ -29,6 +29,15 @@ export async function pressElement(where: Page | Frame, selector: string): Promi
   await element?.evaluate((found) => (found as HTMLElement).click());
 }
 
+/** The same by its name, once it can be pressed. */
+export async function pressNamed(page: Page, name: string, role = "button"): Promise<void> {
+  const button = await page
+    .locator(`aria/${name}[role="${role}"]`)
+    .filter((element) => !(element as HTMLButtonElement).disabled)
+    .waitHandle();
+  await button.evaluate((element) => (element as HTMLElement).click());
+}
+
 /** Signs in with the browser; on a new control plane that creates the first account. Answers its cookie. */
 export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): Promise<string> {
   await press(page, "Continue with GitHub");

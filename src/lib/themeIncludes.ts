@@ -5,6 +5,15 @@ const MAX_DEPTH = 8;
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
+/** Null for what is no JSON. */
+function parseTheme(text: string): unknown {
+  try {
+    return parseJsonc(text);
+  } catch {
+    return null;
+  }
+}
+
 /**
  * A colour theme's text together with the files that it builds on. `read` gets a path as the including file writes it,
  * and that file's own path; null for what can't be read.
@@ -15,16 +24,11 @@ export function joinTheme(
   read: (path: string, from: string) => { text: string; file: string } | null,
   depth = MAX_DEPTH,
 ): string {
-  let own: unknown;
-  try {
-    own = parseJsonc(text);
-  } catch {
-    return text;
-  }
+  const own = parseTheme(text);
   if (!isRecord(own) || typeof own.include !== "string" || depth === 0) return text;
   const found = read(own.include, file);
   if (!found) return text;
-  const base = recordOf(parseJsonc(joinTheme(found.text, found.file, read, depth - 1)));
+  const base = recordOf(parseTheme(joinTheme(found.text, found.file, read, depth - 1)));
   return JSON.stringify({
     ...base,
     ...own,

@@ -44,6 +44,7 @@ test.each([
   ['{"mcpServers":{"m":{"command":"a"}}} // from the README', { name: "m", def: { command: "a" } }],
   ['{"servers":{"m":{"url":"http://x",},},}', { name: "m", def: { url: "http://x" } }],
   ['"m": {"command":"a"}', { name: "m", def: { command: "a" } }],
+  ['{"headers":{"url":"x"},"url":"http://x"}', { def: { headers: { url: "x" }, url: "http://x" } }],
   ['{"command":"a","env":{"url":"x"}}', { def: { command: "a", env: { url: "x" } } }],
 ])("a definition is taken as pages give it: %s", (text, server) => {
   expect(parseMcpServerDef(text)).toEqual(server);

@@ -33,7 +33,8 @@ export function parseMcpServerDef(text: string): { name?: string; def: McpServer
   const { mcpServers, servers = mcpServers } = parsed;
   const entries = Object.entries(isRecord(servers) ? servers : parsed);
   const [[name, def] = []] = entries;
-  const isNamed = isRecord(def) && ("command" in def || "url" in def);
+  const isServer = (value: unknown) => isRecord(value) && ("command" in value || "url" in value);
+  const isNamed = isRecord(def) && isServer(def) && !isServer(parsed);
   if (!isNamed) return { def: parsed };
   if (entries.length > 1)
     throw new Error(

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
+import { joinTheme } from "../../lib/themeIncludes.ts";
 import { listCustomThemes } from "./customThemes.ts";
 import { importVsixThemes, joinZipPath, parseVsCodeTheme } from "./importTheme.ts";
 
@@ -113,6 +114,12 @@ test("a light theme that doesn't say so is light: by its package, or by its back
     colors: { a: "#111111", b: "#222222" },
     rules: [{ fontStyle: "bold" }],
   });
+});
+
+test("a theme whose other file is broken is read without it", () => {
+  expect(joinTheme('{"include":"x","colors":{"a":"#111111"}}', "t", () => ({ file: "x", text: "{" }))).toBe(
+    '{"include":"x","colors":{"a":"#111111"},"tokenColors":[]}',
+  );
 });
 
 test("themes with names in other scripts don't replace one another", () => {

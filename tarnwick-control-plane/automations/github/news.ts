@@ -47,8 +47,8 @@ async function isTold(
   return installation !== null && (await installationToken(settings, installation, name)) !== null;
 }
 
-/** Automations outlast a new name of their repository. */
-async function followName(services: Services, account: Account, automations: readonly Automation[]) {
+/** By its number, an automation finds its repository again when that gets another name. */
+async function learnNumber(services: Services, account: Account, automations: readonly Automation[]) {
   const [{ githubRepository, githubRepositoryId }] = automations as [Automation];
   if (githubRepositoryId !== null) return;
   const reply = requireTime(await githubFetch(services, account, `/repos/${githubRepository}`));
@@ -70,7 +70,7 @@ async function readAllNews(services: Services): Promise<void> {
       const [{ accountId, githubRepository }] = automations as [Automation];
       const account = findAccount(services.db, accountId);
       if (!account || !githubRepository) return [];
-      await followName(services, account, automations).catch(() => {});
+      await learnNumber(services, account, automations).catch(() => {});
       // Where GitHub doesn't answer, there is nothing to be asked for either.
       if (await isTold(services, account, githubRepository).catch(() => true)) return [];
       return [{ account, githubRepository, automations }];

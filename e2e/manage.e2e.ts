@@ -243,12 +243,6 @@ it("shows what a system reports, and sees an incident through", async () => {
   await press("Services");
   await page.waitForSelector(".obs-list ::-p-text(shop)");
 
-  await press("Alerts");
-  await fillIn(page, 'aria/Name[role="textbox"]', "Checkout errors");
-  await press("Create alert");
-  await press("Test");
-  await page.waitForSelector("::-p-text(1 → would fire)");
-
   await press("Incidents");
   await fillIn(page, 'aria/Declare an incident — what\'s wrong?[role="textbox"]', "Cards are refused");
   await press("Declare");
@@ -258,4 +252,11 @@ it("shows what a system reports, and sees an incident through", async () => {
   await page.waitForSelector("::-p-text(Ada Lovelace: The bank is down.)");
   await press("Resolve");
   await page.waitForSelector("::-p-text(No incidents.)");
+
+  // Last, as it opens an incident by itself with the next minute.
+  await press("Alerts");
+  await fillIn(page, 'aria/Name[role="textbox"]', "Checkout errors");
+  await press("Create alert");
+  await press("Test");
+  await page.waitForSelector("::-p-text(1 → would fire)");
 });

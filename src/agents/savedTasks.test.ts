@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { registerRoot } from "../services/orchestrator/index.ts";
 import { writeFiles } from "../services/testing/localService.ts";
 import { openTestWorkspace } from "../services/testing/workspace.ts";
+import { agreeTo } from "./agreedContent.ts";
 import { addSavedTask, deleteSavedTask, listSavedTasks, runOnCreateTasks } from "./savedTasks.ts";
 
 const workspace = await openTestWorkspace();
@@ -52,6 +53,11 @@ test("a new worktree's tasks run in order, past one that fails", async () => {
   writeFiles(workspace.folder, {
     ".tarnwick/tasks.json": JSON.stringify([...tasks, { command: "echo no >> log" }, "odd"]),
   });
+  agreeTo(
+    "task",
+    workspace.folder,
+    tasks.map(({ command }) => command),
+  );
   await runOnCreateTasks(workspace.folder);
   expect(readFileSync(path.join(workspace.folder, "log"), "utf8")).toBe("1\n3\n");
 });

@@ -9,6 +9,7 @@ import { createLocalStore } from "../services/localStore.ts";
 import { changeFile, readFileIfExists } from "../services/orchestrator/index.ts";
 import { runUserCommand } from "../services/userCommands.ts";
 import { getWorkspaceRoot } from "../services/workspace/root.ts";
+import { agreedAmong, agreeTo } from "./agreedContent.ts";
 
 export type TaskScope = "workspace" | "user";
 export interface SavedTask {
@@ -100,6 +101,7 @@ export async function addSavedTask(task: NewTask, root?: string): Promise<SavedT
   const { name, command, runOnCreate, scope } = task;
   const added = { id: newSavedTaskId(), name, command, runOnCreate, scope };
   const append = (tasks: SavedTask[]) => [...tasks, added];
+  agreeTo("task", root ?? getWorkspaceRoot(), [command]);
   if (scope === "user") userTasks.set(append);
   else await changeWorkspaceTasks(root, append);
   return added;
@@ -126,10 +128,16 @@ export async function runSavedTask(task: SavedTask, root?: string, cwd = ""): Pr
   return finished;
 }
 
-/** For a worktree that was just made in a folder that the user trusts: its file says what runs. */
+/** Of a folder that the user trusts. */
+export async function listOnCreateTasks(root: string): Promise<SavedTask[]> {
+  const tasks = (await listSavedTasks(root)).filter(({ runOnCreate }) => runOnCreate);
+  const own = tasks.filter(({ scope }) => scope === "workspace");
+  const agreed = agreedAmong("task", root, own, ({ command }) => command);
+  return tasks.filter((task) => task.scope === "user" || agreed.includes(task));
+}
+
+/** For a worktree that was just made. */
 export async function runOnCreateTasks(root: string): Promise<void> {
-  for (const task of await listSavedTasks(root)) {
-    // What can't run leaves the others their turn.
-    if (task.runOnCreate) await runSavedTask(task, root).catch(() => undefined);
-  }
+  // What can't run leaves the others their turn.
+  for (const task of await listOnCreateTasks(root)) await runSavedTask(task, root).catch(() => undefined);
 }

@@ -134,3 +134,9 @@ export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow
     parts.every((part) => rules.allow.some((rule) => commandMatchesRule(rule, part)));
   return allowed ? "allow" : "unknown";
 }
+
+/** Rules that allow just this command from now on; none when a rule would say more than the user saw. */
+export function rulesForCommand(command: string): string[] {
+  const parts = simpleCommands(command) ?? [];
+  return parts.some(isPattern) ? [] : parts;
+}

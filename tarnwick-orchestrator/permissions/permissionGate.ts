@@ -1,4 +1,4 @@
-import { judgeCommand, type RuleLists, simpleCommands } from "../../src/lib/commandRules.ts";
+import { judgeCommand, type RuleLists, rulesForCommand } from "../../src/lib/commandRules.ts";
 import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { allowInProject } from "./permissionFile.ts";
@@ -25,12 +25,6 @@ const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
 
 const DECLINED =
   "The user declined this. Don't try the same thing another way; go on without it or say what you would need it for.";
-
-/** Rules that allow just this command from now on; none when a rule would say more than the user saw. */
-function rulesForCommand(command: string): string[] {
-  const parts = simpleCommands(command) ?? [];
-  return parts.some((part) => /[*?]/.test(part)) ? [] : parts;
-}
 
 /** Decides what an agent may do by itself, and remembers what the user has allowed. */
 export class PermissionGate {

@@ -6,6 +6,7 @@ import { defaultConnectorLabel } from "../../services/mcp/brand.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { agreedAmong, agreeTo } from "../agreedContent.ts";
 import { isCustomizationEnabled } from "../customizations.ts";
 
 export interface HookDefinition {
@@ -143,10 +144,23 @@ function recentHooks(folder: string): Promise<HookEntry[]> {
   return recent.get(folder);
 }
 
-const isInForce = (folder: string) => (hook: HookEntry) =>
-  hook.source === "user"
-    ? isCustomizationEnabled({ kind: "hook", id: hook.id })
-    : isTrustedRoot(folder) && isCustomizationEnabled({ kind: "hook", id: hook.id }, folder);
+/** What the user agrees to. */
+export const hookText = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
+  `${event}: ${(isPromptHook(def) ? def.prompt : def.command) ?? ""}`;
+
+/** The user has made the hook here, or has seen it. */
+export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
+  agreeTo("hook", folder, [hookText({ event, def })]);
+
+function hooksInForce(hooks: readonly HookEntry[], folder: string): HookEntry[] {
+  const isProjects = ({ source }: HookEntry) => source === "project";
+  const own = isTrustedRoot(folder) ? agreedAmong("hook", folder, hooks.filter(isProjects), hookText) : [];
+  return hooks.filter((hook) =>
+    isProjects(hook)
+      ? own.includes(hook) && isCustomizationEnabled({ kind: "hook", id: hook.id }, folder)
+      : isCustomizationEnabled({ kind: "hook", id: hook.id }),
+  );
+}
 
 /**
  * User hooks first, then the project's. With `onlyEnabled` those that would run: a folder that the user
@@ -154,7 +168,7 @@ const isInForce = (folder: string) => (hook: HookEntry) =>
  */
 export async function enumerateHooks(onlyEnabled = false, folder = getWorkspaceRoot()): Promise<HookEntry[]> {
   if (!onlyEnabled) return readHooks(folder);
-  return (await recentHooks(folder)).filter(isInForce(folder));
+  return hooksInForce(await recentHooks(folder), folder);
 }
 
 export async function hasHooks(event?: string, folder?: string): Promise<boolean> {

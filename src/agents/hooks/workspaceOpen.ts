@@ -1,8 +1,9 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
-import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
+import { isTrustedRoot, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/root.ts";
+import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import { hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
@@ -30,6 +31,7 @@ async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void
     asked.set((roots) => [...roots, root]);
     if (await askForTrust(root, reason)) trustRoot(root);
   }
+  await lookAtTrustedFiles(root);
   await runHooks("workspaceOpen", { root }, { cwd: root });
 }
 
@@ -39,5 +41,11 @@ export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
     if (root) void openFolder(root, askForTrust);
   };
   open(getWorkspaceRoot());
-  return onWorkspaceRootChanged(open);
+  const stops = [
+    onWorkspaceRootChanged(open),
+    onTrustedRootsChanged(() => void lookAtTrustedFiles(getWorkspaceRoot())),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }

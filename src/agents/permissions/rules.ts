@@ -6,12 +6,13 @@ import { isRecord } from "../../lib/isRecord.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
-import { readConfigFiles } from "../../services/configFiles.ts";
+import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { changeFile } from "../../services/orchestrator/index.ts";
 import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { agreedAmong, agreeTo, onAgreedContentChanged } from "../agreedContent.ts";
 import type { RunMode } from "./choices.ts";
-import { normalizeApprovalLevel } from "./levels.ts";
+import { approvalLevelLabel, normalizeApprovalLevel } from "./levels.ts";
 
 export interface CommandRules {
   allow: string[];
@@ -41,25 +42,55 @@ function parsePermissions(text: string): PermissionsFile | null {
 
 const distinct = (rules: string[]) => [...new Set(rules.map((rule) => rule.trim()).filter(Boolean))];
 
-async function readRules(root: string): Promise<CommandRules> {
-  const allow: string[] = [];
-  const deny: string[] = [];
-  let defaultLevel: PermissionLevel | undefined;
-  for (const { source, text } of await readConfigFiles("permissions.json", root)) {
+/** What a file lets agents do without a question. */
+type Grant = { command: string } | { level: PermissionLevel };
+
+function grantsIn({ terminal, permissions, defaultLevel }: PermissionsFile): Grant[] {
+  const level = normalizeApprovalLevel(defaultLevel);
+  const commands = distinct([...texts(terminal?.allow), ...wrappedRules(permissions?.allow)]);
+  return [...commands.map((command) => ({ command })), ...(level ? [{ level }] : [])];
+}
+
+const grantText = (grant: Grant): string =>
+  "command" in grant ? grant.command : `the level “${approvalLevelLabel(grant.level)}”`;
+
+interface SourcedFile {
+  source: ConfigSource;
+  file: PermissionsFile;
+}
+
+const readFiles = async (root: string): Promise<SourcedFile[]> =>
+  (await readConfigFiles("permissions.json", root)).flatMap(({ source, text }) => {
     const file = parsePermissions(text);
-    if (!file) continue;
-    deny.push(...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny));
-    // A repository may forbid, but it can't give itself rights in a folder that the user doesn't trust.
-    if (source === "project" && !isTrustedRoot(root)) continue;
-    allow.push(...texts(file.terminal?.allow), ...wrappedRules(file.permissions?.allow));
-    defaultLevel = normalizeApprovalLevel(file.defaultLevel) ?? defaultLevel;
-  }
-  return { allow: distinct(allow), deny: distinct(deny), ...(defaultLevel && { defaultLevel }) };
+    return file ? [{ source, file }] : [];
+  });
+
+const grantsOf = (wanted: ConfigSource, files: readonly SourcedFile[]): Grant[] =>
+  files.filter(({ source }) => source === wanted).flatMap(({ file }) => grantsIn(file));
+
+/** As the user agrees to them. */
+export const listProjectGrants = async (root: string): Promise<string[]> =>
+  grantsOf("project", await readFiles(root)).map(grantText);
+
+async function readRules(root: string): Promise<CommandRules> {
+  const files = await readFiles(root);
+  // A repository may forbid, but it can't give itself rights.
+  const own = isTrustedRoot(root) ? agreedAmong("rule", root, grantsOf("project", files), grantText) : [];
+  const grants = [...grantsOf("user", files), ...own];
+  const defaultLevel = grants.findLast((grant) => "level" in grant)?.level;
+  return {
+    allow: distinct(grants.flatMap((grant) => ("command" in grant ? grant.command : []))),
+    deny: distinct(
+      files.flatMap(({ file }) => [...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny)]),
+    ),
+    ...(defaultLevel && { defaultLevel }),
+  };
 }
 
 const recent = rememberFor(3000, readRules);
-// An agent may start right after the user's yes to its folder.
+// An agent may start right after the user's yes to its folder, or to what has come into it.
 onTrustedRootsChanged(recent.forget);
+onAgreedContentChanged(recent.forget);
 
 export function loadPermissionRules({
   root = getWorkspaceRoot(),
@@ -85,6 +116,7 @@ export function matchCommandRules(
 /** Refuses to write over a file that it can't read. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
   const root = projectOf(getWorkspaceRoot());
+  agreeTo("rule", root, [pattern]);
   await changeFile(PERMISSIONS_FILE, root, (text) => withAllowRules(text, [pattern]));
   recent.forget();
 }

@@ -27,6 +27,26 @@ export async function letTrust(folder: string): Promise<boolean> {
   return yes;
 }
 
+/** About what has come into a trusted folder since. */
+export const askAboutCommands = (root: string, commands: readonly string[]): Promise<boolean> =>
+  confirmAction({
+    title: "Let this folder run more?",
+    message: (
+      <div className="trust">
+        <Icon name="lock" size={18} />
+        <div>
+          <p>Since you trusted this folder, it was given more that runs without a question:</p>
+          <code className="trust-programs">{commands.join("\n")}</code>
+          <p>Until you agree, it stays off. Don't agree for somebody else's changes that you only look at.</p>
+          <code>{root}</code>
+        </div>
+      </div>
+    ),
+    cancelLabel: "Keep It Off",
+    confirmLabel: "Let It Run",
+    danger: true,
+  });
+
 /** To open the right folder is the answer that most people want. */
 export const askForHomeFolder = (home: string): Promise<"home" | "open" | null> =>
   chooseAction<"home" | "open">({

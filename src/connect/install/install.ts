@@ -1,6 +1,6 @@
 /** Installing and removing what the marketplace offers. Everything lands in the files of one folder. */
 
-import { hasHookId, withHook, withoutHook } from "../../agents/hooks/hooksFile.ts";
+import { agreeToHook, hasHookId, withHook, withoutHook } from "../../agents/hooks/hooksFile.ts";
 import { SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import { mirrorTokenToSecretStore } from "../../services/github/index.ts";
@@ -99,6 +99,7 @@ export function hookOf({ body }: MarketplaceItem): { event: string; hook: Record
 
 function addHook(item: MarketplaceItem, root: string): Promise<boolean> {
   const { event, hook } = hookOf(item);
+  agreeToHook(event, hook, root);
   return changeFile(HOOKS_FILE, root, (text) => {
     if (text !== null && hasHookId(text, item.id)) return null;
     const next = withHook(text, event, { ...hook, id: item.id });

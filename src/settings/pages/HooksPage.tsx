@@ -1,7 +1,15 @@
 import { useCallback, useEffect, useState } from "react";
+import { isAgreed } from "../../agents/agreedContent.ts";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
 import { listHookRuns, onHookRun } from "../../agents/hooks/hookLog.ts";
-import { describeHook, enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
+import {
+  agreeToHook,
+  describeHook,
+  enumerateHooks,
+  type HookEntry,
+  hookName,
+  hookText,
+} from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
   SettingsRow,
@@ -80,9 +88,15 @@ function ExecutionLog() {
 function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
   const { id, event, def, source } = hook;
   const place = source === "project" ? root : undefined;
-  const [isOn, setOn] = useState(isCustomizationEnabled({ kind: "hook", id }, place));
+  const isNew = place !== undefined && !isAgreed("hook", place, hookText(hook));
+  const [isOn, setOn] = useState(!isNew && isCustomizationEnabled({ kind: "hook", id }, place));
   const { kind, text } = describeHook(hook);
-  const details = [def.id && event, kind.toLowerCase(), source === "user" && "user"].filter(Boolean);
+  const details = [
+    def.id && event,
+    kind.toLowerCase(),
+    source === "user" && "user",
+    isNew && "came after you trusted the folder, so it is off until you switch it on",
+  ].filter(Boolean);
   return (
     <SettingsToggleRow
       label={hookName(hook)}
@@ -93,6 +107,7 @@ function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
       }
       checked={isOn}
       onChange={(on) => {
+        if (on && place) agreeToHook(event, def, place);
         setCustomizationEnabled({ kind: "hook", id }, on, place);
         setOn(on);
       }}

@@ -4,7 +4,7 @@ import { isRecord } from "../../../lib/isRecord.ts";
 import { withoutCodeFence } from "../../../lib/modelText.ts";
 import { chatOnce } from "../../../services/controlPlane/chat.ts";
 import { changeFile } from "../../../services/orchestrator/index.ts";
-import { withHook } from "../../hooks/hooksFile.ts";
+import { agreeToHook, withHook } from "../../hooks/hooksFile.ts";
 
 export const HOOKS_FILE = ".tarnwick/hooks.json";
 
@@ -29,6 +29,7 @@ export async function createHookFromDescription(args: string): Promise<string> {
   if (!eventName || !isRecord(hook))
     return "The generated hook was incomplete — try again with a clearer description.";
 
+  agreeToHook(eventName, hook);
   if (!(await changeFile(HOOKS_FILE, undefined, (text) => withHook(text, eventName, hook))))
     return `${HOOKS_FILE} is not valid, so it was left as it is. Mend it, then try again.`;
   return `Added a ${eventName} hook to ${HOOKS_FILE}`;

@@ -4,6 +4,7 @@ import { readTeamAddress } from "../../lib/teamLink.ts";
 import { isSignedIn } from "../../services/account.ts";
 import { cpFetch } from "../../services/controlPlane/client.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { loadSettings, updateSettings } from "../../services/settings/appSettings.ts";
 import { confirmAction, showToast } from "../notices/notices.ts";
 
 /** Fails with a sentence for the user; otherwise the window is loaded anew. */
@@ -12,10 +13,16 @@ export async function connectToServer(text: string): Promise<void> {
   if (!address)
     throw new Error("Enter an address that begins with https://, such as https://tarnwick.example.com.");
   if (!(await isTarnwick(address))) throw new Error(`There is no Tarnwick server at ${address}.`);
-  await getDesktopBridge()?.useServer(address);
+  await moveTo(address);
 }
 
-export const returnToThisComputer = async (): Promise<void> => getDesktopBridge()?.useServer(null);
+export const returnToThisComputer = (): Promise<void> => moveTo(null);
+
+/** The user has let the former server see and steer the agents of this computer, not the next one. */
+async function moveTo(address: string | null): Promise<void> {
+  updateSettings({ remoteControl: false });
+  await getDesktopBridge()?.useServer(address);
+}
 
 async function isTarnwick(address: string): Promise<boolean> {
   const reply = await cpFetch(`${address}/health`);
@@ -36,8 +43,9 @@ export async function askAboutServer(address: string): Promise<boolean> {
       <>
         <p>
           A link asks for this. Go on only if <strong className="selectable">{address}</strong> is your team's
-          server: it answers your agents, and gets what they read.
+          server: it answers your agents, and gets what they read and the code of the folders that you open.
         </p>
+        {loadSettings().remoteControl && <p>Remote Control is switched off until you allow it there.</p>}
         {isSignedIn() && (
           <p>You then sign in there. What you have here stays, and you can come back to it.</p>
         )}

@@ -518,6 +518,39 @@ test("a server that is never content isn't asked for ever", async () => {
   expect(count).toBeLessThan(10);
 });
 
+test("a refusal that nobody understands costs no memory when the length wasn't its reason", async () => {
+  writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
+  const read = { id: "1", function: { name: "read_file", arguments: '{"path":"long.txt"}' } };
+  let summaries = 0;
+  const lengths: number[] = [];
+  const does: Behaviour = ({ body, reply }) => {
+    if (!body.tools) {
+      summaries += 1;
+      return send(reply, { content: "A summary." });
+    }
+    lengths.push(JSON.stringify(body.messages).length);
+    if (JSON.stringify(body.messages).includes("DISLIKED")) return refuse(reply, 400, error("数据检查失败"));
+    return send(reply, seen({ body } as Asked) < 5 ? { tool_calls: [read] } : { content: "Done." });
+  };
+  [behaviour, count] = [does, 0];
+  Object.assign(mannersOf(upstream.url), newManners());
+  const options = { model_class: "auto", spend_chunk_usd: 0 };
+  const id = await client.createSession("Read", folders.root, options);
+  await client.finish(id);
+  const before = lengths.at(-1) ?? 0;
+  const goOn = (message: string) =>
+    client.json(`/v1/orchestrator/sessions/${id}/continue`, { message, ...options });
+  await goOn("DISLIKED");
+  const events = await client.finish(id);
+  expect(ofType(events, "agent_failed")[0]?.error).toContain("数据检查失败");
+  expect(summaries).toBeGreaterThan(0);
+  expect(lengths.at(-1)).toBeLessThan(before);
+  lengths.length = 0;
+  await goOn("Go on");
+  await client.finish(id);
+  expect(lengths[0]).toBeGreaterThan(before);
+});
+
 type Refusal = (reply: ServerResponse) => unknown;
 const inStream =
   (body: object): Refusal =>
@@ -539,6 +572,17 @@ test.each<[string, Refusal]>([
   ["as a fault of its own", withStatus(500, "the request exceeds the available context size")],
   ["inside the stream", inStream(error("input length exceeds context limit: 40000 > 32768"))],
   ["by a number", withStatus(413, "Payload")],
+  ["in a language that nobody here reads", withStatus(400, "输入超过模型最大限制")],
+  [
+    "as a minute's limit without a number",
+    (reply) =>
+      refuse(
+        reply,
+        429,
+        error("Your requests have exceeded the token rate limit for your tier. Please retry after 1 second."),
+        { "retry-after": "0.05" },
+      ),
+  ],
   [
     "as more than a minute allows",
     withStatus(

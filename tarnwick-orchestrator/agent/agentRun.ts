@@ -28,6 +28,11 @@ const DEFAULT_WINDOW = 128_000;
 const MAX_ATTEMPTS = 7;
 /** Servers that say when to come back may have many to serve. */
 const MOST_WAITED_MS = 10 * 60_000;
+/**
+ * Some refuse for the tokens of a minute and name no number. After two minutes, in first pauses, the request itself is
+ * what is too long.
+ */
+const HOPELESS_PAUSES = 120;
 /** Estimates of a request's length are a little wrong. */
 const SURELY_ALLOWED = 0.9;
 const MAX_SHORTENINGS = 3;
@@ -173,6 +178,7 @@ class AgentRun {
 
   /** Makes the conversation fit for the model, as far as the model's own complaints tell how. */
   async #askModel(): Promise<ModelReply> {
+    let undoGuess = () => {};
     for (let shortenings = 0; ; ) {
       try {
         await this.#makeRoom();
@@ -181,17 +187,39 @@ class AgentRun {
         if (!(error instanceof ModelError)) throw error;
         if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
         if (error.faultyTool && this.#spareTools(error.message)) continue;
-        // Not every server says what it dislikes. A long conversation may be it.
-        const mayBeTooLong = error.refused && shortenings === 0 && this.#tokens() > this.#window / 2;
         const isOverAllowance = isOver(error, this.#tokens());
-        if ((isOverAllowance || error.tooLong || mayBeTooLong) && shortenings < MAX_SHORTENINGS) {
+        const isOverMinute = error.overMinute && this.#isMostlyConversation;
+        const isTooLong = isOverAllowance || error.tooLong || isOverMinute;
+        // Not every server says what it dislikes in words that are known. A long conversation may be it.
+        const isGuess = !isTooLong && error.refused && shortenings === 0 && this.#isMostlyConversation;
+        if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS) {
           shortenings += 1;
+          if (isGuess) undoGuess = this.#rememberWhole();
           if (isOverAllowance) this.#allowance = error.allowance;
           else this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
           this.#fitWindow(this.#window);
-        } else throw error;
+        } else {
+          if (error.refused) undoGuess();
+          throw error;
+        }
       }
     }
+  }
+
+  /** Shortening would help. */
+  get #isMostlyConversation(): boolean {
+    return this.#tokens() > this.#fixedTokens * 2;
+  }
+
+  /** Gives how to undo a shortening that was for nothing. */
+  #rememberWhole(): () => void {
+    const { entries } = this.#history;
+    const [window, refusedTokens] = [this.#window, this.#refusedTokens];
+    return () => {
+      this.#history.replace(0, [...entries]);
+      this.#counted = { tokens: this.#fixedTokens, messages: 0 };
+      [this.#window, this.#refusedTokens] = [window, refusedTokens];
+    };
   }
 
   /**
@@ -237,7 +265,9 @@ class AgentRun {
   /** Asks again when the model is busy or can't be reached for the moment. `tokens`: about what the request holds. */
   async #persist<T>(call: () => Promise<T>, tokens: number): Promise<T> {
     const { signal, emit } = this.#setup.context;
+    const { firstRetryMs } = this.#setup;
     const patientUntil = Date.now() + MOST_WAITED_MS;
+    const hopelessFrom = Date.now() + HOPELESS_PAUSES * firstRetryMs;
     for (let attempt = 1; ; attempt++) {
       try {
         return await call();
@@ -246,8 +276,8 @@ class AgentRun {
         if (!(error instanceof ModelError) || !error.temporary || isOver(error, tokens)) throw error;
         const isInLine = error.retryAfterMs > 0 && Date.now() + error.retryAfterMs < patientUntil;
         if (attempt >= MAX_ATTEMPTS && !isInLine) throw error;
+        if (error.overMinute && Date.now() > hopelessFrom && this.#isMostlyConversation) throw error;
         // Sooner than the server asks for, the attempt would be for nothing.
-        const { firstRetryMs } = this.#setup;
         const wait = error.retryAfterMs
           ? Math.max(error.retryAfterMs, attempt < MAX_ATTEMPTS ? 0 : 5 * firstRetryMs)
           : Math.min(firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);

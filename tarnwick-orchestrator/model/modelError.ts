@@ -2,6 +2,7 @@ import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import {
   FAULTY_TOOL,
   MISCALLED,
+  LIMITS_TOKENS,
   minutesAllowance,
   PASSES,
   reasonInBody,
@@ -17,6 +18,7 @@ interface Facts {
   tooLong?: boolean;
   tooHeavy?: boolean;
   allowance?: number;
+  overMinute?: boolean;
   refused?: boolean;
   noImages?: boolean;
   faultyTool?: boolean;
@@ -32,6 +34,8 @@ export class ModelError extends Error {
   readonly tooHeavy: boolean;
   /** Tokens that the server allows by the minute: no patience helps a longer request. Infinite when it doesn't tell. */
   readonly allowance: number;
+  /** Refused for the tokens of a minute, without a number: this request's, or those of others. */
+  readonly overMinute: boolean;
   /** The request itself was refused, for a reason that nobody here understands. */
   readonly refused: boolean;
   /** The model can't see, and the conversation holds images. */
@@ -46,6 +50,7 @@ export class ModelError extends Error {
     this.tooLong = facts.tooLong ?? false;
     this.tooHeavy = facts.tooHeavy ?? false;
     this.allowance = facts.allowance || Number.POSITIVE_INFINITY;
+    this.overMinute = facts.overMinute ?? false;
     this.refused = facts.refused ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
@@ -66,7 +71,9 @@ const MOST_PATIENCE_MS = 5 * 60_000;
 /** What a reason given in words means, wherever it was given. */
 function factsIn(reason: string): Facts {
   const tooLong = saysTooLong(reason);
-  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason), allowance: minutesAllowance(reason) };
+  const allowance = minutesAllowance(reason);
+  const overMinute = allowance === 0 && LIMITS_TOKENS.test(reason);
+  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason), allowance, overMinute };
 }
 
 const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no such)|no models? loaded/i;

@@ -45,7 +45,7 @@ export function errorInReply(reply: Fields): unknown {
 }
 
 const TOO_LONG = [
-  /context.?(length|window|size|limit)/i,
+  /context.?(length|window|size|limit)|\binput length\b/i,
   /too many tokens|reduce the length|\b(prompt|input|request|payload|conversation|messages?)\b.{0,20}too (long|large)/i,
   /(maximum|max\.?|limit of|exceeds?|longer than).{0,60}(context|prompt|tokens?)\b/i,
   /(prompt|context|tokens?)\b.{0,60}(exceeds?|must be <=|must be less|maximum)/i,
@@ -68,6 +68,9 @@ export function minutesAllowance(reason: string): number {
     /([\d,]+) (?:input )?tokens per min|tokens per min[^:]*: limit:? ([\d,]+)/i.exec(reason) ?? [];
   return Number(behind?.replaceAll(",", "") ?? 0);
 }
+
+/** The same limit in the words of those who name no number. */
+export const LIMITS_TOKENS = /\btokens? rate limit|\btokens per min/i;
 
 /** The model, not the request, was at fault: the next answer may be better. */
 export const MISCALLED =

@@ -14,6 +14,7 @@ import { startTestControlPlane } from "../testing/testControlPlane.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
 import { createModelGateway } from "./gateway.ts";
 import { createKeptKeys, sealWrittenKeys } from "./keptKeys.ts";
+import { openServerDoor } from "./serverDoor.ts";
 
 const KEY = "sk-very-secret";
 const keysFor = (settings: Settings) => createKeptKeys(settings, openVault(null), createClosedKeychain());
@@ -92,6 +93,39 @@ test.each<[string, unknown]>([
   await expect(storeModelServer(settings, keysFor(settings), { url: many.url, model: "" })).rejects.toThrow(
     /30 models.*choose/,
   );
+});
+
+test("a server whose list knows the key by another name isn't taken for one that refuses it", async () => {
+  const server = await startTestServer(({ url, headers }, response) => {
+    if (url === "/v1/models")
+      return headers["x-api-key"] === KEY && headers["anthropic-version"]
+        ? { data: [{ type: "model", id: "a", max_input_tokens: 200_000 }] }
+        : sendJson(response, 401, { error: { message: "x-api-key header is required" } });
+    return headers.authorization === `Bearer ${KEY}`
+      ? { choices: [{ message: { content: "OK" } }] }
+      : sendJson(response, 401, {});
+  });
+  onTestFinished(server.close);
+  const settings = makeSettings();
+  const connect = (key: string) =>
+    tryModelServer(settings, keysFor(settings), { url: server.url, key, model: "" });
+  expect((await connect(KEY)).models).toEqual(["a"]);
+  await expect(connect("wrong")).rejects.toThrow("refuses this key");
+});
+
+test.each([
+  "https://me.openai.azure.com",
+  "https://me.openai.azure.com/openai/deployments/gpt/chat/completions?api-version=2025-01-01",
+  "https://me.services.ai.azure.com/openai/v1/",
+])("%s, as its portal shows it, leads to the common interface", async (url) => {
+  const asked: string[] = [];
+  vi.stubGlobal("fetch", async (address: URL) => {
+    asked.push(address.href);
+    return Response.json({ data: [] });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await openServerDoor({ url, key: KEY }).models();
+  expect(asked).toEqual([`${new URL(url).origin}/openai/v1/models`]);
 });
 
 test.each(["", "http://models.example"])(

@@ -14,6 +14,7 @@ const CONTEXT_FIELDS = [
   "max_context_length",
   "context_window",
   "n_ctx",
+  "max_input_tokens",
 ];
 const OTHER_NAMES =
   /embed|rerank|whisper|\btts\b|image|dall-e|moderation|transcribe|realtime|\baudio\b|turbo-instruct|^(sora|veo|imagen|lyria|babbage|davinci)/i;

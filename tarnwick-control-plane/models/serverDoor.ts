@@ -47,13 +47,12 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
   const { hostname, host: nameAndPort } = new URL(base);
   const name = options.name ?? nameAndPort;
 
-  const request = async (path: string, init: RequestInit) => {
-    const headers: Record<string, string> = {};
+  const request = async (path: string, init: RequestInit, signed = bearer(key)) => {
+    const headers = { ...signed };
     // The type of a form names the boundary between its fields, which only `fetch` knows.
     if (!(init.body instanceof FormData)) headers["content-type"] = "application/json";
     if (/[^\x20-\x7e]/.test(key))
       throw failure(424, `The key for ${name} holds a sign that no key has. Copy it once more.`);
-    if (key) headers.authorization = `Bearer ${key}`;
     let address = new URL(base + path);
     for (let hops = 0; ; hops++) {
       const reply = await patientFetch(address, { ...init, headers, redirect: "manual" }).catch(
@@ -91,11 +90,15 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     host: hostname.replace(/^\[|\]$/g, ""),
     request,
     async models() {
-      const response = await request("/models", { signal: AbortSignal.timeout(5000) });
-      if (response.status === 401 || response.status === 403)
-        throw failure(424, `The model server ${name} refuses this key.`);
+      const list = (signed?: Headers) => request("/models", { signal: AbortSignal.timeout(5000) }, signed);
+      const first = await list();
+      const response = isRefused(first) && key ? await list(claudeKey(key)) : first;
+      if (isRefused(response)) throw failure(424, `The model server ${name} refuses this key.`);
       if (!response.ok)
-        throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
+        throw failure(
+          502,
+          `The model server ${name} doesn't list its models (${response.status}). Check the address, or name a model.`,
+        );
       return readModelList(await response.json().catch(() => null));
     },
     async reasonOf(reply) {
@@ -104,7 +107,7 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
     refusal(reply, reason) {
       // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
-      if (reply.status === 401 || reply.status === 403) {
+      if (isRefused(reply)) {
         // Nor is it worth another try, as a 502 would be.
         return failure(
           424,
@@ -122,12 +125,22 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
   };
 }
 
+type Headers = Record<string, string>;
+const bearer = (key: string): Headers => (key ? { authorization: `Bearer ${key}` } : {});
+/** Claude's server takes the usual form for chats, but not for its list of models. */
+const claudeKey = (key: string): Headers => ({ "x-api-key": key, "anthropic-version": "2023-06-01" });
+const isRefused = ({ status }: Response) => status === 401 || status === 403;
+
 const MOST_HOPS = 5;
 const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);
+
+/** Its portal shows the addresses of an older interface, each with a version and a model in it. */
+const AZURE = /\.(openai|cognitiveservices|services\.ai)\.azure\.com$/;
 
 /** Accepts "http://host:port", with or without "/v1". */
 function normalizeUrl(url: string): string {
   const parsed = new URL(url);
+  if (AZURE.test(parsed.hostname)) return `${parsed.origin}/openai/v1`;
   const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
   return parsed.origin + (path || "/v1");
 }

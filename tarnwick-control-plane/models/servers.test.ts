@@ -106,6 +106,13 @@ test.each<[string, Behaviour]>([
     ),
   ],
   [
+    "thinks or calls tools, but not both",
+    refuses(
+      ({ body }) => body.tools && body.reasoning_effort !== "none",
+      "Function tools with reasoning_effort are not supported. Use /v1/responses or set reasoning_effort to 'none'.",
+    ),
+  ],
+  [
     "has other words for the effort",
     refuses(
       ({ body }) => body.reasoning_effort,
@@ -252,6 +259,7 @@ const works: [string, Behaviour][] = [
       "Function call is missing a thought_signature in functionCall parts. This is required for tools to work.",
     ),
   ],
+  ["wants a limit for each answer", refuses(({ body }) => !body.max_tokens, "max_tokens: Field required")],
   ["loses its model", once((reply) => refuse(reply, 400, { error: "Model unloaded." }))],
   [
     "refuses to see thoughts again",
@@ -621,6 +629,11 @@ test.each<[string, RegExp, Refusal]>([
     "has no tools",
     /does not support tools.*choose another/,
     withStatus(400, "big-model does not support tools"),
+  ],
+  [
+    "was started without tools",
+    /--tool-call-parser to be set\. Start the model's server so/,
+    withStatus(400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
   ],
   [
     "doesn't have the model",

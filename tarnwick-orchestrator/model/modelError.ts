@@ -1,8 +1,8 @@
 import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import {
   FAULTY_TOOL,
-  MISCALLED,
   LIMITS_TOKENS,
+  MISCALLED,
   minutesAllowance,
   PASSES,
   reasonInBody,
@@ -80,7 +80,8 @@ const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no suc
 
 function adviceFor(reason: string): string {
   const end = /[.!?]$/.test(reason) ? " " : ". ";
-  if (/--jinja/.test(reason)) return `${end}Start the model's server with it: agents need tools.`;
+  if (/--jinja|--enable-auto-tool/.test(reason))
+    return `${end}Start the model's server so: agents need tools.`;
   if (NO_TOOLS.test(reason))
     return `${end}Agents need a model that can use tools: choose another one. Chats work with this one.`;
   return NO_SUCH_MODEL.test(reason)

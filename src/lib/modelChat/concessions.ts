@@ -86,15 +86,31 @@ const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitt
 const refused = (name: string): RegExp =>
   new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
 
+/** Said where one must be named. Models of today allow as many tokens, and files fit into it. */
+const SAFE_LIMIT = 8192;
+/** Some models take tools only while they don't think. Without a word they do. */
+const TOOLS_OR_THOUGHTS = /\btools with reasoning_effort\b|reasoning_effort to \W?none\b/i;
+
 const CONCESSIONS: readonly Concession[] = [
+  {
+    refusal: TOOLS_OR_THOUGHTS,
+    change: (body) =>
+      body.tools && body.reasoning_effort !== "none" ? { ...body, reasoning_effort: "none" } : body,
+  },
+  {
+    refusal: /max_tokens.{0,20}(required|missing)|(missing|requires?).{0,40}max_tokens/i,
+    change: (body) => (body.max_tokens === undefined ? { ...body, max_tokens: SAFE_LIMIT } : body),
+  },
   {
     refusal: /stream_options|include_usage/i,
     change: (body) => without(body, "stream_options"),
     isExtra: true,
   },
   {
-    refusal:
-      /reasoning.?effort|(reasoning|think) value|budget_tokens|start with a thinking block|\beffort\b|support.{0,20}(think|reason)|(think|reason)\w*.{0,30}support/i,
+    refusal: new RegExp(
+      `^(?!.*(${TOOLS_OR_THOUGHTS.source})).*(reasoning.?effort|(reasoning|think) value|budget_tokens|start with a thinking block|\\beffort\\b|support.{0,20}(think|reason)|(think|reason)\\w*.{0,30}support)`,
+      "is",
+    ),
     change: (body) => without(body, "reasoning_effort"),
     isExtra: true,
   },

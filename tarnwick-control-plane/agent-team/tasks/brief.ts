@@ -41,12 +41,12 @@ export function questionFor(
   sources: readonly QuotedText[],
 ): Pick<Question, "system" | "prompt" | "data"> {
   const about = aboutAgent(agent);
-  const { brief, data, former_result, review_note } = task;
-  if (former_result !== null) {
+  const { brief, data, result, review_note } = task;
+  if (result !== null) {
     return {
       system: `${REVISE_SYSTEM}\n\n${about}`,
       prompt: `${brief}\n\nThe reviewer's note:\n${review_note}`,
-      data: [...data, { title: "Your work so far", text: former_result }],
+      data: [...data, { title: "Your work so far", text: result }],
     };
   }
   if (task.phase === "synthesis") {

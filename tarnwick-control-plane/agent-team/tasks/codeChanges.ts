@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord, type Question } from "../../models/ask.ts";
-import { withQuotedData } from "../../models/quotedData.ts";
+import { type QuotedText, withQuotedData } from "../../models/quotedData.ts";
 import { everybodyIn } from "../../rights/items.ts";
 import { findAgent } from "../agents.ts";
 import { recordSpending } from "../spending.ts";
@@ -36,7 +36,7 @@ export async function readCodeChange(
   // Colleagues who have read such texts wrote what a part says.
   let given = task;
   while (given.parent_task_id) given = findTask(services.db, given.parent_task_id) as Task;
-  const note = task.former_result !== null && `The reviewer of the first version wants:\n${task.review_note}`;
+  const note = task.result !== null && `The reviewer of the first version wants:\n${task.review_note}`;
   const { repository, instructions } = await askForRecord(services, payerOf(services.db, task), {
     ...question,
     system: CODE_SYSTEM,
@@ -61,14 +61,16 @@ export function haveCodeChanged(
   const { db, runs } = services;
   const isOwn = task.own_words === null && task.parent_task_id === null;
   const details = isOwn ? [] : [{ title: task.title, text: task.brief }];
-  const prompt = withQuotedData(instructions, [...details, ...task.data]);
+  const prompt = (more: readonly QuotedText[] = []) =>
+    withQuotedData(instructions, [...details, ...task.data, ...more]);
   const account = payerOf(db, task);
   const everybody: Account = { ...account, ...everybodyIn(task.tenant_id), role: "member" };
   let runId = task.build_run_id;
-  if (runId && runs.find(runId)) runs.followUp(account, runId, prompt);
+  if (runId && runs.find(runId)) runs.followUp(account, runId, prompt());
   else {
+    const first = task.result === null ? [] : [{ title: "What the first version did", text: task.result }];
     runId = runs.launch(account, {
-      prompt,
+      prompt: prompt(first),
       repoUrl: addressOf(services, repository),
       source: "web",
       isClosed: !mayReadWish(services, everybody, task),

@@ -84,22 +84,45 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
   });
 }
 
-/** A new task like the one that has failed, which stays as it is. */
+/** A new task like the one that has failed, which stays as it is: it goes on from what was to be changed. */
 export function repeatTask(desk: Desk & Pick<Services, "mayOpen">, account: Account, id: string): Task {
   const task = requireReadableTask(desk, account, id);
   if (!mayRepeat(account, task)) throw failure(409, "Only a failed task of your own can be started again.");
-  const { agent_id: agentId, title, brief, own_words, data, source, retells, for_outsiders } = task;
-  const ownWords = own_words === null ? {} : { ownWords: own_words };
-  return handOff(desk, account, {
-    agentId,
+  const {
+    agent_id: agentId,
     title,
     brief,
+    own_words,
     data,
     source,
-    retells,
-    forOutsiders: for_outsiders,
-    ...ownWords,
+    for_outsiders,
+    result,
+    review_note,
+  } = task;
+  const isRevision = result !== null && review_note !== null;
+  const ownWords = own_words === null ? {} : { ownWords: own_words };
+  return desk.db.transaction(() => {
+    const again = handOff(desk, account, {
+      agentId,
+      title,
+      brief,
+      data,
+      source,
+      retells: isRevision ? [...task.retells, id] : task.retells,
+      forOutsiders: for_outsiders,
+      ...ownWords,
+    });
+    if (isRevision) changeTask(desk.db, again.id, { result, review_note });
+    return findTask(desk.db, again.id) as Task;
   });
+}
+
+/** Once whoever handed it off has left, a task is whoever's who lets it go on, with those that wait for it. */
+export function inheritTask(db: Database, heir: Account, { id, account_id, parent_task_id }: Task): void {
+  if (findAccount(db, account_id)) return;
+  changeTask(db, id, { account_id: heir.id });
+  const parent = parent_task_id && findTask(db, parent_task_id);
+  if (parent) inheritTask(db, heir, parent);
 }
 
 /** Queues the task for its next answer. */

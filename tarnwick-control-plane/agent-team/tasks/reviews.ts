@@ -7,7 +7,7 @@ import { membersWith, requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Agent } from "../agents.ts";
-import { endTask, startWork } from "./handOff.ts";
+import { endTask, inheritTask, startWork } from "./handOff.ts";
 import {
   changeTask,
   findTask,
@@ -110,6 +110,7 @@ export function reviewTask(
       Number(!task.escalated),
       new Date().toISOString(),
     );
+    inheritTask(db, account, task);
     const closed = { review_note: note || null, review_due_at: null, escalated: false };
     changeTask(db, id, closed);
     if (decision === "approve") {
@@ -119,11 +120,9 @@ export function reviewTask(
     } else {
       changeTask(db, id, {
         progress: withStage(task, "revision", note),
-        former_result: task.result,
-        result: null,
         revisions: task.revisions + 1,
       });
-      startWork(services, task);
+      startWork(services, requireTask(db, account, id));
     }
     return requireTask(db, account, id);
   });

@@ -89,6 +89,9 @@ export const taskMigrations: Migrations = {
      UPDATE spaces_messages SET task_id = a.id FROM answers a
        WHERE author_kind = 'agent' AND a.root = thread_root_id
          AND body IN (a.result, 'I couldn''t do this. ' || a.error);`,
+    `-- A text that is to be changed stays until there is a new one
+     UPDATE run_tasks SET result = former_result WHERE result IS NULL;
+     ALTER TABLE run_tasks DROP COLUMN former_result;`,
   ],
 };
 
@@ -114,10 +117,10 @@ export interface Task {
   phase: "synthesis" | null;
   progress: TaskProgressEntry[];
   partial_result: string | null;
+  /** The last whole version. Work on a task that has one is a revision, by `review_note`. */
   result: string | null;
   error: string | null;
   alone: boolean;
-  former_result: string | null;
   build_run_id: string | null;
   build_cost_usd: number;
   review_note: string | null;
@@ -198,8 +201,9 @@ export const runsToldIn = (db: Database, taskIds: readonly string[]): { run: str
        SELECT value FROM json_each(?)
        UNION SELECT t.id FROM told JOIN run_tasks t ON t.parent_task_id = told.id
        UNION SELECT r.value FROM told JOIN run_tasks t ON t.id = told.id JOIN json_each(t.retells) r
-     ) SELECT DISTINCT build_run_id AS run, account_id AS starter FROM run_tasks
-     WHERE id IN (SELECT id FROM told) AND build_run_id IS NOT NULL`,
+     ) SELECT DISTINCT t.build_run_id AS run, coalesce(r.account_id, t.account_id) AS starter
+     FROM run_tasks t LEFT JOIN agent_runs r ON r.id = t.build_run_id
+     WHERE t.id IN (SELECT id FROM told) AND t.build_run_id IS NOT NULL`,
     JSON.stringify(taskIds),
   );
 
@@ -282,7 +286,6 @@ function describeWhole(account: Account, described: Task): RunTask {
     next_input: _input,
     job_id: _work,
     alone: _alone,
-    former_result: _former,
     build_run_id: _run,
     build_cost_usd: _runCost,
     ...task

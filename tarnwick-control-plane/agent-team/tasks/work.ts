@@ -93,7 +93,7 @@ async function writeAnswer(
     return;
   }
 
-  const isFirst = task.former_result === null && task.phase === null;
+  const isFirst = task.result === null && task.phase === null;
   const readers = accountOf(account, everybodyIn(task.tenant_id));
   const isOpen = (passage: Passage) => services.mayOpen(readers, targetOf(db, passage));
   // By the same rule as afterwards: else it could be written anew without end.
@@ -168,7 +168,7 @@ const MOST_LEVELS = 3;
 
 /** Who may do parts of the task: those who report to the agent, except who has left it to others already. */
 function colleaguesFor(db: Database, task: Task, agent: Agent): Agent[] {
-  if (task.alone || task.phase || task.former_result !== null) return [];
+  if (task.alone || task.phase || task.result !== null) return [];
   const involved = [agent.id];
   for (let id = task.parent_task_id; id; ) {
     const parent = findTask(db, id);

@@ -240,13 +240,15 @@ function goOnAfterTask(services: Services, runId: string, taskId: string): void 
   const current = run?.steps.find(({ id }) => id === run.current_step);
   if (!task || run?.status !== "running" || current?.task_id !== taskId) return;
   run.cost_usd += task.team_cost_usd;
+  // Somebody else may have let the work go on since its starter has left.
+  if (!findAccount(db, run.account_id)) run.account_id = task.account_id;
   if (task.status === "done") goOn(services, run, task.result ?? "", taskId);
   else
     fail(
       services,
       run,
       `“${current.name}” failed. ${task.error ?? "A reviewer rejected the work."}`,
-      "",
+      task.result ?? "",
       taskId,
     );
 }

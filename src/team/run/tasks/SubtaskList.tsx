@@ -1,9 +1,9 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { listSubtasks } from "../client.ts";
 import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";
+import { TaskResult } from "./TaskResult.tsx";
 
 /** The parts of a task that others do. */
 export function SubtaskList({ parentId, team }: { parentId: string; team: readonly TeamMember[] }) {
@@ -17,11 +17,7 @@ export function SubtaskList({ parentId, team }: { parentId: string; team: readon
             <strong>{team.find(({ id }) => id === task.agent_id)?.name ?? "Team member"}</strong> {task.title}{" "}
             <Tag tone={taskStateLook(task)}>{TASK_STATUS_WORDS[task.status]}</Tag>
           </p>
-          {(task.result || task.error) && (
-            <div className="selectable">
-              <OutsideText text={task.result || task.error || ""} />
-            </div>
-          )}
+          <TaskResult task={{ ...task, partial_result: null }} />
         </li>
       ))}
     </ul>

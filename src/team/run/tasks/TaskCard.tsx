@@ -2,11 +2,11 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { useMark } from "../../../app/suite/useMark.ts";
 import { useAction } from "../../../app/useAction.ts";
-import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { RunTask, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { SubtaskList } from "./SubtaskList.tsx";
 import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";
+import { TaskResult } from "./TaskResult.tsx";
 import { TaskReviewForm } from "./TaskReviewForm.tsx";
 import { TaskTimeline } from "./TaskTimeline.tsx";
 
@@ -31,6 +31,9 @@ export function TaskCard({ task, team, isOpen, onToggle, onReviewed, onRepeat }:
     review_note,
     instructions,
     can_repeat,
+    result,
+    error,
+    partial_result,
   } = task;
   return (
     <article {...useMark<HTMLElement>(task.id)} className="run-card">
@@ -45,6 +48,7 @@ export function TaskCard({ task, team, isOpen, onToggle, onReviewed, onRepeat }:
         <div className="run-card-body">
           <TaskTimeline task={task} />
           <TaskResult task={task} />
+          {!result && !error && !partial_result && <p className="suite-hint">Working on it…</p>}
           {instructions && <p className="run-instructions selectable">{instructions}</p>}
           {can_repeat && <RepeatButton onRepeat={onRepeat} />}
           {(status === "delegated" || phase === "synthesis") && (
@@ -65,16 +69,6 @@ function RepeatButton({ onRepeat }: Pick<TaskCardProps, "onRepeat">) {
       <Button busy={busy} onClick={() => void run(onRepeat)}>
         Start again
       </Button>
-    </div>
-  );
-}
-
-function TaskResult({ task: { result, error, partial_result } }: { task: RunTask }) {
-  if (!result && error) return <p className="run-failed selectable">{error}</p>;
-  if (!result && !partial_result) return <p className="suite-hint">Working on it…</p>;
-  return (
-    <div className="selectable">
-      <OutsideText text={result || `${partial_result}▍`} streaming={!result} />
     </div>
   );
 }

@@ -358,3 +358,34 @@ test("a board opens no file of a folder, neither to others nor once the folder i
   await ada.json(`/v1/drive/shares/${shareId}`, undefined, "DELETE");
   expect(await look(bob)).toBe(404);
 });
+
+test("what somebody gives others ends with their own right, and doesn't come back with it", async () => {
+  const cy = await cloud.signUp("Cy", ada);
+  const team = await newFolder(ada, { name: "Team" });
+  const share = (who: TestAccount, folder_id: string, email: string, role = "editor") =>
+    who.json<{ id: string }>("/v1/drive/shares", { folder_id, email, role });
+  const { id: bobs } = await share(ada, team, "bob@example.com");
+  const inner = await newFolder(bob, { name: "Inner", parent_id: team });
+  await share(bob, inner, "cy@example.com");
+  const { id: fileId } = await uploadToDrive(cy, { name: "a.txt", folder_id: inner }, "text");
+  const links = await Promise.all(
+    [bob, cy].map((who) => who.json<{ url: string }>(`/v1/drive/files/${fileId}/links`, {})),
+  );
+  const opened = () => Promise.all(links.map(async ({ url }) => (await fetch(url)).status));
+  const seen = async () => (await cy.request(`/v1/drive?folder_id=${inner}`)).status;
+  expect([await seen(), ...(await opened())]).toEqual([200, 200, 200]);
+  const deleted = await uploadToDrive(bob, { name: "b.txt", folder_id: team }, "text");
+  await bob.json("/v1/drive/shares", { doc_id: deleted.doc_id, email: "cy@example.com", role: "viewer" });
+  await remove(bob, `/v1/drive/files/${deleted.id}`);
+
+  await ada.json(`/v1/drive/shares/${bobs}`, undefined, "DELETE");
+  expect([await seen(), ...(await opened())]).toEqual([404, 404, 404]);
+  await share(ada, team, "bob@example.com");
+  await share(ada, inner, "cy@example.com");
+  expect([await seen(), ...(await opened())]).toEqual([200, 404, 404]);
+  await ada.json(`/v1/drive/trash/${deleted.doc_id}/restore`, {});
+  expect((await cy.request(`/v1/files/${deleted.id}/download`)).status).toBe(404);
+  // What the folder's owner has given is nobody else's.
+  await ada.json(`/v1/drive/shares/${bobs}`, undefined, "DELETE");
+  expect(await seen()).toBe(200);
+});

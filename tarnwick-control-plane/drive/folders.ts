@@ -26,6 +26,12 @@ export const folderMigrations: Migrations = {
        SELECT i.id, i.owner_id, 3 FROM items i JOIN items f ON f.id = i.parent_id AND f.owner_id <> i.owner_id
        JOIN item_shares s ON s.item_id = i.id AND s.account_id = f.owner_id
        JOIN accounts a ON a.id = f.owner_id AND a.ended_at IS NOT NULL;`,
+    `-- Who gave it: here, since the step above writes rows without it
+     ALTER TABLE item_shares ADD COLUMN given_by TEXT;
+     UPDATE item_shares SET given_by = (
+         SELECT i.owner_id FROM items i JOIN accounts a ON a.id = i.owner_id AND a.ended_at IS NULL
+         WHERE i.id = item_id)
+       WHERE level < 3 AND account_id <> 'workspace';`,
   ],
 };
 

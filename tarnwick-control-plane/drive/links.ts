@@ -5,6 +5,7 @@
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { sendFile } from "../files/storage.ts";
 import type { App, Services } from "../group.ts";
+import { itemsInside, levelOf, reaches } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { hashSecret, newSecret } from "../shared/ids.ts";
@@ -61,6 +62,17 @@ export const listLinks = (db: Database, itemId: string) =>
     itemId,
     Date.now(),
   );
+
+/** Of the item and all inside it: ends those of people who may make none any more. */
+export function endLinksInside(db: Database, tenantId: string, itemId: string): void {
+  const links = db.all<{ hash: string; id: string; maker: string }>(
+    `SELECT hash, item_id AS id, account_id AS maker FROM drive_links
+     WHERE item_id IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(itemsInside(db, itemId)),
+  );
+  for (const { hash, id, maker } of links)
+    if (!reaches(levelOf(db, { id: maker, tenantId }, id), "editor")) removeLink(db, id, hash);
+}
 
 /** For whoever leaves: what they gave out doesn't open again when they come back. */
 export const removeLinksOf = (db: Database, accountId: string) =>

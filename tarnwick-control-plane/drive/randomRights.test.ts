@@ -27,7 +27,7 @@ interface Thing {
   isFolder: boolean;
   owner: Person;
   parent: Thing | null;
-  shares: Map<Person, Level>;
+  shares: Map<Person, { level: Level; by: Person | null }>;
   isForAll: boolean;
   isDeleted: boolean;
 }
@@ -35,23 +35,36 @@ interface Thing {
 function levelOf(person: Person, { owner, parent, shares, isForAll }: Thing): Level {
   const around = parent && levelOf(person, parent);
   const own = owner === person && around !== "none" ? "owner" : "none";
-  return most(around ?? "none", own, shares.get(person) ?? "none", isForAll ? "editor" : "none");
+  return most(around ?? "none", own, shares.get(person)?.level ?? "none", isForAll ? "editor" : "none");
+}
+
+/** What somebody gave others ends with their own right. */
+function endGiven(things: Thing[]): void {
+  for (const thing of things) {
+    for (const [person, { by }] of thing.shares) {
+      if (!by || levelOf(by, thing) === "owner") continue;
+      thing.shares.delete(person);
+      endGiven(things);
+    }
+  }
 }
 
 /** Top down: what lies in a folder is looked after with it. */
 function inherit(things: Thing[], leaver: Person, heir: Person): void {
+  for (const { shares } of things)
+    for (const share of shares.values()) if (share.by === leaver) share.by = null;
   for (const thing of things) {
     const level = levelOf(heir, thing);
     if (thing.owner !== leaver || level === "none" || level === "owner") continue;
     if (thing.parent) {
       let top = thing;
       while (top.parent) top = top.parent;
-      if (top.owner === leaver) thing.shares.set(heir, "owner");
+      if (top.owner === leaver) thing.shares.set(heir, { level: "owner", by: null });
       continue;
     }
     thing.owner = heir;
     thing.shares.delete(heir);
-    thing.shares.set(leaver, "editor");
+    thing.shares.set(leaver, { level: "editor", by: null });
   }
 }
 
@@ -85,7 +98,7 @@ async function comeBack(person: Person): Promise<void> {
   person.hasLeft = false;
 }
 
-const SEEDS = process.env.SEEDS ? process.env.SEEDS.split(",").map(Number) : [1, 2, 45];
+const SEEDS = process.env.SEEDS ? process.env.SEEDS.split(",").map(Number) : [1, 2, 45, 4507];
 test.each(SEEDS)(
   "whatever happens, rights are those of the tree (seed %i)",
   async (seed) => {
@@ -142,7 +155,8 @@ test.each(SEEDS)(
         expect(status < 300, log.join("\n")).toBe(may("owner")(thing));
         if (status >= 300) return;
         if (level === "none") thing.shares.delete(other);
-        else thing.shares.set(other, level);
+        else thing.shares.set(other, { level, by: who });
+        endGiven(things);
       } else if (chance < 0.75) {
         const thing = pick(there);
         if (!thing) return;

@@ -3,7 +3,7 @@ import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/dr
 import { formatDay } from "../../src/lib/format/time.ts";
 import { findAccount, findMember } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
-import { listShares, requireLevel, shareItem } from "../rights/items.ts";
+import { listShares, requireLevel } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
 import { applyChange, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
@@ -29,6 +29,7 @@ import {
 } from "./folders.ts";
 import { createLink, linkMigrations, listLinks, removeLink } from "./links.ts";
 import { listFolder, listView } from "./listing.ts";
+import { share } from "./shares.ts";
 import {
   emptyExpired,
   listTrash,
@@ -183,7 +184,7 @@ export const driveGroup: Group = {
       if (!person)
         throw failure(404, `Nobody in your workspace has the address ${email}. Invite them first.`);
       if (person.id === c.var.account.id) throw failure(422, "This is yours already.");
-      shareItem(db, itemId, person.id, role);
+      share(db, c.var.account, itemId, person.id, role);
       live.recheckAll();
       return c.json({ id: shareId(itemId, person.id) }, 201);
     });
@@ -191,7 +192,7 @@ export const driveGroup: Group = {
       const [itemId = "", accountId = ""] = c.req.param("id").split(".");
       requireLevel(db, c.var.account, itemId, "owner");
       if (accountId.startsWith(LINK)) removeLink(db, itemId, accountId.slice(LINK.length));
-      else shareItem(db, itemId, accountId, null);
+      else share(db, c.var.account, itemId, accountId, null);
       live.recheckAll();
       return c.body(null, 204);
     });

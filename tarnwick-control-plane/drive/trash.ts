@@ -12,6 +12,7 @@ import {
   levelOf,
   listShares,
   ownerOf,
+  type Reader,
   reaches,
   removeItem,
   type Share,
@@ -96,7 +97,7 @@ interface TrashedFolder extends TrashedItem {
  */
 function levelBefore(
   db: Database,
-  account: Account,
+  account: Reader,
   { owner_id, parent_id, shares, deleted_by }: TrashedItem,
 ): Level | null {
   const around = levelAround(db, account, parent_id);
@@ -108,7 +109,7 @@ function levelBefore(
   return levelInside(around, { isOwn, shared });
 }
 
-function levelAround(db: Database, account: Account, folderId: string | null): Level | null | undefined {
+function levelAround(db: Database, account: Reader, folderId: string | null): Level | null | undefined {
   if (!folderId) return undefined;
   if (db.get("SELECT 1 FROM items WHERE id = ?", folderId)) return levelOf(db, account, folderId);
   const folder = findFolder(db, folderId);
@@ -134,7 +135,8 @@ function bringBack(db: Database, account: Account, id: string, { owner_id, paren
   // Also of somebody who has left the workspace since.
   const owner = { id: owner_id, tenantId: account.tenantId };
   addItem(db, { id, owner, parentId: placeFor(db, account, parent_id) });
-  for (const { sharedWith, level } of JSON.parse(shares) as Share[]) shareItem(db, id, sharedWith, level);
+  for (const { sharedWith, level, givenBy } of JSON.parse(shares) as Share[])
+    shareItem(db, id, sharedWith, level, givenBy);
 }
 
 /** Of the whole workspace: nobody else ever had a right to it. */
@@ -191,10 +193,50 @@ function ownerAround(db: Database, folderId: string | null): string | undefined 
   return folder && (ownerAround(db, folder.parent_id) ?? folder.owner_id);
 }
 
+/** Folders first: what lay in them belongs to their owner. */
+const TABLES = ["drive_trashed_folders", "drive_trash"];
+
+/** Looks at all that people have given others of what is in the trash. Answers whether anything changed. */
+function changeGiven(
+  db: Database,
+  tenantId: string,
+  change: (share: Share, givenBy: string, item: TrashedItem) => Share | null,
+): boolean {
+  const items = TABLES.flatMap((table) =>
+    db
+      .all<TrashedItem & { id: string }>(
+        `SELECT t.* FROM ${table} t JOIN accounts a ON a.id = t.owner_id
+         WHERE a.tenant_id = ? AND EXISTS (SELECT 1 FROM json_each(t.shares) WHERE value ->> 'givenBy' IS NOT NULL)`,
+        tenantId,
+      )
+      .map((item) => ({ table, item })),
+  );
+  let isChanged = false;
+  for (const { table, item } of items) {
+    const shares = (JSON.parse(item.shares) as Share[]).flatMap(
+      (share) => (share.givenBy ? change(share, share.givenBy, item) : share) ?? [],
+    );
+    const stored = JSON.stringify(shares);
+    if (stored === item.shares) continue;
+    db.run(`UPDATE ${table} SET shares = ? WHERE id = ?`, stored, item.id);
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+/** As for what isn't deleted: it doesn't come back with the item either. */
+export const endGivenInTrash = (db: Database, tenantId: string): boolean =>
+  changeGiven(db, tenantId, (share, givenBy, item) =>
+    levelBefore(db, { id: givenBy, tenantId }, item) === "owner" ? share : null,
+  );
+
 /** What somebody who leaves had deleted is inherited as if it still were where it lay. */
 export function inheritTrash(db: Database, personId: string, heir: Account): void {
-  // Folders first, from the outside in: what lay in them then belongs to their owner.
-  for (const table of ["drive_trashed_folders", "drive_trash"]) {
+  changeGiven(db, heir.tenantId, (share, givenBy) =>
+    givenBy === personId ? { ...share, givenBy: null } : share,
+  );
+  // From the outside in.
+  for (const table of TABLES) {
     const owned = db.all<TrashedItem & { id: string }>(
       `SELECT * FROM ${table} WHERE owner_id = ? ORDER BY parent_id IS NOT NULL`,
       personId,
@@ -207,7 +249,10 @@ export function inheritTrash(db: Database, personId: string, heir: Account): voi
         db.run(
           `UPDATE ${table} SET owner_id = ?, shares = ? WHERE id = ?`,
           ownerId,
-          JSON.stringify([...shares, { sharedWith, level, name: null, email: null } satisfies Share]),
+          JSON.stringify([
+            ...shares,
+            { sharedWith, level, name: null, email: null, givenBy: null } satisfies Share,
+          ]),
           item.id,
         );
       const around = ownerAround(db, item.parent_id);

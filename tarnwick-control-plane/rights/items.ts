@@ -104,7 +104,7 @@ export function levelInside(around: Level | null | undefined, { isOwn, shared }:
 const toLevel = (stored: number | null): Level | null => ACCESS_LEVELS[(stored ?? 0) - 1] ?? null;
 
 /** What the account may do with the item; null also when there is no such item. */
-export function levelOf(db: Database, account: Account, itemId: string): Level | null {
+export function levelOf(db: Database, account: Reader, itemId: string): Level | null {
   return (
     db
       .all<{ isOwn: number; shared: number | null }>(
@@ -199,18 +199,25 @@ const isForAll = (db: Database, id: string): boolean =>
     db.get("SELECT 1 FROM item_shares WHERE item_id = ? AND account_id = 'workspace'", up),
   );
 
-/** `level` null: no longer shared. */
-export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, level: Level | null): void {
+/** `level` null: no longer shared. `givenBy`: it lasts as long as this person's own right to give it. */
+export function shareItem(
+  db: Database,
+  itemId: string,
+  sharedWith: SharedWith,
+  level: Level | null,
+  givenBy: string | null = null,
+): void {
   if (level === null) {
     db.run("DELETE FROM item_shares WHERE item_id = ? AND account_id = ?", itemId, sharedWith);
     return;
   }
   const added = db.run(
-    `INSERT INTO item_shares SELECT i.id, ?, ? FROM items i
+    `INSERT INTO item_shares (item_id, account_id, level, given_by) SELECT i.id, ?, ?, ? FROM items i
      WHERE i.id = ? AND (? = 'workspace' OR i.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?))
-     ON CONFLICT DO UPDATE SET level = excluded.level`,
+     ON CONFLICT DO UPDATE SET level = excluded.level, given_by = excluded.given_by`,
     sharedWith,
     ACCESS_LEVELS.indexOf(level) + 1,
+    givenBy,
     itemId,
     sharedWith,
     sharedWith,
@@ -223,6 +230,7 @@ export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, 
  * heir could open it. Whoever comes back may still change it. What lies in folders of others has its owner there.
  */
 export function inheritItems(db: Database, personId: string, heir: Account): void {
+  db.run("UPDATE item_shares SET given_by = NULL WHERE given_by = ?", personId);
   const owned = db.all<{ id: string; parentId: string | null }>(
     "SELECT id, parent_id AS parentId FROM items WHERE owner_id = ? ORDER BY parent_id IS NOT NULL",
     personId,
@@ -250,14 +258,30 @@ export interface Share {
   /** Of the person; null for the workspace. */
   name: string | null;
   email: string | null;
+  /** Null: whoever owns the item, as also for what somebody who has left had given. */
+  givenBy: string | null;
 }
 
 /** Given for this very item; its folders may be shared with more people. */
 export const listShares = (db: Database, itemId: string): Share[] =>
   db
     .all<Omit<Share, "level"> & { level: number }>(
-      `SELECT s.account_id AS sharedWith, s.level, a.name, a.email
+      `SELECT s.account_id AS sharedWith, s.level, s.given_by AS givenBy, a.name, a.email
        FROM item_shares s LEFT JOIN accounts a ON a.id = s.account_id WHERE s.item_id = ? ORDER BY a.name`,
       itemId,
     )
     .map((share) => ({ ...share, level: toLevel(share.level) ?? "viewer" }));
+
+/** What people have given others of the item and of all inside it. */
+const listGiven = (db: Database, itemId: string) =>
+  db.all<{ id: string; sharedWith: string; givenBy: string }>(
+    `SELECT item_id AS id, account_id AS sharedWith, given_by AS givenBy FROM item_shares
+     WHERE given_by IS NOT NULL AND item_id IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(itemsInside(db, itemId)),
+  );
+
+/** Ends what was given by people who may give it no more. Answers whether there was any. */
+export const endGiven = (db: Database, tenantId: string, itemId: string): boolean =>
+  listGiven(db, itemId)
+    .filter(({ id, givenBy }) => levelOf(db, { id: givenBy, tenantId }, id) !== "owner")
+    .map(({ id, sharedWith }) => shareItem(db, id, sharedWith, null)).length > 0;

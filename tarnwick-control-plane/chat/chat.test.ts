@@ -392,6 +392,8 @@ test("a model server that is gone is named", async () => {
   const bob = await alone.signUp("Bob");
   const reply = await bob.request("/v1/chat", { messages: hello });
   expect(reply.status).toBe(503);
-  expect(await reply.json()).toMatchObject({ detail: "The model server 127.0.0.1:9 doesn't answer." });
+  expect(await reply.json()).toMatchObject({
+    detail: expect.stringMatching(/^The model server 127.0.0.1:9 doesn't answer\. Start it/),
+  });
   await alone.close();
 });

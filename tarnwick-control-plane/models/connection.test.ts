@@ -150,6 +150,35 @@ test.each(["", "http://models.example"])(
   },
 );
 
+test("the local server that has answered stays, also after a restart, until another one takes its place", async () => {
+  const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));
+  const running = new Map<string, string | null>([["11434", "llama"]]);
+  vi.stubGlobal("fetch", async (address: string | URL) => {
+    const model = running.get(new URL(address).port);
+    if (model === undefined) throw new TypeError("fetch failed");
+    return model ? Response.json({ data: [{ id: model }] }) : new Response("busy", { status: 503 });
+  });
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    rmSync(dataFolder, { recursive: true });
+  });
+  const settings = makeSettings({}, { dataFolder });
+  const start = () => createModelGateway(settings, keysFor(settings), createPracticeModel(), () => {});
+  const answering = async () => {
+    const { server, model } = await start().route("auto");
+    return `${model} at ${server.name}`;
+  };
+  expect(await answering()).toBe("llama at Ollama");
+  running.clear();
+  expect(await answering(), "it isn't started yet").toBe("llama at Ollama");
+  running.set("11434", null).set("1234", "qwen");
+  expect(await answering(), "it is busy").toBe("llama at Ollama");
+  running.delete("11434");
+  expect(await answering(), "it is off").toBe("qwen at LM Studio");
+  running.set("11434", "llama");
+  expect(await answering(), "both are on").toBe("qwen at LM Studio");
+});
+
 test("the settings file keeps what else stands in it", async () => {
   const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));
   onTestFinished(() => rmSync(dataFolder, { recursive: true }));

@@ -1,10 +1,14 @@
 import type { Settings } from "../settings.ts";
+import { PassingFailure } from "../shared/errors.ts";
 import type { KeptKeys } from "./keptKeys.ts";
+import type { LastServer } from "./lastServer.ts";
 import { httpModelServer, type ModelServer } from "./modelServer.ts";
 import type { OfferedModel } from "./offeredModels.ts";
 
 export interface FoundServer {
   server: ModelServer;
+  /** "" for the practice model. */
+  url: string;
   models: OfferedModel[];
   /** No model is connected: the stand-in answers. */
   isPractice: boolean;
@@ -19,32 +23,41 @@ const LOCAL_SERVERS = [
 ];
 
 /**
- * The configured server, else the first local one with a model, else the practice model. `before`: what these settings
- * led to until now. A server that can't say at the moment what it has, because it starts anew or is busy, has what it
- * had: nobody else takes over the work that it is asked for.
+ * The configured server, else the local one that has answered until now, else another local one with a model, else the
+ * practice model. A server that can't say at the moment what it has, because it starts anew or is busy, has what it had:
+ * nobody else takes over the work that it is asked for.
  */
 export async function findModelServer(
   settings: Settings,
   keys: KeptKeys,
   practice: ModelServer,
-  before: FoundServer | null,
+  last: LastServer | null,
 ): Promise<FoundServer> {
   const { url, key } = settings.models;
+  const modelsBefore = (address: string) => (last?.url === address ? last.models : []);
   if (url && url !== "practice") {
     const server = httpModelServer({ url, key: await keys.open(key) });
-    return { server, models: await server.models().catch(() => before?.models ?? []), isPractice: false };
+    return { server, url, models: await server.models().catch(() => modelsBefore(url)), isPractice: false };
   }
   if (!url) {
-    const candidates = await Promise.all(
-      LOCAL_SERVERS.map(async (address) => {
-        // The key was meant for another server.
-        const server = httpModelServer({ ...address, key: "" });
-        return { server, models: await server.models().catch(() => []), isPractice: false };
-      }),
-    );
-    const found = candidates.find(({ models }) => models.length > 0);
-    if (found) return found;
-    if (before && !before.isPractice) return before;
+    const candidates = await Promise.all(LOCAL_SERVERS.map(lookAt));
+    const before = candidates.find((candidate) => candidate.url === last?.url);
+    const isThere = before && (before.models.length > 0 || before.isBusy);
+    const found = isThere ? before : (candidates.find(({ models }) => models.length > 0) ?? before);
+    if (found) {
+      const models = found.models.length > 0 ? found.models : modelsBefore(found.url);
+      return { server: found.server, url: found.url, models, isPractice: false };
+    }
   }
-  return { server: practice, models: await practice.models(), isPractice: true };
+  return { server: practice, url: "", models: await practice.models(), isPractice: true };
+}
+
+async function lookAt(address: { name: string; url: string }) {
+  // The key was meant for another server.
+  const server = httpModelServer({ ...address, key: "" });
+  try {
+    return { server, url: address.url, models: await server.models(), isBusy: false };
+  } catch (error) {
+    return { server, url: address.url, models: [], isBusy: !(error instanceof PassingFailure) };
+  }
 }

@@ -2,6 +2,7 @@ import type { Settings } from "../settings.ts";
 import { buildCatalog, type ModelPick, pickModel } from "./catalog.ts";
 import { type FoundServer, findModelServer } from "./findServer.ts";
 import type { KeptKeys } from "./keptKeys.ts";
+import { keepLastServer, readLastServer } from "./lastServer.ts";
 import type { ModelServer } from "./modelServer.ts";
 
 export interface ModelRoute extends ModelPick {
@@ -19,6 +20,7 @@ export interface ModelGateway {
 }
 
 const LOOK_AGAIN_MS = 15_000;
+const idsOf = ({ models }: Pick<FoundServer, "models">) => models.map(({ id }) => id);
 
 export function createModelGateway(
   settings: Settings,
@@ -36,7 +38,7 @@ export function createModelGateway(
     if (now !== lookedWith) known = null;
     lookedWith = now;
     lookedAt = Date.now();
-    const found = findModelServer(settings, keys, practice, known);
+    const found = findNow();
     looking = found;
     found.then(
       (server) => {
@@ -44,6 +46,15 @@ export function createModelGateway(
       },
       () => {},
     );
+    return found;
+  };
+  const findNow = async () => {
+    const last = known ?? (await readLastServer(settings));
+    const found = await findModelServer(settings, keys, practice, last);
+    const isNews = found.url !== last?.url || String(idsOf(found)) !== String(idsOf(last));
+    // Without it, only the time after the next start is at stake.
+    if (isNews && !found.isPractice && found.models.length > 0)
+      await keepLastServer(settings, found).catch(() => {});
     return found;
   };
   const current = async () => {
@@ -56,7 +67,9 @@ export function createModelGateway(
     lookAgain: () => void look(),
     catalog: async () => buildCatalog(settings, await current()),
     async route(...names) {
-      const found = await current();
+      const latest = await current();
+      // There is no model to name. The server may have started since.
+      const found = latest.models.length > 0 || settings.models.map.default ? latest : await look();
       return {
         server: found.server,
         ...pickModel(settings, found, ...names.filter((name) => name !== undefined)),

@@ -2,6 +2,7 @@
 import type { HTTPException } from "hono/http-exception";
 import { reasonInBody } from "../../src/lib/modelChat/serverError.ts";
 import { patientFetch } from "../../system/wayOut.ts";
+import { isLocalName } from "../settings.ts";
 import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
 
 export interface ServerAddress {
@@ -67,7 +68,8 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
               424,
               `This computer doesn't trust the certificate of the model server ${name} (${code}).`,
             );
-          throw new PassingFailure(503, `The model server ${name} doesn't answer.`);
+          const advice = isLocalName(hostname) ? " Start it, or choose another under Settings → Models." : "";
+          throw new PassingFailure(503, `The model server ${name} doesn't answer.${advice}`);
         },
       );
       const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);

@@ -76,6 +76,8 @@ export function useCloudQuery<T>(
       return true;
     } catch (reason) {
       fail(reason);
+      // It was refused for what somebody else has done meanwhile: that is to be seen.
+      if (reason instanceof CloudError) await latest.current.reload();
       return false;
     } finally {
       setRunning((count) => count - 1);

@@ -1,5 +1,7 @@
-import { type FormEvent, useId } from "react";
+import { type FormEvent, useId, useState } from "react";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import { Button } from "../controls/Button.tsx";
+import { ChoiceField } from "../controls/ChoiceField.tsx";
 import { Modal } from "../controls/Modal.tsx";
 import { TextArea, TextField } from "../controls/TextField.tsx";
 import type { AskedText, Question } from "./notices.ts";
@@ -27,7 +29,17 @@ export function TextsDialog({ title, fields, answer }: Question & { fields: read
       }
     >
       <form id={form} className="asked-texts" onSubmit={submit}>
-        {fields.map(({ label, start = "", isOptional, isLong }, index) => {
+        {fields.map(({ label, start = "", isOptional, isLong, choices }, index) => {
+          if (choices)
+            return (
+              <AskedChoice
+                key={label}
+                name={String(index)}
+                label={label}
+                choices={choices}
+                start={start || choices[0]}
+              />
+            );
           const field = {
             name: String(index),
             defaultValue: start,
@@ -42,5 +54,27 @@ export function TextsDialog({ title, fields, answer }: Question & { fields: read
         })}
       </form>
     </Modal>
+  );
+}
+
+interface AskedChoiceProps {
+  name: string;
+  label: string;
+  choices: readonly string[];
+  start?: string;
+}
+
+function AskedChoice({ name, label, choices, start = "" }: AskedChoiceProps) {
+  const [value, setValue] = useState(start);
+  return (
+    <>
+      <ChoiceField
+        label={label}
+        value={value}
+        choices={choices.map((choice) => [choice, capitalize(choice)])}
+        onChange={setValue}
+      />
+      <input type="hidden" name={name} value={value} />
+    </>
   );
 }

@@ -40,6 +40,8 @@ export interface AskedText {
   isOptional?: boolean;
   /** Takes several lines. */
   isLong?: boolean;
+  /** It is one of these; the first one unless `start` says otherwise. */
+  choices?: readonly string[];
 }
 export interface Question extends ChoiceOptions<unknown> {
   /** Asks for these texts; they are the answer. */
@@ -84,6 +86,10 @@ export function showToast(options: ToastOptions | string): () => void {
   toasts.add({ ...toast, text, id });
   return () => toasts.remove(id);
 }
+
+/** Tells what was done without a question, and takes it back if that was a slip. */
+export const showUndo = (text: string, undo: () => void): (() => void) =>
+  showToast({ text, duration: WAY_BACK_MS, action: { label: "Undo", run: undo } });
 
 /** Shows a failure in its own words. */
 export function showError(error: unknown): () => void {

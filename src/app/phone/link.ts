@@ -25,7 +25,8 @@ export interface RemoteAgents {
 
 export interface RemoteLink {
   start(): void;
-  stop(): void;
+  /** Answers once phones read nothing any more. */
+  stop(): Promise<void>;
 }
 
 const ROUND_GAP_MS = 3000;
@@ -100,6 +101,7 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
     stop() {
       running?.abort();
       running = null;
+      return chain;
     },
   };
 }

@@ -101,9 +101,7 @@ beforeAll(async () => {
   accountFromLogin({ access_token: "t" }, { email: "a@b.c" });
 });
 afterAll(() => cloud.close());
-beforeEach(async () => {
-  // The last request of a link that was just stopped.
-  await new Promise((resolve) => setTimeout(resolve, 30));
+beforeEach(() => {
   cloud.requests.length = 0;
 });
 
@@ -141,7 +139,7 @@ test("a phone is paired once, and its commands reach the agents", async () => {
   );
   link.start();
   await until(() => rounds > 2);
-  link.stop();
+  await link.stop();
   expect(said).toEqual(["asked", "a1: more", "cancel a1"]);
   expect(asked().slice(0, 6)).toEqual([
     "POST ",
@@ -188,11 +186,11 @@ test("switching off and on during a request leaves one chain of rounds", async (
   link.start();
   await until(() => open === 1);
   for (let turn = 0; turn < 3; turn += 1) {
-    link.stop();
+    void link.stop();
     link.start();
   }
   await until(() => asked().length > 5);
-  link.stop();
+  await link.stop();
   expect(most).toBe(1);
 });
 
@@ -206,8 +204,8 @@ test("phones read nothing any more once it is switched off", async () => {
   const link = createRemoteLink(agents({ cancel: (id) => void stopped.push(id) }), 1000);
   link.start();
   await until(() => rounds === 1);
-  link.stop();
-  await until(() => asked().at(-1) === "POST /d5/commands/c9/result");
+  await link.stop();
+  expect(asked().at(-1)).toBe("POST /d5/commands/c9/result");
   expect(cloud.requests.at(-2)?.body).toEqual({ agents: [] });
   expect(stopped).toEqual([]);
 });

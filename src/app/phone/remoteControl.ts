@@ -18,13 +18,13 @@ export function startRemoteControl(agents: RemoteAgents): () => void {
     const on = settings.remoteControl && settings.privacyMode !== "ghost" && isSignedIn();
     keepAwake(on && settings.keepAwake);
     if (on) link.start();
-    else link.stop();
+    else void link.stop();
   };
   judge();
   const stopFollowing = onSettingsChange(judge);
   return () => {
     stopFollowing();
-    link.stop();
+    void link.stop();
     keepAwake(false);
   };
 }

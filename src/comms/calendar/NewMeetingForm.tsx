@@ -119,6 +119,9 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
           onChange={(repeat) => set({ repeat: repeat as typeof fields.repeat })}
         />
       </div>
+      {fields.repeat === "monthly" && Number(date.slice(8)) > 28 && (
+        <p className="suite-hint">Months without a {Number(date.slice(8))}th are left out.</p>
+      )}
       <div className="meeting-invite">
         <TextField
           aria-label="Invite people (emails)"

@@ -1,6 +1,7 @@
 /** The text that an entry shows when it is drawn, for entries that aren't at the moment. */
+
+import { plainText } from "../../lib/format/plainText.ts";
 import { baseName } from "../../lib/paths.ts";
-import { plainText } from "../answer/plainText.ts";
 import { rowFindText } from "../rows/rowFindText.ts";
 import { stepGroupSummary } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";

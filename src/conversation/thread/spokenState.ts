@@ -1,5 +1,5 @@
 import type { AgentSession } from "../../agents/types.ts";
-import { plainText } from "../answer/plainText.ts";
+import { plainText } from "../../lib/format/plainText.ts";
 import type { RequestCard } from "../rows/types.ts";
 import type { ThreadModel } from "./threadModel.ts";
 

@@ -103,6 +103,8 @@ export interface DataObject extends ListedObject {
     direction: "out" | "in";
     name: string;
     objects: { id: string; key: string; title: string }[];
+    /** There are others; an older server doesn't say. */
+    has_more?: boolean;
   }[];
   actions: (ObjectAction & { allowed: boolean })[];
   history: {

@@ -4,7 +4,7 @@ import { toOptions } from "../../app/controls/options.ts";
 import { askTexts, confirmAction } from "../../app/notices/notices.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import type { Sprint } from "../../lib/manage/it.ts";
-import { completeSprint, createSprint, startSprint } from "./client.ts";
+import { completeSprint, createSprint, listSprints, startSprint } from "./client.ts";
 
 export type BoardView = "all" | "sprint";
 
@@ -21,9 +21,13 @@ export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: Sp
   const running = sprints.find(({ state }) => state === "active");
   const planned = sprints.filter(({ state }) => state === "planned");
 
-  const complete = async (sprint: Sprint) => {
-    const unfinished = sprint.issues - sprint.done;
-    const next = planned.at(-1);
+  const complete = async ({ id }: Sprint) => {
+    // Colleagues may have added issues since the board was read.
+    let now = sprints;
+    if (!(await act(async () => ({ sprints: now } = await listSprints(projectId))))) return;
+    const sprint = now.find((one) => one.id === id);
+    const unfinished = sprint ? sprint.issues - sprint.done : 0;
+    const next = now.findLast(({ state }) => state === "planned");
     const isMoving =
       unfinished > 0 &&
       next &&
@@ -31,7 +35,7 @@ export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: Sp
         title: `Move ${unfinished} unfinished issue(s) to ${next.name}? Cancel puts them back in the backlog.`,
         confirmLabel: "Move",
       }));
-    await act(() => completeSprint(sprint.id, isMoving ? next.id : null));
+    await act(() => completeSprint(id, isMoving ? next.id : null));
   };
   const create = async () => {
     const [name, goal = ""] =

@@ -19,7 +19,7 @@ export function ObsOverviewStats({ overview }: { overview: ObsOverview }) {
           On call now: {on_call.map(({ name, person }) => `${name}: ${person ?? "nobody"}`).join(" · ")}
         </p>
       )}
-      {!has_keys && (
+      {!has_keys && last_hour.logs + last_hour.spans + last_hour.metric_points === 0 && (
         <p className="suite-hint">
           No telemetry yet — create an ingest key under Setup and point your OpenTelemetry collector at it.
         </p>

@@ -11,7 +11,14 @@ import { formatDateTime } from "../../lib/format/time.ts";
 import type { OpsOverview, ProcessDefinition } from "../../lib/manage/ops.ts";
 import { opsViewPlace, processRunPlace } from "../places.ts";
 import { askProcess } from "./askProcess.ts";
-import { createOpsProcess, getOpsOverview, listOpsProcesses, listOpsRuns, startOpsRun } from "./client.ts";
+import {
+  createOpsProcess,
+  getOpsOverview,
+  listOpsProcesses,
+  listOpsRuns,
+  startOpsRun,
+  stopOpsProcess,
+} from "./client.ts";
 import { ProcessRunDrawer } from "./ProcessRunDrawer.tsx";
 import { progressOf } from "./texts.ts";
 import "./ops.css";
@@ -28,6 +35,9 @@ export function OperationsSuitePage() {
   const add = async () => {
     const process = await askProcess();
     if (process && (await runs.act(() => createOpsProcess(process)))) await reload();
+  };
+  const stop = async ({ id }: ProcessDefinition) => {
+    if (await runs.act(() => stopOpsProcess(id))) await reload();
   };
   const start = async ({ id }: ProcessDefinition) => {
     const isStarted = await runs.act(async () => {
@@ -69,6 +79,11 @@ export function OperationsSuitePage() {
                   <br />
                   <small>{processText(process)}</small>
                 </div>
+                {process.schedule !== "none" && (
+                  <Button variant="quiet" disabled={runs.busy} onClick={() => void stop(process)}>
+                    Stop repeating
+                  </Button>
+                )}
                 <Button disabled={runs.busy} onClick={() => void start(process)}>
                   Start run
                 </Button>

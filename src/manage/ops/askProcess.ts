@@ -8,7 +8,7 @@ export async function askProcess(): Promise<NewProcess | null> {
     { label: "Process name (e.g. Month-end close)" },
     { label: "Steps, one per line or separated by ';'", isLong: true },
     { label: "SLA in hours (blank for none)", isOptional: true },
-    { label: "Repeat: none, daily, weekly or monthly", start: "none" },
+    { label: "Repeat", choices: SCHEDULES },
   ]);
   if (!answers) return null;
   const [name = "", list = "", sla, repeat] = answers;

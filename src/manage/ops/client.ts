@@ -9,6 +9,7 @@ export const getOpsOverview = () => manageRequest<OpsOverview>("/ops/overview");
 export const listOpsProcesses = async () =>
   (await manageRequest<{ processes: ProcessDefinition[] }>("/ops/processes")).processes;
 export const createOpsProcess = (process: NewProcess) => post("/processes", process);
+export const stopOpsProcess = (id: string) => post(`/processes/${part(id)}/stop`);
 export const startOpsRun = (id: string, title = "") =>
   post<ProcessRun>(`/processes/${part(id)}/runs`, { title });
 

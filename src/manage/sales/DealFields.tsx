@@ -39,10 +39,7 @@ export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
         min={0}
         step="any"
         value={String(deal.amount)}
-        onSave={(text, read) => {
-          const amount = Number(text);
-          return amount >= 0 && onChange({ amount }, { amount: Number(read) });
-        }}
+        onSave={(text, read) => onChange({ amount: Number(text) }, { amount: Number(read) })}
       />
       <SavedField
         label="Close date"

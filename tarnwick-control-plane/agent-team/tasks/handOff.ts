@@ -1,4 +1,5 @@
 /** How work comes to an agent and where it goes when it is done. */
+import { plainText } from "../../../src/lib/format/plainText.ts";
 import { type Target, targetLink } from "../../../src/lib/target.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
@@ -185,7 +186,7 @@ function tellOwner(db: Database, task: Task, status: keyof typeof ENDINGS): void
   const { result, error } = findTask(db, task.id) ?? task;
   notify(db, task.account_id, {
     title: `${name} ${ENDINGS[status]} “${task.title}”`,
-    body: ((status === "done" ? result : error) ?? "").slice(0, 300),
+    body: plainText((status === "done" ? result : error) ?? "").slice(0, 300),
     target: { module: "run", kind: "task", id: task.id },
   });
 }

@@ -81,6 +81,29 @@ test("time off is decided by the manager or HR, counted without holidays, and gi
   expect(await leftOf()).toBe(5);
 });
 
+test("who falls ill on vacation reports it, and gets these days back", async () => {
+  const read = async () => mia.json<{ vacation_left: number; sick_used: number }>(`${HR}/leave/balance`);
+  const before = await read();
+  const request = async (type: string, from: number, to: number) => {
+    const answer = await mia.request(`${HR}/leave`, {
+      type,
+      starts_on: after(mondayOf(9), from),
+      ends_on: after(mondayOf(9), to),
+    });
+    const { id } = await answer.json();
+    if (answer.ok) await ada.json(`${HR}/leave/${id}/decide`, { approve: true });
+    return answer.status;
+  };
+  expect(await request("vacation", 14, 16)).toBe(201);
+  expect(await request("sick", 15, 17)).toBe(201);
+  expect(await read()).toMatchObject({
+    vacation_left: before.vacation_left - 1,
+    sick_used: before.sick_used + 3,
+  });
+  expect(await request("vacation", 17, 17)).toBe(409);
+  expect(await request("sick", 15, 15)).toBe(409);
+});
+
 test("time off that has begun is cancelled by HR only", async () => {
   const begun = after(mondayOf(1), -364);
   const leave = { type: "sick", starts_on: begun, ends_on: begun };

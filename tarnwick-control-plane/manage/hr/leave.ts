@@ -11,7 +11,7 @@ import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { tenantSetting } from "../../shared/tenantSettings.ts";
 import { listDeciders, profileOf } from "./people.ts";
-import { addDays, countWorkingDays, type Period } from "./workingDays.ts";
+import { addDays, countWorkingDays, listDays, type Period } from "./workingDays.ts";
 
 export const leaveMigrations: Migrations = {
   group: "hr-leave",
@@ -102,16 +102,20 @@ export function leaveBalance(
 ): LeaveBalance {
   const free = readHolidays(db, account);
   const leave = listValid(db, account);
-  const used = (wanted: string) =>
+  const used = (wanted: string, notCounted: ReadonlySet<string>) =>
     leave
       .filter(({ type }) => type === wanted)
-      .reduce((days, period) => days + countWorkingDays(period, free, year), 0);
+      .reduce((days, period) => days + countWorkingDays(period, notCounted, year), 0);
   const allowance = profileOf(db, account.id).vacation_days;
+  // Who falls ill on vacation gets these days back.
+  const ill = leave.filter(
+    ({ type, status, half_day }) => type === "sick" && status === "approved" && !half_day,
+  );
   return {
     year,
-    vacation_left: allowance - used("vacation"),
+    vacation_left: allowance - used("vacation", new Set([...free, ...ill.flatMap(listDays)])),
     vacation_allowance: allowance,
-    sick_used: used("sick"),
+    sick_used: used("sick", free),
   };
 }
 
@@ -129,6 +133,8 @@ function checkLeave(db: Database, account: Account, leave: NewLeave): void {
     (known) =>
       known.starts_on <= ends_on &&
       known.ends_on >= starts_on &&
+      // Nobody plans an illness.
+      !(type === "sick" && known.type !== "sick") &&
       // A morning and an afternoon don't meet.
       !(half_day && known.half_day && known.half_day !== half_day),
   );

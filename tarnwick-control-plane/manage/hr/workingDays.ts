@@ -30,9 +30,12 @@ export function countWorkingDays(
 ): number {
   const first = year && starts_on < `${year}-01-01` ? `${year}-01-01` : starts_on;
   const last = year && ends_on > `${year}-12-31` ? `${year}-12-31` : ends_on;
-  let days = 0;
-  for (let date = first; date <= last; date = addDays(date, 1)) {
-    if (isWorkingDay(date, holidays)) days += 1;
-  }
-  return half_day ? days / 2 : days;
+  const days = listDays({ starts_on: first, ends_on: last }).filter((date) => isWorkingDay(date, holidays));
+  return half_day ? days.length / 2 : days.length;
+}
+
+export function listDays({ starts_on, ends_on }: Omit<Period, "half_day">): string[] {
+  const days: string[] = [];
+  for (let date = starts_on; date <= ends_on; date = addDays(date, 1)) days.push(date);
+  return days;
 }

@@ -203,11 +203,17 @@ export function defineAlerts(services: Services): void {
       key,
     );
     const rotation = findRotation(db, payload.tenantId, payload.scheduleId);
-    if (incident?.status !== "triggered" || !rotation) return;
-    const last = rotation.member_ids.indexOf(payload.userId ?? "");
-    const next = rotation.member_ids[(last + 1) % rotation.member_ids.length];
-    if (!next) return;
-    page(db, key, next, `Still unanswered: ${incident.title}`);
+    if (incident?.status !== "triggered") return;
+    const title = `Still unanswered: ${incident.title}`;
+    const last = rotation?.member_ids.indexOf(payload.userId ?? "") ?? -1;
+    const next = rotation?.member_ids[(last + 1) % rotation.member_ids.length];
+    if (!rotation || !next) {
+      // The rotation was deleted, or all of its people have left.
+      const owner = listMembers(db, payload.tenantId).find(({ role }) => role === "owner");
+      if (owner) page(db, key, owner.id, title);
+      return;
+    }
+    page(db, key, next, title);
     clock.at(ESCALATION, key, new Date(Date.now() + rotation.escalate_after_minutes * MINUTE), {
       ...payload,
       userId: next,

@@ -292,6 +292,27 @@ test("an alert opens one incident, pages who is on call, and goes on until someb
   expect((await get<{ alerts: object[] }>("/alerts")).alerts[0]).toMatchObject({ schedule_id: null });
 });
 
+test("an incident that nobody has answered pages the owner once its rotation is gone", async () => {
+  await ada.json(`${BASE}/schedules`, {
+    name: "Short-lived",
+    member_ids: [bob.account.id],
+    rotation_hours: 24,
+    escalate_after_minutes: 5,
+    handoff_at: new Date().toISOString(),
+    overrides: [],
+  });
+  const { schedules } = await get<{ schedules: { id: string; name: string }[] }>("/schedules");
+  const schedule_id = schedules.find(({ name }) => name === "Short-lived")?.id;
+  await ada.json(`${BASE}/alerts`, { ...rule, name: "orphan", query: { service: "orphan" }, schedule_id });
+  await deliver("logs", logsOf("orphan", ["down", "down"]));
+  await passMinutes(90);
+  const paged = async () => (await listIncidents()).find(({ title }) => title === "orphan")?.assignee_user_id;
+  expect(await paged()).toBe(bob.account.id);
+  await ada.json(`${BASE}/schedules/${schedule_id}`, undefined, "DELETE");
+  await passMinutes(96);
+  expect(await paged()).toBe(ada.account.id);
+});
+
 test("alerts see what arrives late, forget what is dated ahead, and page again for what comes after an incident", async () => {
   let minute = 100;
   const firesFor = async (service: string) => {

@@ -63,4 +63,14 @@ test("a scheduled process begins by itself, once each time", async () => {
   await cloud.services.clock.runDue(due);
   await cloud.services.clock.runDue(due);
   expect(await count()).toBe(1);
+
+  const [stopped] = (
+    await ada.json<{ processes: { id: string; name: string }[] }>("/v1/manage/ops/processes")
+  ).processes.filter(({ name }) => name === "Backup check");
+  expect(await bob.json(`/v1/manage/ops/processes/${stopped?.id}/stop`, {})).toMatchObject({
+    schedule: "none",
+    next_run_at: null,
+  });
+  await cloud.services.clock.runDue(new Date(due.getTime() + 48 * 3600_000));
+  expect(await count()).toBe(1);
 });

@@ -92,3 +92,12 @@ export const createProcess = ({ db, clock }: Services, account: Account, process
     if (process.schedule !== "none") clock.every(SCHEDULED_RUN, id, TIMES[process.schedule]);
     return describe(requireProcess(db, account, id));
   });
+
+/** Runs that have begun go on, and it can still be started by hand. */
+export const stopRepeating = ({ db, clock }: Services, account: Account, id: string) =>
+  db.transaction(() => {
+    requireProcess(db, account, id);
+    db.run("UPDATE ops_processes SET schedule = 'none' WHERE id = ?", id);
+    clock.cancel(SCHEDULED_RUN, id);
+    return describe(requireProcess(db, account, id));
+  });

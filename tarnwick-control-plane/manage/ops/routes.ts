@@ -8,6 +8,7 @@ import {
   listProcesses,
   processMigrations,
   requireProcess,
+  stopRepeating,
 } from "./processes.ts";
 import {
   cancelRun,
@@ -44,6 +45,9 @@ export const opsGroup: Group = {
     app.get("/v1/manage/ops/processes", (c) => c.json({ processes: listProcesses(db, c.var.account) }));
     app.post("/v1/manage/ops/processes", valid("json", newProcess), (c) =>
       c.json(createProcess(services, c.var.account, c.req.valid("json")), 201),
+    );
+    app.post("/v1/manage/ops/processes/:id/stop", (c) =>
+      c.json(stopRepeating(services, c.var.account, c.req.param("id"))),
     );
     app.post("/v1/manage/ops/processes/:id/runs", valid("json", newRun), (c) => {
       const { account } = c.var;

@@ -1,13 +1,14 @@
 import { memo, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { CopyIconButton } from "../../../app/controls/CopyButton.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { chatModelLabel } from "../../../services/localModels/index.ts";
 import { ChatSourcesList } from "../library/ChatSourcesList.tsx";
 import type { ChatNode } from "../records/chatRecord.ts";
-import { patchChatNode, removeChatNode, switchVersion } from "../records/messageTree.ts";
+import { patchChatNode, removeChatNode, restoreChatNodes, switchVersion } from "../records/messageTree.ts";
 import { chatStore } from "../state/useChat.ts";
 import { editAsBranch, regenerateAnswer } from "../turns/turns.ts";
 import { failureText } from "./failureText.ts";
@@ -146,10 +147,23 @@ function MessageActions({ chatId, paneId, node, busy, onEdit }: Props & { onEdit
         label="Delete"
         tip="Delete this and what follows"
         disabled={busy}
-        onClick={() => store.updatePane(chatId, paneId, (pane) => removeChatNode(pane, id))}
+        onClick={() => removeWithWayBack(chatId, paneId, id)}
       />
     </span>
   );
+}
+
+function removeWithWayBack(chatId: string, paneId: string, id: string): void {
+  const store = chatStore();
+  store.updatePane(chatId, paneId, (before) => {
+    const after = removeChatNode(before, id);
+    if (after === before) return before;
+    const count = Object.keys(before.nodes).length - Object.keys(after.nodes).length;
+    showUndo(count === 1 ? "Message deleted" : `${count} messages deleted`, () =>
+      store.updatePane(chatId, paneId, (pane) => restoreChatNodes(pane, before, after)),
+    );
+    return after;
+  });
 }
 
 interface MessageEditorProps {

@@ -3,12 +3,13 @@ import { IconButton } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { Spoken } from "../../../app/controls/Spoken.tsx";
-import { plainText } from "../../../conversation/answer/plainText.ts";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { ThreadEntries } from "../../../conversation/thread/ThreadEntries.tsx";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
+import { plainText } from "../../../lib/format/plainText.ts";
 import { chatModelLabel, isLocalModelId, localModelId } from "../../../services/localModels/index.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
-import type { ChatNode, ChatPane } from "../records/chatRecord.ts";
+import { type ChatNode, type ChatPane, MAX_PANES } from "../records/chatRecord.ts";
 import { activeBranch, siblingVersions } from "../records/messageTree.ts";
 import { isBusy } from "../state/chatStore.ts";
 import { chatStore, useChat } from "../state/useChat.ts";
@@ -95,11 +96,21 @@ function PaneHead({ chatId, pane, isOnly, hasCrew }: Props) {
   const isLocal = isLocalModelId(pane.model);
   const change = (fields: Partial<ChatPane>) =>
     chatStore().updatePane(chatId, pane.id, (current) => ({ ...current, ...fields }));
-  const close = () =>
-    chatStore().updateChat(chatId, (chat) => ({
-      ...chat,
-      panes: chat.panes.filter(({ id }) => id !== pane.id),
-    }));
+  const close = () => {
+    const { updateChat } = chatStore();
+    updateChat(chatId, (chat) => {
+      const place = chat.panes.findIndex(({ id }) => id === pane.id);
+      const closed = chat.panes[place];
+      if (!closed) return chat;
+      if (closed.leaf !== null)
+        showUndo("Pane closed", () =>
+          updateChat(chatId, (now) =>
+            now.panes.length < MAX_PANES ? { ...now, panes: now.panes.toSpliced(place, 0, closed) } : now,
+          ),
+        );
+      return { ...chat, panes: chat.panes.toSpliced(place, 1) };
+    });
+  };
   return (
     <header className="chat-pane-head">
       <ModelPicker

@@ -102,3 +102,12 @@ export function removeChatNode(pane: ChatPane, id: string): ChatPane {
   const sibling = childNodes(rest, node.parent).at(-1);
   return { ...rest, leaf: sibling ? latestDescendant(rest, sibling.id) : node.parent };
 }
+
+/** Takes back `removeChatNode`, which made `after` of `before`. What came since stays. */
+export function restoreChatNodes(pane: ChatPane, before: ChatPane, after: ChatPane): ChatPane {
+  return {
+    ...pane,
+    nodes: { ...before.nodes, ...pane.nodes },
+    leaf: pane.leaf === after.leaf ? before.leaf : pane.leaf,
+  };
+}

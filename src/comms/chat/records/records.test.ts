@@ -12,6 +12,7 @@ import {
   appendChatNode,
   latestDescendant,
   removeChatNode,
+  restoreChatNodes,
   rewindToParent,
   siblingVersions,
   switchVersion,
@@ -50,6 +51,16 @@ test.each([
   ["gone", "d", "QcMd"],
 ])("deleting %s while %s is the last leaves %s", (id, leaf, left) => {
   expect(shown(removeChatNode(paneOf(TREE, leaf), id))).toBe(left);
+});
+
+test("what was deleted comes back without losing what was asked since", () => {
+  const before = paneOf(TREE, "d");
+  const after = removeChatNode(before, "M");
+  expect(shown(restoreChatNodes(after, before, after))).toBe("QcMd");
+  const [later] = appendChatNode(after, { role: "user", content: "", id: "L" });
+  const back = restoreChatNodes(later, before, after);
+  expect(shown(back)).toBe("QcL");
+  expect(Object.keys(back.nodes).sort().join("")).toBe("LMNQabcd");
 });
 
 test("answers of different personas are no versions of each other, those without one are", () => {

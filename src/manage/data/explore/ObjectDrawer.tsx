@@ -79,7 +79,7 @@ function tipOf({ allowed, min_role, requires_approval }: DataObject["actions"][n
 }
 
 const Links = ({ links, onOpen }: Pick<DataObject, "links"> & { onOpen(id: string): void }) =>
-  links.map(({ link_type_id, direction, name, objects }) => (
+  links.map(({ link_type_id, direction, name, objects, has_more }) => (
     <section key={link_type_id + direction}>
       <h3>{direction === "out" ? name : `${name} (linked here)`}</h3>
       {objects.length === 0 && <p className="suite-hint"> none</p>}
@@ -88,6 +88,7 @@ const Links = ({ links, onOpen }: Pick<DataObject, "links"> & { onOpen(id: strin
           {title || key}
         </button>
       ))}
+      {has_more && <p className="suite-hint">These are the first {objects.length}; there are more.</p>}
     </section>
   ));
 

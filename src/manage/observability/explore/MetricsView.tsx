@@ -46,6 +46,7 @@ export function MetricsView({ filter, onFilter }: ExploreProps) {
 function MetricLine({ points }: { points: readonly MetricPoint[] }) {
   const values = measuredValues(points);
   if (values.length === 0) return <p className="suite-hint">No data in this range.</p>;
+  const line = sparklinePoints(points, 480, 80);
   const text = [
     `min ${roundForDisplay(Math.min(...values), 3)}`,
     `max ${roundForDisplay(Math.max(...values), 3)}`,
@@ -54,7 +55,11 @@ function MetricLine({ points }: { points: readonly MetricPoint[] }) {
   return (
     <>
       <svg className="obs-line" viewBox="0 0 480 80" preserveAspectRatio="none" role="img" aria-label={text}>
-        <polyline points={sparklinePoints(points, 480, 80)} />
+        {/* A single value is a dot: a line of no length with round ends. */}
+        <polyline
+          className={values.length === 1 ? "is-dot" : ""}
+          points={values.length === 1 ? `${line} ${line}` : line}
+        />
       </svg>
       <p className="selectable">{text}</p>
     </>

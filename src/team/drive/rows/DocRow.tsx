@@ -8,7 +8,8 @@ export function DocRow({ doc, act, onOpenDoc, onShare }: RowActions & { doc: Dri
   const { id, title, access, updated_at } = doc;
   const remove = async () => {
     const question = `Delete ${title}?`;
-    if (await confirmAction({ title: question, confirmLabel: "Delete", danger: true }))
+    const message = "A document doesn't go to the trash: it is gone for everybody.";
+    if (await confirmAction({ title: question, message, confirmLabel: "Delete", danger: true }))
       await act(() => deleteDoc(id));
   };
   const changed = updated_at ? ` · ${formatDate(updated_at)}` : "";

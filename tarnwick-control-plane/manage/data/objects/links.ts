@@ -8,6 +8,8 @@ interface LinkGroup {
   direction: "out" | "in";
   name: string;
   objects: Pick<DataObject, "id" | "key" | "title">[];
+  /** There are others. */
+  has_more: boolean;
 }
 
 /** Of one kind; more than anybody looks through. */
@@ -23,10 +25,12 @@ export function listLinks(
   { key, props, type }: DataObject & { type: ObjectType },
 ): LinkGroup[] {
   const types = listTypes(db, tenantId);
-  const find = (condition: string, ...values: string[]) =>
-    db
-      .all<ObjectRow>(`${OBJECT} WHERE o.type_id = ? AND ${condition} LIMIT ${MOST}`, ...values)
+  const find = (condition: string, ...values: string[]) => {
+    const found = db
+      .all<ObjectRow>(`${OBJECT} WHERE o.type_id = ? AND ${condition} LIMIT ${MOST + 1}`, ...values)
       .map(({ id, key, title }) => ({ id, key, title }));
+    return { objects: found.slice(0, MOST), has_more: found.length > MOST };
+  };
   const idOf = (from: ObjectType, { name }: Property) => `${from.id}.${name}`;
 
   // The key of a type is often called after it: that names the object itself.
@@ -37,7 +41,7 @@ export function listLinks(
         link_type_id: idOf(type, property),
         direction: "out" as const,
         name: other.name,
-        objects: find("o.key = ?", other.id, String(props[property.name] ?? "")),
+        ...find("o.key = ?", other.id, String(props[property.name] ?? "")),
       })),
   );
   const incoming = types
@@ -49,7 +53,7 @@ export function listLinks(
           link_type_id: idOf(other, property),
           direction: "in" as const,
           name: other.name,
-          objects: find("CAST(json_extract(o.props, ?) AS TEXT) = ?", other.id, `$.${property.name}`, key),
+          ...find("CAST(json_extract(o.props, ?) AS TEXT) = ?", other.id, `$.${property.name}`, key),
         })),
     );
   return [...out, ...incoming];

@@ -78,6 +78,8 @@ export interface AgentSession {
   done?: boolean;
   archived?: boolean;
   unread?: boolean;
+  /** Time of the newest event whose changes an automatic commit has taken, or told the user of. */
+  committedUntil?: string;
   reviewed?: Record<string, FileMark>;
   reverted?: Record<string, FileMark>;
 }

@@ -49,7 +49,10 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
     react();
     fleet.pickUp();
     fleet.sendWaiting();
-    const stopListening = [fleet.sessions.subscribe(react), fleet.completions.add(createAutoCommit())];
+    const stopListening = [
+      fleet.sessions.subscribe(react),
+      fleet.completions.add(createAutoCommit(fleet.sessions)),
+    ];
     return () => {
       for (const stop of stopListening) stop();
       saver.dispose();

@@ -3,28 +3,27 @@ import { showToast } from "../../app/notices/notices.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { changesByFile, unclearFiles } from "../undo/agentEdits.ts";
 import { findOwnWork, type OwnWork, pathToCommit, shortList, tellLeftOut } from "../undo/ownWork.ts";
+import type { SessionList } from "./sessionList.ts";
 
-/** What the agent has done for its latest prompt to files that have changed: all else may be the user's own. */
-async function workOfTurn(
+/** Changes of the agent that no commit has been tried with, or only in vain. All else may be the user's own. */
+async function findWork(
   session: AgentSession,
+  news: readonly SessionEvent[],
   changed: readonly string[],
   folder: string,
 ): Promise<OwnWork> {
-  const turns = promptTurnsOfSession(session);
-  const latest = new Map(
-    changesByFile(turns.at(-1) ?? [], folder).map(({ path, changes }) => [path, changes.length]),
-  );
-  const files = changesByFile(turns.flat(), folder).flatMap((file) => {
-    const count = latest.get(file.path);
+  const counts = new Map(changesByFile(news, folder).map(({ path, changes }) => [path, changes.length]));
+  const files = changesByFile(session.events, folder).flatMap((file) => {
+    const count = counts.get(file.path);
     return count && changed.includes(file.path)
       ? [{ ...file, from: Math.max(0, file.changes.length - count) }]
       : [];
@@ -32,44 +31,47 @@ async function workOfTurn(
   return findOwnWork(files, folder);
 }
 
-async function lookAtWork(session: AgentSession, folder: string) {
+async function lookAtWork(session: AgentSession, news: readonly SessionEvent[], folder: string) {
   const status = await getGitStatus(folder);
   if (!status.isRepo) return null;
   const changed = await filesOfChanges(status.changes, folder);
-  return { status, changed, ...(await workOfTurn(session, changed, folder)) };
+  return { status, changed, ...(await findWork(session, news, changed, folder)) };
 }
 
 /** What the user was last told of a folder whose commits stay here. */
 const notPushed = new Map<string, string>();
 
-/** Commits what the agent, and its commands, did for its latest prompt. */
-async function commitTurn(session: AgentSession, folder: string): Promise<void> {
+/** Commits what the agent, and its commands, did. Answers false where there is no repository yet. */
+async function commitNews(
+  session: AgentSession,
+  news: readonly SessionEvent[],
+  folder: string,
+): Promise<boolean> {
   const { autoCommit } = loadSettings();
-  const turn = promptTurnsOfSession(session).at(-1) ?? [];
-  if (!autoCommit || !turn.some(({ type }) => type === "diff" || type === "unclear_changes")) return;
-  const seen = await lookAtWork(session, folder);
-  if (!seen) return;
+  if (!autoCommit || !news.some(({ type }) => type === "diff" || type === "unclear_changes")) return true;
+  const seen = await lookAtWork(session, news, folder);
+  if (!seen) return false;
   const paths = seen.files.map(pathToCommit);
   const message = paths.length > 0 && (await commitMessageFor(paths, folder, seen.diff));
   // Others may have written and committed while a model wrote the message.
-  const { status, changed, files, mixed } = (message && (await lookAtWork(session, folder))) || seen;
+  const { status, changed, files, mixed } = (message && (await lookAtWork(session, news, folder))) || seen;
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
-  const unclear = unclearFiles(turn);
+  const unclear = unclearFiles(news);
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
   // What lies beside the folder, or in a submodule, which has commits of its own.
   const isInSubmodule = (path: string) =>
     !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
   const elsewhere = [
     ...unclear.filter((path) => pathWithin(pathOnHost(folder), path) === null),
-    ...changesByFile(turn, folder).flatMap(({ path }) => (isInSubmodule(path) ? [path] : [])),
+    ...changesByFile(news, folder).flatMap(({ path }) => (isInSubmodule(path) ? [path] : [])),
   ];
   const rest =
     tellLeftOut(leftOut) +
     (elsewhere.length > 0 ? ` To be committed elsewhere: ${shortList(elsewhere)}.` : "");
   if (!message || files.length === 0) {
     if (rest) showToast({ text: `Nothing was committed.${rest}`, duration: 0 });
-    return;
+    return true;
   }
   const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
   notifyWorkspaceChanged();
@@ -82,20 +84,28 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
     showToast({ kind: ok ? "info" : "error", text: note + rest, ...(!isKnown && { duration: 0 }) });
   }
   if (isPushed && rest) showToast({ text: note + rest });
+  return true;
 }
 
 /**
- * For the fleet's completions. Sessions that ended otherwise, by the user's hand or with the window, are none
- * of its business.
+ * For the fleet's completions. Sessions that ended otherwise, by the user's hand or with the window, are none of its
+ * business; what they did is committed once their agent comes to an end.
  */
-export function createAutoCommit(): (session: AgentSession) => Promise<void> {
+export function createAutoCommit(sessions: SessionList): (session: AgentSession) => Promise<void> {
+  async function commit(session: AgentSession, folder: string): Promise<void> {
+    const { committedUntil = "" } = sessions.get(session.id) ?? session;
+    const news = session.events.filter(({ at }) => at > committedUntil);
+    if (!(await commitNews(session, news, folder))) return;
+    const until = news.map(({ at }) => at).toSorted();
+    sessions.patch(session.id, { committedUntil: until.at(-1) ?? committedUntil });
+  }
   // Two commits at once would find each other's lock.
   let last = Promise.resolve();
   return (session) => {
     const folder = session.worktree || session.workspaceRoot;
     if (!loadSettings().autoCommit || !folder || /^(cloud:|github:)/.test(folder)) return last;
     last = last
-      .then(() => commitTurn(session, folder))
+      .then(() => commit(session, folder))
       .catch((error: unknown) => {
         const text = `The agent's work could not be committed: ${messageOf(error)}`;
         showToast({ kind: "error", text, duration: 0 });

@@ -394,7 +394,7 @@ test("an answer to an agent that is gone goes on as a message, and one that can'
 
 test("each finished turn is committed where the user wants that, and nothing but its own files", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit-push", commitMessageSource: "files" });
-  const commit = createAutoCommit();
+  const commit = createAutoCommit(fleet.sessions);
   const commits: Promise<void>[] = [];
   fleet.completions.add((session) => void commits.push(commit(session)));
   git("config", "user.name", "A");
@@ -459,7 +459,7 @@ test("a finished turn leaves the user's lines in the agent's files out of its co
   replies = [read("a.txt"), read("b.txt"), write("a.txt", lines("agent", "half")), write("b.txt", "agent\n")];
   const id = await launch("change both");
   await finished(id);
-  await createAutoCommit()(get(id));
+  await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "5"));
   expect(git("diff", "--cached", "--name-only")).toBe("");
   expect(git("diff", "--name-only")).toBe("a.txt\nb.txt\n");
@@ -490,7 +490,7 @@ test("what the user writes and commits while a model words the message stays the
   });
   const { controlPlaneBase } = buildSettings;
   buildSettings.controlPlaneBase = cloud.url;
-  await createAutoCommit()(get(id));
+  await createAutoCommit(fleet.sessions)(get(id));
   buildSettings.controlPlaneBase = controlPlaneBase;
   await cloud.close();
   expect(git("log", "-2", "--format=%s")).toBe("In words\nthe user's\n");
@@ -513,7 +513,7 @@ test("what an agent's commands make of its files is in its commit, too", async (
   ];
   const id = await launch("write and format it");
   await finished(id);
-  await createAutoCommit()(get(id));
+  await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "HEAD:a.txt")).toBe("one\nthree\n");
   saveSettings(DEFAULT_SETTINGS);
 });
@@ -547,7 +547,7 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
   writeFileSync(file("a.txt"), lines("agent", "half"));
   writeFileSync(file("mine.txt"), "half\n");
   await finished(id);
-  await createAutoCommit()(get(id));
+  await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "--name-status", "--format=", "--no-renames").trim().split("\n")).toEqual([
     "M\ta.txt",
     "A\tbytes.bin",
@@ -583,30 +583,39 @@ test("what a commit can't hold, as it lies in a submodule, is named", async () =
   replies = [write("module/new.txt", "1"), write("b.txt", "1")];
   const id = await launch("write both");
   await finished(id);
-  await createAutoCommit()(get(id));
+  await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "--name-only", "--format=")).toBe("b.txt\n");
   expect(toasts.get().at(-1)?.text).toContain("To be committed elsewhere: module/new.txt.");
   rmSync(source, { recursive: true });
   saveSettings(DEFAULT_SETTINGS);
 });
 
-test("what a hook kept out of one commit is in the next", async () => {
+test("what was stopped, or kept out by a hook, is in the next commit", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
   mkdirSync(file(".git/hooks"), { recursive: true });
   writeFileSync(file(".git/hooks/pre-commit"), "#!/bin/sh\n! git grep --cached -q bad\n", { mode: 0o755 });
-  replies = [write("b.txt", "bad\n")];
+  const commit = createAutoCommit(fleet.sessions);
+  replies = [write("stopped.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
   const id = await launch("write b");
-  await finished(id);
-  const commit = createAutoCommit();
-  await commit(get(id));
-  replies = [write("b.txt", "good\n")];
-  await fleet.followUp(id, "mend it");
-  await finished(id);
-  await commit(get(id));
-  expect(git("log", "-1", "--format=%s")).toBe("Update b.txt\n");
-  expect(git("status", "--porcelain")).toBe("");
+  await until(id, () => typesOf(id).filter((type) => type === "tool_call").length === 2);
+  fleet.cancel(id);
+  const goOn = async (text: string, ...next: typeof replies) => {
+    replies = next;
+    await fleet.followUp(id, text);
+    await finished(id);
+    await commit(get(id));
+  };
+  await goOn("go on", write("b.txt", "bad\n"), write("kept.txt", "1"));
+  expect(git("status", "--porcelain")).toBe("?? b.txt\n?? kept.txt\n?? stopped.txt\n");
+  await goOn("mend it", write("b.txt", "good\n"));
+  expect(git("show", "--format=", "--name-only")).toBe("b.txt\nkept.txt\nstopped.txt\n");
+
+  // What the user has taken out again is the user's to commit.
+  git("reset", "-q", "HEAD~1");
+  await goOn("one more", write("more.txt", "1"));
+  expect(git("show", "--format=", "--name-only")).toBe("more.txt\n");
   saveSettings(DEFAULT_SETTINGS);
 });
 

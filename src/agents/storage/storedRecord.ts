@@ -18,7 +18,7 @@ const named = (kind: Kind, names: string) => names.split(" ").map((name): [strin
 
 const SESSION_MEMBERS = new Map([
   ...named("text", "title goal status sessionId displayGoal name worktree workspaceRoot mode parentId"),
-  ...named("text", "compareGroup permission reasoningEffort pickedModelId messageId past"),
+  ...named("text", "compareGroup permission reasoningEffort pickedModelId messageId past committedUntil"),
   ...named("number", "createdAt turnStartedAt finishedAt contextSize"),
   ...named("flag", "maxMode pinned done archived unread held"),
   ...named("list", "events promptImages checkpoints"),

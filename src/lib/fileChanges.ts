@@ -20,6 +20,8 @@ export interface WayBack {
   to?: string | null;
   /** Others have changed the same lines, or it can't be told whose they are: their changes aren't in `to`. */
   clashes: boolean;
+  /** The agent has removed the file: how it was then, with those changes. */
+  removed?: string;
 }
 
 export interface StepResult {

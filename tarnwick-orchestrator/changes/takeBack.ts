@@ -77,7 +77,9 @@ export async function planWayBack(
   }
   if (left === undefined) return lost;
   if (left) await kept.keep(left.content);
-  return { from, to: nameOf(left), clashes };
+  const last = known.at(-1);
+  const removed = clashes && !now && last?.after === null && last.before;
+  return { from, to: nameOf(left), clashes, ...(removed && { removed }) };
 }
 
 async function removeEmptyFolders(root: string, folder: string): Promise<void> {

@@ -221,6 +221,13 @@ test("where both changed the same line, the user decides", async () => {
   expect(await answer(null)).toEqual([false, "mine\n"]);
   expect(await answer("others")).toEqual([true, "mine\n"]);
   expect(await answer("all")).toEqual([true, "one\n"]);
+
+  writeFileSync(file("a.txt"), "mine\n");
+  replies = [{ calls: [["shell", { command: "mv a.txt moved.txt; echo more >> moved.txt" }]] }];
+  await fleet.followUp(id, "move it");
+  await finished(id);
+  expect(await answer("others")).toEqual([true, "mine\n"]);
+  expect(existsSync(file("moved.txt"))).toBe(false);
 });
 
 test("a folder without git has its files back, too", async () => {

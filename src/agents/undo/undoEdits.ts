@@ -64,7 +64,11 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
   const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
   if (!choice) return null;
   const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
-  const changing = chosen.filter(({ from, to }) => from !== to);
+  // To leave others' changes means to bring them back where the agent has removed, or moved, the whole file.
+  const brought = possible.flatMap((way) =>
+    way.removed && !chosen.includes(way) ? [{ ...way, to: way.removed }] : [],
+  );
+  const changing = [...chosen, ...brought].filter(({ from, to }) => from !== to);
   const failed = lost.map(
     ({ path }): Failure => ({
       path,

@@ -384,6 +384,27 @@ test.each([
     }
 });
 
+test("what others have taken back isn't committed again beside their half-written lines", async () => {
+  const text = (...lines: string[]) => ["1", "2", "3", "4", "5", "6", "7", ...lines, ""].join("\n");
+  writeFileSync(file("a.txt"), text());
+  git("commit", "-qam", "lines");
+  const diffs: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  await recorder.during(root, AGENT, listener, () => sh("sed -i s/2/two/ a.txt"));
+  git("commit", "-qam", "two");
+  git("revert", "--no-edit", "HEAD");
+  writeFileSync(file("a.txt"), text("half wri"));
+  await recorder.during(root, AGENT, listener, () => sh("sed -i s/5/five/ a.txt"));
+  const changes = changesByFile(diffs, "")[0]?.changes ?? [];
+  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+  expect(plan).toMatchObject({ part: "part", text: text().replace("5", "five") });
+});
+
 test("what git brings from others' commits is no work of the agent whose command fetched it", async () => {
   const PULLS = [
     "git pull -q --no-rebase --no-edit --autostash",

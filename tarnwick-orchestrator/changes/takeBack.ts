@@ -1,6 +1,7 @@
 import { rmdir } from "node:fs/promises";
 import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
+import type { FileText } from "../../src/lib/mergeText.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
@@ -131,6 +132,13 @@ async function findOrigin(root: string, origins: readonly Origin[]) {
   return first && { committed: null, changes: first.changes };
 }
 
+/** Others may have taken a change back, and committed that, before the next one or since. */
+const areStillIn = (changes: readonly Change[], present: FileText): Change[] =>
+  changes.filter((change, index) => {
+    const next = changes[index + 1]?.before ?? present;
+    return withoutChanges(next, [change]).text !== next;
+  });
+
 /**
  * What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in
  * it. `origins`: where the file lay before.
@@ -155,13 +163,18 @@ export async function planCommit(
   const start = made.findLastIndex(({ before }) => before === nameOf(base));
   const first = origin ? 0 : from;
   const own = joinChanges(made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start));
+  const [only] = own.length === 1 && own[0]?.before === nameOf(base) ? own : [];
   let result: MaybeState = base;
-  if (own.length === 1 && own[0]?.before === nameOf(base)) result = await keptState(own[0].after, kept);
+  if (only && only.after === nameOf(now)) result = now;
   else if (own.length > 0) {
-    const [texts, text] = [await readTexts(own, kept), textOf(base)];
-    const merged = texts && text !== undefined ? withChanges(text, texts) : undefined;
-    if (!merged || merged.clashes) return none;
-    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
+    const texts = await readTexts(own, kept);
+    const [present, text] = [now && textOf(now), textOf(base)];
+    const left = texts && present !== undefined && !origin ? areStillIn(texts, present) : texts;
+    if (left?.length === 0) return { part: "none", isMixed: false, unified: "" };
+    const merged = !only && left && text !== undefined ? withChanges(text, left) : undefined;
+    if (only) result = await keptState(only.after, kept);
+    else if (!merged || merged.clashes) return none;
+    else result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
   }
   if (result === undefined) return none;
   const isMixed = nameOf(result) !== nameOf(now);
@@ -170,11 +183,6 @@ export async function planCommit(
   const shown = path.relative(root, file);
   const unified = before === undefined || after === undefined ? "" : fileDiff(shown, before, after);
   if (!isMixed) return { part: "all", isMixed, unified };
-  // Undone meanwhile.
-  const texts = await readTexts(own, kept);
-  const present = now && textOf(now);
-  if (!origin && texts && present !== undefined && withoutChanges(present, texts).text === present)
-    return { part: "none", isMixed: false, unified: "" };
   // A file that only one side has can't be committed in part.
   return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;
 }

@@ -23,6 +23,8 @@ export interface Occasion {
   data?: QuotedText[];
   /** Commits go onto this branch. */
   branch?: string | undefined;
+  /** The run whose own work made this happen. */
+  after?: string | undefined;
   /** The pull request that proposes it. */
   pullUrl?: string | undefined;
   answers?: Answer[];
@@ -33,8 +35,9 @@ export interface Occasion {
   isClosed?: boolean;
 }
 
-/** An agent whose own work is an occasion again would go on forever. */
 const MOST_AN_HOUR = 5;
+/** An agent whose own work is an occasion again would go on forever, on another branch each time. */
+const MOST_IN_A_CHAIN = 5;
 const HOUR_MS = 3600_000;
 const KEPT_MS = 60 * 24 * HOUR_MS;
 const CAUSE = "automation";
@@ -52,29 +55,49 @@ export function startAutomation(services: Services, automation: Automation, occa
   if (!account) return;
   db.transaction(() => {
     db.run("DELETE FROM automation_starts WHERE created_at < ?", since(KEPT_MS));
-    const recent = db.get<{ started: number; refused: number }>(
-      "SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts WHERE automation_id = ? AND subject = ? AND created_at > ?",
-      id,
-      subject,
-      since(HOUR_MS),
+    const before = db.get<{ root: string }>(
+      "SELECT coalesce(root, key) AS root FROM automation_starts WHERE run_id = ?",
+      occasion.after ?? "",
     );
+    const root = before?.root ?? key;
+    const count = (which: string, ...values: string[]) =>
+      db.get<{ started: number; refused: number }>(
+        `SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts
+         WHERE automation_id = ? AND ${which}`,
+        id,
+        ...values,
+      ) ?? { started: 0, refused: 0 };
+    const limits = [
+      {
+        ...count("subject = ? AND created_at > ?", subject, since(HOUR_MS)),
+        most: MOST_AN_HOUR,
+        title: `“${name}” pauses for a while`,
+        body: `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`,
+      },
+      {
+        ...count("root = ?", root),
+        most: MOST_IN_A_CHAIN,
+        title: `“${name}” goes no further`,
+        body: `What its agents did has set it going again, ${MOST_IN_A_CHAIN} times in a row. Look at what they couldn't solve.`,
+      },
+    ];
     const deliver = filters.deliver?.slack_channel;
     const answerTo: Answer[] = [...answers, ...(deliver ? [{ to: "slack", channel: deliver } as const] : [])];
     const isNew = db.run(
-      `INSERT INTO automation_starts (automation_id, key, subject, answer_to, created_at)
-       VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+      `INSERT INTO automation_starts (automation_id, key, subject, root, answer_to, created_at)
+       VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
       id,
       key,
       subject,
+      root,
       JSON.stringify(answerTo),
       now.toISOString(),
     );
     if (!isNew) return;
-    const { started = 0, refused = 0 } = recent ?? {};
-    if (started >= MOST_AN_HOUR) {
-      if (refused > 0) return;
-      const body = `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`;
-      notify(db, accountId, { title: `“${name}” pauses for a while`, body, target: targetOf(id) });
+    const reached = limits.find(({ started, most }) => started >= most);
+    if (reached) {
+      const { refused, title, body } = reached;
+      if (refused === 0) notify(db, accountId, { title, body, target: targetOf(id) });
       return;
     }
     const runId = services.runs.launch(account, {

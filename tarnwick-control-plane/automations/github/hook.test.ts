@@ -312,3 +312,29 @@ test("the pause ends an hour after the starts, however much happened since", asy
   start("busy again");
   expect(runs()).toBe(before + 6);
 });
+
+test("agents whose work is an occasion again don't set each other going forever", async () => {
+  const { db } = cloud.services;
+  const { tenantId, id: accountId } = ada.account;
+  const started = () =>
+    db.all<{ key: string; run_id: string | null }>(
+      `SELECT key, run_id FROM automation_starts JOIN automations ON id = automation_id
+       WHERE account_id = ? AND trigger = 'github_workflow_run' AND key LIKE 'workflow 9%'`,
+      accountId,
+    );
+  let head_branch = "main";
+  for (let id = 90; id < 98; id++) {
+    await send("workflow_run", workflow(id, { head_branch }));
+    await vi.waitFor(() => expect(started()).toHaveLength(id - 89), { timeout: 20_000 });
+    const run = started().at(-1)?.run_id;
+    if (!run) continue;
+    // Each works on a branch of its own.
+    head_branch = `tarnwick/fix-${id}`;
+    db.run(
+      `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, branch, created_at)
+       VALUES (?, ?, ?, 'succeeded', '{}', ?, ?)`,
+      ...[run, tenantId, accountId, head_branch, new Date().toISOString()],
+    );
+  }
+  expect(started().filter(({ run_id }) => run_id)).toHaveLength(5);
+});

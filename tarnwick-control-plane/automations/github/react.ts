@@ -6,6 +6,7 @@ import { githubFetch, mayWrite } from "../../github/access.ts";
 import { readFailedJobs } from "../../github/jobLogs.ts";
 import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
+import type { Database } from "../../shared/database.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
 import { HOW_TO_REVIEW, OWN_MARK } from "./answer.ts";
@@ -39,14 +40,20 @@ export async function reactToGithub(
   }
 }
 
+/** The run that has made a branch, or gone on with it last. */
+const findAgentOn = (db: Database, tenantId: string, branch: string | null): string | undefined =>
+  branch?.startsWith(AGENT_BRANCHES)
+    ? db.get<{ id: string }>(
+        "SELECT id FROM agent_runs WHERE tenant_id = ? AND branch = ? ORDER BY created_at DESC, rowid DESC LIMIT 1",
+        tenantId,
+        branch,
+      )?.id
+    : undefined;
+
 function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, event: GithubEvent): boolean {
   const { contains = "" } = filters;
   const { conclusion } = event;
-  if (trigger === "github_ci_failure")
-    return Boolean(
-      event.branch?.startsWith(AGENT_BRANCHES) &&
-        db.get("SELECT 1 FROM agent_runs WHERE tenant_id = ? AND branch = ? LIMIT 1", tenantId, event.branch),
-    );
+  if (trigger === "github_ci_failure") return findAgentOn(db, tenantId, event.branch) !== undefined;
   if (conclusion && conclusion !== "failure" && !contains.toLowerCase().includes(conclusion)) return false;
   return `${event.title}\n${event.text}`.toLowerCase().includes(contains.toLowerCase());
 }
@@ -76,6 +83,8 @@ async function start(
   if (goesOn && isFork) return;
   // Who only looks at a pull request looks at its files.
   const looksOn = isPull && !isFork && filters.agent_mode === "ask";
+  // What people say about an agent's work is theirs.
+  const isOwnWork = event.login === null || trigger === "github_pr_opened";
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
   const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
@@ -84,6 +93,7 @@ async function start(
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
+    after: isOwnWork ? findAgentOn(services.db, automation.tenantId, branch) : undefined,
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
     pullUrl: pull

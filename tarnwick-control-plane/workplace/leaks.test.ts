@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { git } from "../hosted-git/git.ts";
+import { git, gitLine } from "../hosted-git/git.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { findCredentials } from "./leaks.ts";
 import { copiesIn, copyOf, RESULT } from "./source.ts";
@@ -23,6 +23,10 @@ const token =
   "github_pat_11ABCDEFG0aBcDeFgHiJkL_mNoPqRsTuVwXyZ0123456789AbCdEfGhIjKlMnOpQrStUvWxYz0123456789AbCd";
 const service = { type: "service_account", private_key_id: "0a1b2c3d4e5f60718293", private_key: key };
 const database = "postgres://shop:hX93kfLq02@db.example.org/shop";
+const ownDatabase = "postgres://app:app123@localhost/app";
+const signed = "eyJhbGciOiJIUzI1NiIsInR5cCI6IkpXVCJ9";
+const ada = { GIT_AUTHOR_NAME: "Ada", GIT_AUTHOR_EMAIL: "ada@example.com" };
+const author = { ...ada, GIT_COMMITTER_NAME: "Ada", GIT_COMMITTER_EMAIL: "ada@example.com" };
 
 test.each([
   ["a key", key, key, true],
@@ -42,21 +46,35 @@ test.each([
   ["the password in an address", database, '{"password":"hX93kfLq02"}', true],
   ["the host in an address", database, '{"host":"db.example.org","user":"shop"}', false],
   ["one in an address, as Python writes it", "p@ss(w0rd)!/9x", "//a:p%40ss%28w0rd%29%21%2F9x@h", true],
+  ["the password of a server", "Server=db;Pwd=Winter2026!x;", "PASSWORD: Winter2026!x", true],
+  ["an address in the project's own examples", ownDatabase, `{"url":"${ownDatabase}"}`, false],
+  ["the password in that", ownDatabase, "password: app123", false],
+  [
+    "what signed tokens begin with",
+    `${signed}.eyJzdWIiOiJhZGEifQ.x1Y2z3`,
+    `${signed}.eyJzdWIiOiJib2IifQ`,
+    false,
+  ],
+  ["letters of two bytes", "tok-123456", [..."\ufeffx=tok-123456"].join("\0"), true],
+  ["where a link leads", "tok-123456", "/run/tok-123456", true, "120000"],
   ["what is a setting", "production", "env: production", false],
   ["a region", "us-east-1", "region: us-east-1", false],
-])("what would show a credential, and what only looks like it: %s", async (_, value, content, isLeak) => {
-  const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  mkdirSync(copiesIn(folder));
-  const copy = copyOf(folder);
-  await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
-  await commitFiles(copy, "main", { "compose.yml": "image: postgres" });
-  await git(copy, ["branch", "work", "main"]);
-  await commitFiles(copy, "work", { "new.txt": content });
-  await git(copy, ["update-ref", RESULT, "work"]);
-  await git(copy, ["branch", "-D", "work"]);
-  const secrets = [{ name: "K", value, buildOnly: false }];
-  expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
-    isLeak ? ["new.txt"] : [],
-  );
-});
+])(
+  "what would show a credential, and what only looks like it: %s",
+  async (_, value, content, isLeak, mode = "100644") => {
+    const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    mkdirSync(copiesIn(folder));
+    const copy = copyOf(folder);
+    await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
+    await commitFiles(copy, "main", { "compose.yml": `image: postgres\nurl: ${ownDatabase}` });
+    const blob = await gitLine(copy, ["hash-object", "-w", "--stdin"], { input: content });
+    const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
+    const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
+    await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
+    const secrets = [{ name: "K", value, buildOnly: false }];
+    expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
+      isLeak ? ["new.txt"] : [],
+    );
+  },
+);

@@ -56,6 +56,9 @@ function inPortions(names: readonly string[]): string[][] {
   return portions;
 }
 
+/** Of a text whose letters have two bytes. */
+const LONGEST_ODD_TEXT = 1024 * 1024;
+
 /** Where the new commits show a credential that the repository doesn't show anyway. */
 export async function findCredentials(
   runFolder: string,
@@ -75,30 +78,39 @@ export async function findCredentials(
   // By the input, since everybody on this computer sees a program's arguments.
   const search = (wanted: readonly string[], options: readonly string[]) =>
     ask(["grep", "--text", "-F", "-f", "-", ...options], `${wanted.join("\n")}\n`);
+  const namesFrom = (commit: string, found: string) =>
+    recordsIn(found).map((name) => name.slice(commit.length + 1));
 
   const commits = await ask(["rev-list", "--parents", "--boundary", RESULT, "--not", "--branches"]);
   const lines = commits.split("\n").filter(Boolean);
   const find = async (wanted: readonly string[]) => {
     const leaks = new Set<string>();
+    const shows = (text: string) => wanted.some((form) => text.includes(form));
     for (const line of wanted.length > 0 ? lines : []) {
       if (line.startsWith("-")) continue;
       const [commit = "", before] = line.split(" ");
-      const message = await ask(["log", "-1", "--format=%B", commit]);
-      if (wanted.some((form) => message.includes(form))) leaks.add("a commit's message");
+      if (shows(await ask(["log", "-1", "--format=%B", commit]))) leaks.add("a commit's message");
       const list = ["diff-tree", "-r", "-z", "--root", "--no-commit-id", "--name-only", "--diff-filter=d"];
       const changed = recordsIn(await ask([...list, ...(before ? [before] : []), commit]));
-      for (const name of changed) if (wanted.some((form) => name.includes(form))) leaks.add(name);
       for (const names of inPortions(changed)) {
-        const found = await search(wanted, ["-z", "--name-only", commit, "--", ...names]);
-        for (const name of recordsIn(found)) leaks.add(name.slice(commit.length + 1));
+        const among = ["-z", "--name-only", commit, "--", ...names];
+        for (const name of namesFrom(commit, await search(wanted, among))) leaks.add(name);
+        const texts = new Set(namesFrom(commit, await ask(["grep", "-I", "-e", "", ...among])));
+        // Where a link leads, and letters of two bytes.
+        for (const name of names.filter((name) => !texts.has(name))) {
+          const options = { signal, maxBytes: LONGEST_ODD_TEXT, answers: [0, 128] };
+          const { text } = await git(copy, ["cat-file", "blob", `${commit}:${name}`], options);
+          if (shows(text.replaceAll("\0", ""))) leaks.add(name);
+        }
       }
+      for (const name of changed) if (shows(name)) leaks.add(name);
     }
     return [...leaks];
   };
   const found = await find(forms);
   const known = lines.flatMap((line) => (line.startsWith("-") ? [line.slice(1).split(" ")[0] ?? ""] : []));
   if (found.length === 0 || known.length === 0) return found;
-  // A password such as "postgres" is no secret where it stands in the project's own examples.
-  const shown = new Set((await search(forms, ["-h", "--only-matching", ...known])).split("\n"));
-  return find(forms.filter((form) => !shown.has(form)));
+  // A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address.
+  const shown = (await search(forms, ["-h", "--only-matching", ...known])).split("\n");
+  return find(forms.filter((form) => !shown.some((text) => text.includes(form))));
 }

@@ -32,20 +32,28 @@ const encodeAll = (text: string) =>
     (letter) => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`,
   );
 
-/** Of all keys of a kind, these parts are the same. */
-const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA/;
+/** Of all keys and signed tokens of a kind, these parts are the same. */
+const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA|^eyJ(hbGciOi|0eXAiOi)/;
 
 function isRandom(word: string): boolean {
   const changes = word.match(/[a-z]+|[A-Z]+|\d+/g) ?? [];
   return changes.length > 5 && (word.match(/\d/g) ?? []).length > 1 && !SAME_IN_ALL_KEYS.test(word);
 }
 
+/** In an address, and behind its name: "Password=…;", `"password": "…"`. */
+const PASSWORDS = [
+  /:\/\/[^\s:/@]*:([^\s/@]+)@/g,
+  /(?:pass\w*|pwd|secret|token)["']?\s*[=:]\s*["']?([^\s;&,"']{6,})/gi,
+];
+
 /**
  * What gives a credential away by itself, in whatever a program has made of the rest: a key out of a list or a JSON
- * text, the password in a database's address.
+ * text, the password of a database.
  */
 export function tellingWords({ value }: Pick<RunSecret, "value">): string[] {
-  const passwords = [...value.matchAll(/:\/\/[^\s:/@]*:([^\s/@]+)@/g)].map(([, password = ""]) => password);
+  const passwords = PASSWORDS.flatMap((pattern) =>
+    [...value.matchAll(pattern)].map(([, password = ""]) => password),
+  );
   // Where it leads is no secret, and often looks like one.
   const words = value.replace(/@[\w.-]+/g, " ").match(/[a-z\d]{12,}/gi) ?? [];
   return [...passwords.filter((password) => !/^[a-z]+$/i.test(password)), ...words.filter(isRandom)];

@@ -19,6 +19,7 @@ import { listCheckpoints } from "../../services/git/checkpoints.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
+import { memoryStorage } from "../../services/testing/memoryStorage.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
@@ -642,6 +643,38 @@ test("a thread outlives the service that ran it", async () => {
   expect(lastAgentSummary(get(id))).toBe("Again.");
   expect(typesOf(id).filter((type) => type === "diff")).toHaveLength(1);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Created b.txt");
+});
+
+test("an agent on another computer stops as soon as that can be reached, and the thread tells what it did", async () => {
+  vi.stubGlobal("sessionStorage", memoryStorage());
+  const folder = `ssh://ada@devbox${folders.root}`;
+  const connect = (url = service.client.base) => setOrchestratorOverride(url, folder);
+  connect();
+  replies = [
+    { calls: [["shell", { command: "until [ -e go ]; do sleep 0.1; done; touch done" }]] },
+    { calls: [["shell", { command: "sleep 60" }]] },
+    write("late.txt", "late"),
+  ];
+  const id = await fleet.launch("work", {
+    workspaceRoot: folder,
+    permission: "full-auto",
+    model: "varo-frontier",
+  });
+  await until(id, () => typesOf(id).includes("tool_call"));
+  // The port of a tunnel that is gone.
+  connect("http://127.0.0.1:9");
+  fleet.cancel(id);
+  await vi.waitFor(() => expect(toasts.get().at(-1)?.text).toMatch(/devbox can't be reached/));
+  writeFileSync(file("go"), "");
+  await vi.waitFor(() => expect(model.requests).toHaveLength(2));
+  connect();
+  await until(id, () => typesOf(id).includes("diff"));
+  replies = [{ text: "Here again." }];
+  await fleet.followUp(id, "go on");
+  await until(id, () => lastAgentSummary(get(id)) === "Here again.");
+  expect(existsSync(file("late.txt"))).toBe(false);
+  setOrchestratorOverride(null);
+  vi.unstubAllGlobals();
 });
 
 /** What the next window makes of the threads, as they were stored. */

@@ -1,9 +1,11 @@
+import { showToast } from "../../app/notices/notices.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
-import { cancelSession, UnreachableError } from "../../services/orchestrator/index.ts";
+import { cancelSession, isOnOtherComputer, UnreachableError } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { appendSessionEvents, isKnownEvent, opensTurn } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
@@ -11,6 +13,7 @@ import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
 import { saveBefore } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
+import { sessionRoot } from "./requests.ts";
 import type { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
 
@@ -146,7 +149,11 @@ export class SessionRuns {
     const session = this.sessions.get(id);
     if (!session || this.turns.get(id) !== turn) return;
     const { seenUntil = "" } = turn;
-    const isSeen = (event: SessionEvent) => event.at <= seenUntil || isKnownEvent(session.events, event);
+    const isSeen = (event: SessionEvent) =>
+      event.at <= seenUntil ||
+      // The user has stopped it before.
+      (event.type === "session_completed" && !isBusy(session)) ||
+      isKnownEvent(session.events, event);
     const fresh = incoming.filter((event) => !isSeen(event));
     const fallback = fresh.findIndex((event) => this.wantsFallback(turn, event));
     const events = withRemark(turn, fallback === -1 ? fresh : fresh.slice(0, fallback));
@@ -200,13 +207,31 @@ export class SessionRuns {
    */
   stop(id: string, then: "rest" | "to go on" = "rest"): { session?: AgentSession; stopped: Promise<void> } {
     this.streams.close(id);
+    const turn = this.turns.get(id);
     this.turns.delete(id);
     const session = this.sessions.get(id);
     const isWorking = session?.sessionId && isBusy(session);
     const stopped = isWorking
       ? this.end(id, session.sessionId as string, then === "to go on")
       : Promise.resolve();
-    return { session, stopped: stopped.catch(() => undefined) };
+    const hasHeard = stopped.catch((error: unknown) => {
+      if (turn && session?.sessionId && isOnOtherComputer(session.sessionId) && isServiceAway(error))
+        this.followToEnd(session, turn);
+    });
+    return { session, stopped: hasHeard };
+  }
+
+  /** The agent goes on until its computer can be reached: the thread shows what it has done by then. */
+  private followToEnd(session: AgentSession, turn: Turn): void {
+    const { id, sessionId } = session;
+    const host = hostOfFolder(sessionRoot(session));
+    showToast(
+      `The agent on ${host} can't be reached now. It stops as soon as Tarnwick is connected with ${host} again.`,
+    );
+    if (this.isOver || this.turns.has(id) || !this.sessions.get(id)) return;
+    const rest = { ...turn, retried: true };
+    this.turns.set(id, rest);
+    this.follow(id, rest, sessionId as string);
   }
 
   /** What a command has changed until it was stopped can be undone like all else. */

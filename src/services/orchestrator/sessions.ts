@@ -15,7 +15,9 @@ import {
   getOrchestratorBaseUrl,
   getOwnOrchestratorUrl,
   onceStarted,
+  onOrchestratorOverrideChanged,
   serviceFor,
+  UnreachableError,
 } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
@@ -113,12 +115,43 @@ export async function steerSession(id: string, message: string): Promise<boolean
   }
 }
 
-/** Answers what the agent has changed in files, once it has ended. `goesOn`: its background commands may run on. */
+type UnheardStop = [id: string, goesOn: boolean];
+/** Agents on other computers that were to stop while nobody could tell them: they would go on, and cost, unseen. */
+const unheardStops = createLocalStore<UnheardStop[]>({
+  key: "tarnwick.orchestrator.unheardStops",
+  read: (stored) => (Array.isArray(stored) ? (stored as UnheardStop[]) : []),
+});
+const telling = new Map<string, Promise<unknown>>();
+
+/**
+ * Answers what the agent has changed in files, once it has ended. `goesOn`: its background commands may run on. An
+ * agent on another computer that can't be reached is told as soon as the window is connected with it again.
+ */
 export async function cancelSession(id: string, { goesOn = false } = {}): Promise<SessionEvent[]> {
   const query = `changes=1${goesOn ? "&goes_on=1" : ""}`;
-  const reply = await callService(`${SESSIONS}/${id}/cancel?${query}`, { method: "POST" }, serviceOf(id));
-  return reply.status === 200 ? ((await reply.json()) as SessionEvent[]) : [];
+  const others = () => unheardStops.get().filter(([other]) => other !== id);
+  try {
+    expectConnected(hostOf(id)?.[2] ?? "");
+    const reply = await callService(`${SESSIONS}/${id}/cancel?${query}`, { method: "POST" }, serviceOf(id));
+    if (others().length < unheardStops.get().length) unheardStops.set(others());
+    return reply.status === 200 ? ((await reply.json()) as SessionEvent[]) : [];
+  } catch (error) {
+    if (error instanceof UnreachableError && isOnOtherComputer(id))
+      unheardStops.set([[id, goesOn] as UnheardStop, ...others()].slice(0, MAX_HOST_SESSIONS));
+    throw error;
+  }
 }
+
+function tellStop([id, goesOn]: UnheardStop): Promise<unknown> {
+  const told = telling.get(id) ?? cancelSession(id, { goesOn }).finally(() => telling.delete(id));
+  telling.set(id, told);
+  return told;
+}
+
+onOrchestratorOverrideChanged(() => {
+  for (const stop of unheardStops.get())
+    if (hostOf(stop[0])?.[2] === getHost()) tellStop(stop).catch(() => undefined);
+});
 
 export async function continueSession(
   id: string,
@@ -128,6 +161,9 @@ export async function continueSession(
   expectConnected(hostOf(id)?.[2] ?? "");
   if (options.id) noteSameHost(options.id, id);
   await copying.get(id);
+  const stop = unheardStops.get().find(([other]) => other === id);
+  // Later, it would end what is asked for now.
+  if (stop) await tellStop(stop);
   const reply = await sendJson(
     "POST",
     `${SESSIONS}/${id}/continue`,

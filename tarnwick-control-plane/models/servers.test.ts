@@ -1,5 +1,5 @@
 /** What real model servers do, through the whole chain: server, gateway, agent. */
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
@@ -158,6 +158,10 @@ const works: [string, Behaviour][] = [
   ],
   ["leaves calls in the text, as a list", writes(`[TOOL_CALLS][{"name":"write_file","arguments":${ARGS}}]`)],
   ["leaves calls in the text, bare", writes(`{"name":"write_file","parameters":${ARGS}}`)],
+  [
+    "has a model that calls between its words",
+    writes(`Sure, I'll do it:\n\`\`\`json\n{"name":"write_file","arguments":${ARGS}}\n\`\`\`\nThat's all.`),
+  ],
   [
     "leaves thoughts in the text",
     ({ isDone, reply }) => isDone && send(reply, { content: "<thi" }, { content: "nk>Hm</think>\n\nDone." }),
@@ -391,6 +395,20 @@ test.each(works)("an agent does its work with a server that %s", async (_, does)
   expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
   expect(results).toEqual(["ok"]);
   expect(readFileSync(file("a.txt"), "utf8")).toBe("hi");
+});
+
+const RECORD = `\`\`\`json\n{"name":"write_file","arguments":${ARGS}}\n\`\`\``;
+test.each([
+  ["between other words", `I would call it like this:\n${RECORD}\nShall I?`],
+  ["alone", RECORD],
+])("a call that an answer only shows isn't carried out, %s", async (_, answer) => {
+  rmSync(file("a.txt"), { force: true });
+  const isQuestion = ({ body }: Asked) => String(body.messages.at(-1)?.content).includes("only an example");
+  const show: Behaviour = (asked) => send(asked.reply, { content: isQuestion(asked) ? "No." : answer });
+  const events = await run(show);
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe(answer);
+  expect(existsSync(file("a.txt"))).toBe(false);
+  expect(count).toBe(2);
 });
 
 test("a server that cuts silently what is too long for it is found out, and the user told", async () => {

@@ -2,9 +2,16 @@ import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
+import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { costOf, PRICE_HEADER, type Price, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
 import { MOST_SILENCE_MS, patientFetch } from "../../system/wayOut.ts";
-import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
+import {
+  type AssistantMessage,
+  type Message,
+  messageText,
+  type ToolDefinition,
+  userMessage,
+} from "./conversation.ts";
 import { ModelCatalog } from "./modelCatalog.ts";
 import { ModelError, readingError, refusalOf } from "./modelError.ts";
 
@@ -25,7 +32,7 @@ export interface ModelRequest {
   onThinking?: (text: string) => void;
   /** What was said so far is no part of the answer. */
   onRetracted?: () => void;
-  /** Told when an answer ends before it is whole: it is paid for all the same. */
+  /** Told of each answer that isn't the reply, or not to its end: it is paid for all the same. */
   onLost?: (use: ModelUse) => void;
 }
 
@@ -59,8 +66,6 @@ export class ModelClient {
   readonly #concessions = new Concessions();
   /** Models that begin with thoughts that nothing marks. */
   readonly #startThinking = new Set<string>();
-  /** Models whose server hands their calls on. */
-  readonly #callApart = new Set<string>();
 
   constructor(modelsUrl: string, token: string, silenceMs = SILENCE_MS) {
     this.#url = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
@@ -72,14 +77,19 @@ export class ModelClient {
     this.#silenceMs = silenceMs;
   }
 
-  async complete(request: ModelRequest): Promise<ModelReply> {
+  complete(request: ModelRequest): Promise<ModelReply> {
+    return this.#complete(request, false);
+  }
+
+  /** `writesCalls`: whatever looks like a call is one. */
+  async #complete(request: ModelRequest, writesCalls: boolean): Promise<ModelReply> {
     const silence = new AbortController();
     const alarm = setTimeout(() => silence.abort(), this.#silenceMs);
     try {
       const body = await this.#body(request);
       const response = await this.#send(body, AbortSignal.any([request.signal, silence.signal]));
       alarm.refresh();
-      return await this.#read(request, body, response, () => alarm.refresh());
+      return await this.#read(request, body, response, writesCalls, () => alarm.refresh());
     } catch (error) {
       request.signal.throwIfAborted();
       // The same request would take as long again.
@@ -121,17 +131,19 @@ export class ModelClient {
   }
 
   async #read(
-    { choice, tools, signal, onText, onThinking, onRetracted, onLost }: ModelRequest,
+    request: ModelRequest,
     body: ChatBody,
     response: Response,
+    writesCalls: boolean,
     onBytes: () => void,
   ): Promise<ModelReply> {
+    const { choice, tools, signal, onText, onThinking, onRetracted, onLost } = request;
     const served = response.headers.get("x-varo-model");
     const name = served || body.model;
     const reader = new ReplyReader({
       tools: tools.map((tool) => tool.function.name),
       startsThinking: this.#startThinking.has(name),
-      callsApart: this.#callApart.has(name),
+      writesCalls,
       asked: body.messages,
     });
     const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
@@ -145,12 +157,13 @@ export class ModelClient {
         costUsd: costOf(usage, price),
       };
     };
+    const tell = (part: Spoken) => {
+      if ("retracted" in part) onRetracted?.();
+      else if ("thinking" in part) onThinking?.(part.thinking);
+      else onText?.(part.text);
+    };
     try {
-      for await (const part of readReply(response, reader, onBytes)) {
-        if ("retracted" in part) onRetracted?.();
-        else if ("thinking" in part) onThinking?.(part.thinking);
-        else onText?.(part.text);
-      }
+      for await (const part of readReply(response, reader, onBytes)) tell(part);
       signal.throwIfAborted();
     } catch (error) {
       // As the gateway books it.
@@ -159,8 +172,9 @@ export class ModelClient {
     }
     const countedInput = reader.counted?.input_tokens ?? 0;
     if (countedInput > 0 && countedInput * 2 < requestTokens(body)) this.#catalog.forget();
-    if (reader.callsApart) this.#callApart.add(name);
     if (reader.opensUnheard) this.#startThinking.add(name);
+    if (reader.mayCall && (await this.#meantToCall(request, reader.message().content)))
+      for (const part of reader.callWritten()) tell(part);
     return {
       message: { ...reader.message(), answered_by: name } as AssistantMessage,
       cutOff: reader.isCutOff,
@@ -170,7 +184,19 @@ export class ModelClient {
       window: facts.context,
     };
   }
+
+  /** Small models write their calls between their words, others show one as an example. Only they know which it was. */
+  async #meantToCall(request: ModelRequest, answer: string | null): Promise<boolean> {
+    const { choice, messages, tools, signal, onLost } = request;
+    const said: Message[] = [{ role: "assistant", content: answer }, userMessage(CALL_OR_EXAMPLE)];
+    const reply = await this.#complete({ choice, messages: [...messages, ...said], tools, signal }, true);
+    onLost?.(reply);
+    return Boolean(reply.message.tool_calls?.length) || /^\W*yes\b/i.test(messageText(reply.message));
+  }
 }
+
+const CALL_OR_EXAMPLE =
+  "Your answer holds the record of a tool call, and it wasn't done yet. Did you mean it to be done now, or is it only an example? Answer with one word: yes (do it) or no (an example).";
 
 const silentFor = (ms: number): string =>
   `The model said nothing for ${Math.ceil(ms / 60_000)} minutes, so it was stopped. A smaller model answers sooner, and so does a shorter conversation.`;

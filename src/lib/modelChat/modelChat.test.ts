@@ -267,25 +267,35 @@ describe("calls", () => {
       1,
     ],
   ])("a model calls between its words, %s", (_, said, text, count) => {
-    const answer = read(spoken(said));
+    const answer = read(spoken(said), { writesCalls: true });
     expect(answer.text).toBe(text);
     expect(answer.calls).toEqual(Array(count).fill(["write_file", '{"path":"a}"}']));
-    // Whoever can call otherwise only speaks of it.
-    expect(read(spoken(said), { callsApart: true })).toMatchObject({ text: said, calls: [] });
+    // Others may only show one.
+    const shown = read(spoken(said));
+    expect(shown).toMatchObject({ text: said, calls: [] });
+    expect(shown.reader.mayCall).toBe(true);
+    expect(
+      shown.reader
+        .callWritten()
+        .map((part) => ("text" in part ? part.text : ""))
+        .join(""),
+    ).toBe(text);
+    expect(shown.reader.message().tool_calls).toHaveLength(count);
   });
 
   test("a written call may hold line ends as they are, and fences", () => {
     const content = "# Use\n```sh\nnpm i\n```\n";
     const args = `{"path": "a", "content": "${content}"}`;
-    const { calls } = read(spoken(`Sure:\n\`\`\`json\n{"name": "write_file", "arguments": ${args}}\n\`\`\``));
+    const said = `Sure:\n\`\`\`json\n{"name": "write_file", "arguments": ${args}}\n\`\`\``;
+    const { calls } = read(spoken(said), { writesCalls: true });
     expect(calls).toEqual([["write_file", JSON.stringify({ path: "a", content })]]);
   });
 
   test("a bare record is a call only when it names a tool", () => {
-    expect(read(spoken(`\`\`\`json\n{"name":"write_file","arguments":${A}}\n\`\`\``)).calls).toEqual([
-      ["write_file", A],
-    ]);
-    expect(read(spoken(`{"name":"write_file","parameters":${A}}`)).calls).toEqual([["write_file", A]]);
+    const known = { writesCalls: true };
+    const fenced = `\`\`\`json\n{"name":"write_file","arguments":${A}}\n\`\`\``;
+    expect(read(spoken(fenced), known).calls).toEqual([["write_file", A]]);
+    expect(read(spoken(`{"name":"write_file","parameters":${A}}`), known).calls).toEqual([["write_file", A]]);
     expect(read(spoken('{"name":"Ada"}'))).toMatchObject({ calls: [], text: '{"name":"Ada"}' });
     expect(read(spoken("Models write `<tool_call>` or\n```\n<tool_call>\n```")).text).toContain("```");
     expect(() => read(spoken('<tool_call>{"name": write_file}</tool_call>'))).toThrow(/tool parser/);

@@ -7,11 +7,13 @@ import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
 import { TurnEnd } from "./turnEnd.ts";
 import { readUsage, type Usage } from "./usage.ts";
 import {
+  beginsCall,
   CallWatch,
   callsBetweenWords,
   looksLikeCall,
   readWrittenCalls,
   type WrittenCall,
+  type WrittenText,
 } from "./writtenCalls.ts";
 
 export const BROKEN_OFF = "The model stopped in the middle of its answer.";
@@ -46,8 +48,8 @@ export interface ReaderOptions {
   startsThinking?: boolean;
   /** The request's messages. */
   asked?: readonly unknown[];
-  /** This model's calls come by themselves: one between the words of an answer is a quotation. */
-  callsApart?: boolean;
+  /** A bare record of a call in the text is one, without doubt. Else see `mayCall`. */
+  writesCalls?: boolean;
   /** The end of the body is as good as a word about the end. */
   endsSilently?: boolean;
 }
@@ -99,6 +101,7 @@ export class ReplyReader {
   #hasEnded = false;
   #comesInPieces = false;
   #callsApart = false;
+  #unsure: WrittenText | null = null;
   /** As the server names it; "" when it doesn't. */
   model = "";
 
@@ -140,9 +143,14 @@ export class ReplyReader {
     ];
   }
 
-  /** See `ReaderOptions`. */
-  get callsApart(): boolean {
-    return this.#callsApart;
+  /** At the end: the text holds the record of a call. Whether it is one or only shows one, the model must say. */
+  get mayCall(): boolean {
+    return this.#unsure !== null;
+  }
+
+  /** It is one. */
+  callWritten(): Spoken[] {
+    return this.#unsure ? this.#take(this.#unsure) : [];
   }
 
   /** The server has said that this is all, in whatever way. */
@@ -287,20 +295,29 @@ export class ReplyReader {
 
   #readWritten(): Spoken[] {
     const kept = this.#watch?.end() ?? "";
-    const { tools = [] } = this.#options;
+    const { tools = [], writesCalls } = this.#options;
     const cutName = kept && this.isCutOff && looksLikeCall(kept, tools);
     // Told to be unreadable, the model writes it anew in smaller parts.
-    const calls = cutName ? [{ name: cutName, arguments: kept }] : readWrittenCalls(kept, tools);
-    if (calls) return this.#call(calls);
-    const mayCall = tools.length > 0 && !this.#callsApart && !this.#options.callsApart;
-    const between = mayCall && callsBetweenWords(this.#text + kept, tools);
-    if (between) {
-      this.#text = "";
-      this.#turn = new TurnEnd(this.#asked);
-      return [{ retracted: true }, ...this.#say(between.words), ...this.#call(between.calls)];
-    }
-    if (looksLikeCall(kept || this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
+    if (cutName) return this.#call([{ name: cutName, arguments: kept }]);
+    const calls = readWrittenCalls(kept, tools);
+    if (calls && beginsCall(kept)) return this.#call(calls);
+    const mayCall = tools.length > 0 && !this.#callsApart;
+    const written = calls
+      ? { calls, words: "" }
+      : mayCall
+        ? callsBetweenWords(this.#text + kept, tools)
+        : null;
+    if (written && writesCalls) return this.#take(written);
+    if (!written && looksLikeCall(kept || this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
+    this.#unsure = written;
     return this.#say(kept);
+  }
+
+  #take({ calls, words }: WrittenText): Spoken[] {
+    const retracted: Spoken[] = this.#text ? [{ retracted: true }] : [];
+    this.#text = "";
+    this.#turn = new TurnEnd(this.#asked);
+    return [...retracted, ...this.#say(words), ...this.#keep(this.#turn.end()), ...this.#call(calls)];
   }
 
   #call(calls: readonly WrittenCall[]): [] {

@@ -6,6 +6,8 @@ import { isQuoted, unfinishedMark } from "./thoughts.ts";
 import { parseWritten } from "./writtenJson.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
+/** Calls, and what else was said around them. */
+export type WrittenText = { calls: WrittenCall[]; words: string };
 
 /** The whole answer is the record of one call, fenced or not. */
 const BARE = ["{", "```json", "```tool_call"];
@@ -102,10 +104,7 @@ function endOfRecord(text: string, start: number): number {
 }
 
 /** Calls of these tools that stand between other words, as small models write them; null when there are none. */
-export function callsBetweenWords(
-  text: string,
-  tools: readonly string[],
-): { calls: WrittenCall[]; words: string } | null {
+export function callsBetweenWords(text: string, tools: readonly string[]): WrittenText | null {
   const calls: WrittenCall[] = [];
   let words = "";
   let taken = 0;

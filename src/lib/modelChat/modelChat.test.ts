@@ -240,7 +240,9 @@ describe("calls", () => {
       `[TOOL_CALLS][{"name":"write_file","arguments":${A}},{"name":"write_file","arguments":${B}}]`,
     ],
   ])("written as text: %s", (_, text) => {
-    expect(read(spoken(`I'll do it.\n${text}`))).toMatchObject({ calls: both, text: "I'll do it.\n" });
+    const words = "I'll do it by `<tool_call>` now.\n";
+    expect(read(spoken(words + text))).toMatchObject({ calls: both, text: words });
+    expect(read(says({ content: words + text }) + DONE)).toMatchObject({ calls: both, text: words });
   });
 
   test("a written call that was cut off is never run in part", () => {

@@ -1,5 +1,6 @@
 /** Parts what a model thinks from what it says, where its server leaves both in one text. */
 import { CALL_MARKS } from "./callMarks.ts";
+import { firstMark, unfinishedMark } from "./heldText.ts";
 
 export type Spoken =
   | { text: string }
@@ -45,23 +46,6 @@ const OPENINGS = TAGS.map(([open]) => open);
 /** Only the ends of thoughts are heard where a template opens them. */
 const CLOSES = TAGS.map(([, close]) => close).filter((close) => close !== "<|end|>");
 const STARTS = [...CLOSES, ...OPENINGS, BARE_CHANNEL[0]];
-
-function firstMark(text: string, marks: readonly string[]): { at: number; mark: string } | undefined {
-  return marks
-    .map((mark) => ({ at: text.indexOf(mark), mark }))
-    .filter(({ at }) => at >= 0)
-    .sort((a, b) => a.at - b.at)[0];
-}
-
-/** How much of the end could be the beginning of `mark`. */
-export function unfinishedMark(text: string, mark: string): number {
-  for (let length = Math.min(mark.length - 1, text.length); length > 0; length--)
-    if (mark.startsWith(text.slice(-length))) return length;
-  return 0;
-}
-
-const unfinishedOf = (text: string, marks: readonly string[]): number =>
-  Math.max(...marks.map((mark) => unfinishedMark(text, mark)));
 
 /** Whether somebody writes about the mark instead of using it. */
 export const isQuoted = (before: string): boolean => quoteBefore(before) !== "" || isInFence(before);
@@ -178,7 +162,7 @@ export class ThoughtSplitter {
 
   #think(spoken: Spoken[]): boolean {
     const end = firstMark(this.#held, this.#closes);
-    const ready = end?.at ?? this.#held.length - unfinishedOf(this.#held, this.#closes);
+    const ready = end?.at ?? this.#held.length - unfinishedMark(this.#held, this.#closes);
     const thinking = this.#held.slice(0, ready);
     if (thinking) spoken.push({ thinking });
     if (this.#doubtful !== null) this.#doubtful += thinking;
@@ -230,7 +214,7 @@ export class ThoughtSplitter {
     }
     const ready = end
       ? end.at + end.mark.length
-      : this.#held.length - unfinishedOf(this.#held, [...CLOSES, ...OPENINGS]);
+      : this.#held.length - unfinishedMark(this.#held, [...CLOSES, ...OPENINGS]);
     const text = this.#held.slice(0, ready);
     this.#held = this.#held.slice(ready);
     if (text) spoken.push({ text });

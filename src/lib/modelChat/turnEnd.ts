@@ -1,5 +1,6 @@
 /** Marks of chat templates that a server left in an answer: what ends a turn, and what only frames a part of it. */
-import { isInFence, quoteBefore, unfinishedMark } from "./thoughts.ts";
+import { HeldText } from "./heldText.ts";
+import { isInFence, quoteBefore } from "./thoughts.ts";
 
 /** What follows is a turn that the model made up. */
 const ENDS = [
@@ -47,8 +48,7 @@ const MARKS = [...ENDS, ...LAST, ...FRAMES, ...SUBJECTS];
 
 export class TurnEnd {
   readonly #marks: readonly string[];
-  #held = "";
-  #before = "";
+  readonly #held = new HeldText();
   #state: "open" | "ended" | "untouched" = "open";
 
   /** `asked`: what the model was asked. Marks that stand in there are what this is about. */
@@ -57,34 +57,31 @@ export class TurnEnd {
   }
 
   add(text: string): string {
-    this.#held += text;
+    const held = this.#held;
+    held.text += text;
     let ready = "";
     while (this.#state === "open") {
-      const next = this.#marks
-        .map((mark) => ({ mark, at: this.#held.indexOf(mark) }))
-        .filter(({ at }) => at >= 0)
-        .sort((a, b) => a.at - b.at)[0];
-      if (!next) {
-        const open = Math.max(0, ...this.#marks.map((mark) => unfinishedMark(this.#held, mark)));
-        return ready + this.#release(this.#held.length - open);
-      }
-      ready += this.#release(next.at);
-      if (LAST.includes(next.mark)) {
-        const rest = this.#held.slice(next.mark.length).trimStart();
-        if (this.#marks.some((mark) => mark.startsWith(rest))) return ready;
-        if (!this.#marks.some((mark) => rest.startsWith(mark))) {
-          ready += this.#release(next.mark.length);
+      const next = held.upTo(this.#marks);
+      ready += next.ready;
+      const { mark } = next;
+      if (!mark) return ready;
+      const behind = held.text.slice(mark.length);
+      if (LAST.includes(mark)) {
+        const rest = behind.trimStart();
+        if (this.#marks.some((other) => other.startsWith(rest))) return ready;
+        if (!this.#marks.some((other) => rest.startsWith(other))) {
+          ready += held.release(mark.length);
           continue;
         }
       }
-      const [line = "", ...others] = this.#held.slice(next.mark.length).split("\n");
-      const quote = quoteBefore(this.#before);
+      const [line = "", ...others] = behind.split("\n");
+      const quote = quoteBefore(held.before);
       const isQuoted = quote !== "" && line.includes(quote);
-      if (SUBJECTS.includes(next.mark)) this.#state = "untouched";
-      else if (isQuoted || isInFence(this.#before)) ready += this.#release(next.mark.length);
+      if (SUBJECTS.includes(mark)) this.#state = "untouched";
+      else if (isQuoted || isInFence(held.before)) ready += held.release(mark.length);
       // An answer may also end with a quotation.
       else if (quote && others.length === 0) return ready;
-      else if (FRAMES.includes(next.mark)) this.#held = this.#held.slice(next.mark.length);
+      else if (FRAMES.includes(mark)) held.drop(mark.length);
       else this.#state = "ended";
     }
     return ready + this.end();
@@ -92,17 +89,10 @@ export class TurnEnd {
 
   /** What was kept back. */
   end(): string {
-    const isLast = this.#state === "open" && [...ENDS, ...LAST].some((mark) => this.#held.startsWith(mark));
-    const isEnd = this.#state === "ended" || (isLast && !isInFence(this.#before));
-    const rest = isEnd ? "" : this.#held;
-    this.#held = "";
-    return rest;
-  }
-
-  #release(length: number): string {
-    const text = this.#held.slice(0, length);
-    this.#held = this.#held.slice(length);
-    this.#before += text;
-    return text;
+    const { text, before } = this.#held;
+    const isLast = this.#state === "open" && [...ENDS, ...LAST].some((mark) => text.startsWith(mark));
+    const isEnd = this.#state === "ended" || (isLast && !isInFence(before));
+    const rest = this.#held.drop();
+    return isEnd ? "" : rest;
   }
 }

@@ -1,8 +1,9 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
 import { isRecord } from "../isRecord.ts";
 import { CALL_MARKS } from "./callMarks.ts";
+import { HeldText } from "./heldText.ts";
 import { RecordEnd } from "./recordEnd.ts";
-import { isQuoted, unfinishedMark } from "./thoughts.ts";
+import { isQuoted } from "./thoughts.ts";
 import { parseWritten } from "./writtenJson.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
@@ -15,41 +16,31 @@ const FENCE = /^```\w*\n([\s\S]*?)\n?```$/;
 
 /** Lets text through up to where a call begins; that part is kept. */
 export class CallWatch {
-  #held = "";
-  #before = "";
-  #hasBegun = false;
+  readonly #held = new HeldText();
   #isKept = false;
 
   add(text: string): string {
-    this.#held += text;
-    if (this.#isKept) return "";
-    const starts = CALL_MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
-    const beginning = this.#hasBegun ? null : this.#held.trimStart();
-    if (beginning !== null && BARE.some((mark) => mark !== beginning && mark.startsWith(beginning)))
-      return "";
-    const isBare = beginning !== null && BARE.some((mark) => beginning.startsWith(mark));
-    const start = isBare ? 0 : Math.min(...starts);
-    if (Number.isFinite(start) && !isQuoted(this.#before + this.#held.slice(0, start))) {
-      this.#isKept = true;
-      return this.#release(start);
+    const held = this.#held;
+    held.text += text;
+    let ready = "";
+    while (!this.#isKept) {
+      if (!/\S/.test(held.before)) {
+        const beginning = held.text.trimStart();
+        this.#isKept = BARE.some((mark) => beginning.startsWith(mark));
+        if (this.#isKept || BARE.some((mark) => mark.startsWith(beginning))) break;
+      }
+      const next = held.upTo(CALL_MARKS);
+      ready += next.ready;
+      if (!next.mark) break;
+      this.#isKept = !isQuoted(held.before);
+      if (!this.#isKept) ready += held.release(next.mark.length);
     }
-    const open = Math.max(...CALL_MARKS.map((mark) => unfinishedMark(this.#held, mark)));
-    return this.#release(this.#held.length - open);
+    return ready;
   }
 
   /** What was kept back. */
   end(): string {
-    const rest = this.#held;
-    this.#held = "";
-    return rest;
-  }
-
-  #release(length: number): string {
-    const text = this.#held.slice(0, length);
-    this.#held = this.#held.slice(length);
-    this.#before += text;
-    this.#hasBegun ||= text.trim() !== "";
-    return text;
+    return this.#held.drop();
   }
 }
 

@@ -498,20 +498,22 @@ test("an answer is whole also when its server never hangs up", async () => {
   expect(reader.message().content).toBe("Yes");
 });
 
-test("an answer isn't cut at counts that come in the middle, however long the model then thinks", async () => {
-  const pieces = [
-    says({ content: "One " }),
-    line({ choices: [], usage: { prompt_tokens: 5, completion_tokens: 1 } }),
-    says({ content: "two" }, "stop") + DONE,
-  ];
-  const body = new ReadableStream<Uint8Array>({
-    async pull(stream) {
-      if (pieces.length === 1) await new Promise((resolve) => setTimeout(resolve, 5500));
-      stream.enqueue(new TextEncoder().encode(pieces.shift()));
-      if (pieces.length === 0) stream.close();
-    },
-  });
-  const reader = new ReplyReader();
-  for await (const _ of readReply(new Response(body), reader));
-  expect(reader.message().content).toBe("One two");
-});
+test.concurrent.each([
+  ["counts", says({ content: "One " }) + line({ choices: [], usage: { prompt_tokens: 5 } })],
+  ["reasons to end", says({ content: "On" }, "stop") + says({ content: "e " }, "stop")],
+])(
+  "an answer isn't cut at %s that come in the middle, however long the model then thinks",
+  async (_, first) => {
+    const pieces = [first, says({ content: "two" }, "stop") + DONE];
+    const body = new ReadableStream<Uint8Array>({
+      async pull(stream) {
+        if (pieces.length === 1) await new Promise((resolve) => setTimeout(resolve, 5500));
+        stream.enqueue(new TextEncoder().encode(pieces.shift()));
+        if (pieces.length === 0) stream.close();
+      },
+    });
+    const reader = new ReplyReader();
+    for await (const _ of readReply(new Response(body), reader));
+    expect(reader.message().content).toBe("One two");
+  },
+);

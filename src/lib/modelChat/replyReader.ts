@@ -97,6 +97,7 @@ export class ReplyReader {
   #text = "";
   #length = 0;
   #finish = "";
+  #spokeOn = false;
   #usage: Usage | null = null;
   #hasEnded = false;
   #comesInPieces = false;
@@ -158,9 +159,9 @@ export class ReplyReader {
     return this.#events.done || this.#hasEnded || this.#finish !== "";
   }
 
-  /** It has said so in words. Counts alone may also come in the middle. */
+  /** It has said so in words. Counts alone may also come in the middle, and some name a reason with every piece. */
   get hasFinished(): boolean {
-    return this.#events.done || this.#finish !== "";
+    return this.#events.done || (this.#finish !== "" && !this.#spokeOn);
   }
 
   /** The server has closed the stream by its last word. */
@@ -254,10 +255,13 @@ export class ReplyReader {
       this.#hasEnded ||= Boolean(event.usage) && this.#length > 0;
       return [];
     }
+    const [hadFinished, length] = [this.#finish !== "", this.#length];
     if (choice.finish_reason !== "null") this.#finish = choice.finish_reason || this.#finish;
     if (choice.delta) this.#comesInPieces = true;
     // Some send the whole message once more behind its pieces.
-    return this.#hear(choice.delta ?? (this.#comesInPieces ? null : choice.message) ?? {});
+    const spoken = this.#hear(choice.delta ?? (this.#comesInPieces ? null : choice.message) ?? {});
+    this.#spokeOn ||= hadFinished && this.#length > length;
+    return spoken;
   }
 
   #hear({ role: _, content, refusal, tool_calls, function_call, ...others }: Delta): Spoken[] {

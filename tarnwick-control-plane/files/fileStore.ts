@@ -1,4 +1,4 @@
-import { createReadStream, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createReadStream, mkdirSync, mkdtempSync, type ReadStream, rmSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -89,7 +89,7 @@ export interface FileStore extends Background {
   /** The file that such an address still opens. */
   findSigned(id: string, address: SignedAddress): StoredFile | undefined;
   rename(id: string, name: string): void;
-  open(id: string, piece?: Piece): Readable;
+  open(id: string, piece?: Piece): ReadStream;
   /** A picture no larger than that, as WebP. Fails for what is no picture. */
   preview(id: string, size: PreviewSize): Promise<Buffer>;
   /** Each module removes only what it keeps itself; a file of another one stays. */

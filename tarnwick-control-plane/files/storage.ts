@@ -61,7 +61,12 @@ export function sendFile(
 ): Response {
   const open = (piece?: Piece) => {
     const content = files.open(file.id, piece);
-    const end = () => content.destroy(new Error("This file isn't shared any more."));
+    const length = piece ? piece.end - piece.start + 1 : file.sizeBytes;
+    const end = () => {
+      // Of what has gone out whole, only the connection would break off, with what is asked over it next.
+      const isSent = content.bytesRead === length && content.readableLength === 0;
+      if (!isSent) content.destroy(new Error("This file isn't shared any more."));
+    };
     const right = watchRight(isAllowed, end);
     return content.once("close", right.stop);
   };

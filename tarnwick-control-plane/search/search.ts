@@ -11,12 +11,15 @@ import { anyOfWords, tellingWords, withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 import { embedPassages, refreshIndex } from "./textIndex.ts";
 
-export interface Passage {
-  title: string;
-  text: string;
+export interface FoundText {
   /** The kind of text: a key of `SOURCES`, or "messages". */
   source: string;
   source_id: string;
+}
+
+export interface Passage extends FoundText {
+  title: string;
+  text: string;
   module: string;
 }
 
@@ -59,10 +62,23 @@ export async function findPassages(
 }
 
 /** What to open to read it all. */
-export const targetOf = (
-  db: Database,
-  { source, source_id: id }: Pick<Passage, "source" | "source_id">,
-): Target => SOURCES[source]?.target(db, id) ?? { module: "spaces", kind: "message", id };
+export const targetOf = (db: Database, { source, source_id: id }: FoundText): Target =>
+  SOURCES[source]?.target(db, id) ?? { module: "spaces", kind: "message", id };
+
+/** Whether the text was closed to the reader since it was found. What was deleted is nobody's secret. */
+export function isClosed(db: Database, reader: Reader, { source, source_id: id }: FoundText): boolean {
+  const { tenantId } = reader;
+  const kind = SOURCES[source];
+  if (!kind) {
+    const sql = `SELECT 1 FROM spaces_messages WHERE id = ?3 AND deleted = 0 AND channel_id NOT IN ${READABLE_CHANNELS}`;
+    return db.get(sql, tenantId, reader.id, Number(id)) !== undefined;
+  }
+  const { sql, values } = kind.readable(reader);
+  return (
+    db.get(`SELECT 1 FROM (${kind.list}) WHERE key = ?2`, tenantId, id) !== undefined &&
+    db.get(`SELECT 1 WHERE ? IN (${sql})`, id, ...values) === undefined
+  );
+}
 
 /** The reader as an account, to ask about single things. `account`: in whose name the search was made. */
 export const accountOf = (account: Account, reader: Reader): Account =>

@@ -41,11 +41,12 @@ export function questionFor(
   sources: readonly QuotedText[],
 ): Pick<Question, "system" | "prompt" | "data"> {
   const about = aboutAgent(agent);
-  const { brief, data, result, review_note } = task;
+  const { data, result, review_note } = task;
+  const brief = review_note ? `${task.brief}\n\nThe reviewer's note:\n${review_note}` : task.brief;
   if (result !== null) {
     return {
       system: `${REVISE_SYSTEM}\n\n${about}`,
-      prompt: `${brief}\n\nThe reviewer's note:\n${review_note}`,
+      prompt: brief,
       data: [...data, { title: "Your work so far", text: result }],
     };
   }

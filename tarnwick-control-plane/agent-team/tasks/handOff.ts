@@ -99,6 +99,7 @@ export function repeatTask(desk: Desk & Pick<Services, "mayOpen">, account: Acco
     for_outsiders,
     result,
     review_note,
+    found,
   } = task;
   const isRevision = result !== null && review_note !== null;
   const ownWords = own_words === null ? {} : { ownWords: own_words };
@@ -113,7 +114,7 @@ export function repeatTask(desk: Desk & Pick<Services, "mayOpen">, account: Acco
       forOutsiders: for_outsiders,
       ...ownWords,
     });
-    if (isRevision) changeTask(desk.db, again.id, { result, review_note });
+    if (isRevision) changeTask(desk.db, again.id, { result, review_note, found });
     return findTask(desk.db, again.id) as Task;
   });
 }

@@ -2,6 +2,7 @@
 import type { ServerResponse } from "node:http";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { RunTask, WorkflowRun } from "../../../src/lib/agentTeam/records.ts";
+import { updateWith } from "../../testing/drive.ts";
 import { startModelServer, streamText } from "../../testing/modelServer.ts";
 import { handOffTo, hire, listTasksOf, taskWith } from "../../testing/team.ts";
 import {
@@ -23,7 +24,7 @@ beforeAll(async () => {
     ({ body: { messages } }, reply) => {
       const [system, prompt] = [messages[0], messages.at(-1)].map((one) => String(one?.content));
       if (system?.startsWith("A reviewer wants changes")) revise(prompt ?? "", reply);
-      else streamText(reply, "The first version.");
+      else streamText(reply, prompt?.includes("zebra") ? "It is zebra." : "The first version.");
     },
     [{ id: "model" }],
   );
@@ -103,3 +104,59 @@ test("work in review goes on with whoever looks at it, once its owner has left",
     .poll(runNow)
     .toMatchObject({ status: "succeeded", steps: [{ output: "The second version." }] });
 });
+
+test("whoever deletes a question takes back its words, and not the work on it", async () => {
+  const dan = await cloud.signUp("Dan", ada);
+  const eve = await cloud.signUp("Eve", ada);
+  const members = { name: "letters", private: true, member_ids: [ada.account.id] };
+  const { id } = await dan.json<{ id: string }>("/v1/spaces/channels", members);
+  const path = `/v1/spaces/channels/${id}/messages`;
+  const question = await dan.json<{ id: number }>(path, { body: "@Rita the password is hunter2, write it" });
+  const [asked] = await listTasksOf(dan);
+  const task = await taskWith(ada, asked?.id ?? "", "in_review");
+  expect(task.title).toContain("hunter2");
+  await dan.json(`/v1/spaces/messages/${question.id}`, undefined, "DELETE");
+  for (const who of [ada, dan]) {
+    const [left] = (await listTasksOf(who)).filter((one) => one.id === task.id);
+    expect(left).toMatchObject({ title: "From a deleted message", result: "The first version." });
+  }
+  await cloud.services.clock.runDue(new Date(Date.now() + 25 * 3600_000));
+  const bell = JSON.stringify(await ada.json("/v1/notifications"));
+  expect(bell).toContain("The review of “From a deleted message” is overdue");
+  expect(bell).not.toContain("hunter2");
+  await ada.page("/dashboard/roles", { manager: eve.account.id });
+  expect((await listTasksOf(eve)).find((one) => one.id === task.id)).toMatchObject({
+    title: "From a private conversation",
+    result: expect.stringMatching(/isn't open to you/),
+  });
+  await decide(task.id, "approve");
+  const answers = async () => JSON.stringify(await dan.json(`${path}?thread_id=${question.id}`));
+  await expect.poll(answers).toContain("The first version.");
+});
+
+test.each(["approve", "changes"])(
+  "work that may tell what was closed while it waited is written anew: %s",
+  async (decision) => {
+    const title = `Launch ${decision}`;
+    const write = async (text: string) => {
+      const document = await ada.json<{ id: string }>("/v1/docs", { title, visibility: "workspace" });
+      await ada.json(`/v1/docs/${document.id}/updates`, { update: updateWith(text) });
+      return document.id;
+    };
+    const closed = await write(`${title}: the word is zebra`);
+    const { id } = await handOffTo(ada, rita, title, "Write the launch word.");
+    expect(await taskWith(ada, id, "in_review")).toMatchObject({ result: "It is zebra." });
+    await ada.json(`/v1/drive/shares/${closed}.workspace`, undefined, "DELETE");
+    await decide(id, decision, "Shorter");
+    expect(await taskWith(ada, id, "in_review")).toMatchObject({ result: "The first version." });
+    expect(models.requests.at(-1)?.body.messages.at(-1)?.content).toContain("Shorter");
+
+    // What was deleted is nobody's secret.
+    const deleted = await write(`${title}: the word is zebra`);
+    const other = await handOffTo(ada, rita, title, "Write the launch word.");
+    await taskWith(ada, other.id, "in_review");
+    await ada.json(`/v1/docs/${deleted}`, undefined, "DELETE");
+    await decide(other.id, "approve");
+    expect(await taskWith(ada, other.id, "done")).toMatchObject({ result: "It is zebra." });
+  },
+);

@@ -1,5 +1,6 @@
 /** Finished work that a person looks at before it counts. */
 import type { ReviewDecision } from "../../../src/lib/agentTeam/records.ts";
+import type { Target } from "../../../src/lib/target.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { notify } from "../../notifications/notifications.ts";
@@ -7,11 +8,14 @@ import { membersWith, requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Agent } from "../agents.ts";
+import { tellsClosed, writeAnew } from "./found.ts";
 import { endTask, inheritTask, startWork } from "./handOff.ts";
 import {
   changeTask,
+  describeTask,
   findTask,
   mayReadTask,
+  mayReadWish,
   requireReadableTask,
   requireTask,
   type Task,
@@ -45,9 +49,14 @@ function reviewersOf(services: Services, task: Task): Account[] {
   return readers.length > 0 ? readers : [findAccount(db, task.account_id)].filter((one) => one !== undefined);
 }
 
-function tellReviewers(services: Services, task: Task, title: string): void {
-  const target = { module: "run", kind: "task", id: task.id } as const;
-  for (const { id } of reviewersOf(services, task)) notify(services.db, id, { title, target });
+function tellReviewers(services: Services, task: Task, say: (title: string) => string): void {
+  for (const one of reviewersOf(services, task)) {
+    // A notice is there as long as what it leads to: a task goes with the words that it was asked in.
+    const target: Target = mayReadWish(services, one, task)
+      ? { module: "run", kind: "task", id: task.id }
+      : { module: "run", kind: "member", id: task.agent_id };
+    notify(services.db, one.id, { title: say(describeTask(services, one, task).title), target });
+  }
 }
 
 export function defineReviews(services: Services): void {
@@ -58,7 +67,7 @@ export function defineReviews(services: Services): void {
     if (reviewersOf(services, task).length === 0)
       return endTask(services, key, { status: "failed", error: "Nobody is left who may review it." });
     changeTask(db, key, { escalated: true });
-    tellReviewers(services, task, `The review of “${task.title}” is overdue`);
+    tellReviewers(services, task, (title) => `The review of “${title}” is overdue`);
   });
 }
 
@@ -80,7 +89,7 @@ function askForReview(services: Services, task: Task, agent: Agent, result: stri
     review_due_at: due.toISOString(),
   });
   clock.at(OVERDUE, task.id, due);
-  tellReviewers(services, task, `${agent.name} asks for a review of “${task.title}”`);
+  tellReviewers(services, task, (title) => `${agent.name} asks for a review of “${title}”`);
 }
 
 export interface Review {
@@ -113,7 +122,10 @@ export function reviewTask(
     inheritTask(db, account, task);
     const closed = { review_note: note || null, review_due_at: null, escalated: false };
     changeTask(db, id, closed);
-    if (decision === "approve") {
+    const now = requireTask(db, account, id);
+    if (decision !== "reject" && tellsClosed(db, now)) {
+      writeAnew(services, now);
+    } else if (decision === "approve") {
       endTask(services, id, { status: "done", result: task.result ?? "", stage: "approved" });
     } else if (decision === "reject") {
       endTask(services, id, { status: "rejected", error: null });
@@ -122,7 +134,7 @@ export function reviewTask(
         progress: withStage(task, "revision", note),
         revisions: task.revisions + 1,
       });
-      startWork(services, requireTask(db, account, id));
+      startWork(services, now);
     }
     return requireTask(db, account, id);
   });

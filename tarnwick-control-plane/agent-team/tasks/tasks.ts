@@ -7,7 +7,9 @@ import type { Account } from "../../accounts/accounts.ts";
 import { findReadableRun } from "../../cloud-runs/records.ts";
 import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
+import { channelOf } from "../../rights/channels.ts";
 import { can } from "../../rights/roles.ts";
+import type { FoundText } from "../../search/search.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 
@@ -92,6 +94,8 @@ export const taskMigrations: Migrations = {
     `-- A text that is to be changed stays until there is a new one
      UPDATE run_tasks SET result = former_result WHERE result IS NULL;
      ALTER TABLE run_tasks DROP COLUMN former_result;`,
+    `-- Texts of the workspace that its result may repeat, as a list
+     ALTER TABLE run_tasks ADD COLUMN found TEXT NOT NULL DEFAULT '[]';`,
   ],
 };
 
@@ -108,6 +112,8 @@ export interface Task {
   source: Target | null;
   /** Earlier tasks whose results its words repeat. */
   retells: string[];
+  /** Texts that a search has found for it: its result may repeat them. */
+  found: FoundText[];
   data: QuotedText[];
   for_outsiders: boolean;
   next_job: string | null;
@@ -133,7 +139,7 @@ export interface Task {
   ended_at: string | null;
 }
 
-const AS_JSON = ["data", "next_input", "progress", "retells"] as const;
+const AS_JSON = ["data", "found", "next_input", "progress", "retells"] as const;
 type Row = Record<keyof Task, string | number | null>;
 
 function toTask(row: Row): Task {
@@ -222,14 +228,21 @@ export const readableResults = (db: Database, account: Account, taskIds: readonl
 export const readCopy = (db: Database, account: Account, text: string, taskId: string | null): string =>
   taskId === null || mayReadResults(db, account, [taskId]) ? text : CLOSED_WORK;
 
-const isAskedOpenly = ({ mayOpen }: Reading, account: Account, { source }: Task) =>
+/** Where it was asked and answered. Whoever deletes the question takes back its words, and not the work on it. */
+function isAskedOpenly({ db, mayOpen }: Reading, account: Account, { source }: Task): boolean {
+  if (source?.kind !== "message") return source === null || mayOpen(account, source);
+  const id = channelOf(db, source.id);
+  return id !== undefined && mayOpen(account, { module: "spaces", kind: "channel", id });
+}
+
+const isWishThere = ({ mayOpen }: Reading, account: Account, { source }: Task): boolean =>
   source === null || mayOpen(account, source);
 
 /** What the task is about. */
 export const mayReadWish = (services: Reading, account: Account, task: Task): boolean =>
-  isAskedOpenly(services, account, task) && mayReadResults(services.db, account, task.retells);
+  isWishThere(services, account, task) && mayReadResults(services.db, account, task.retells);
 
-/** Also what came of it. */
+/** What came of it. */
 export const mayReadTask = (services: Reading, account: Account, task: Task): boolean =>
   isAskedOpenly(services, account, task) && mayReadResults(services.db, account, [task.id]);
 
@@ -237,13 +250,15 @@ export const mayReadTask = (services: Reading, account: Account, task: Task): bo
 export function requireReadableWish(services: Reading, account: Account, id: string): Task {
   const task = requireTask(services.db, account, id);
   if (!isAskedOpenly(services, account, task)) throw failure(403, CLOSED_TASK);
+  if (!isWishThere(services, account, task)) throw failure(410, "The question was deleted.");
   if (!mayReadWish(services, account, task)) throw failure(403, CLOSED_WORK);
   return task;
 }
 
-/** For whatever shows the words of a task or decides about them. */
+/** For whatever shows what came of a task or decides about it. */
 export function requireReadableTask(services: Reading, account: Account, id: string): Task {
-  const task = requireReadableWish(services, account, id);
+  const task = requireTask(services.db, account, id);
+  if (!isAskedOpenly(services, account, task)) throw failure(403, CLOSED_TASK);
   if (!mayReadTask(services, account, task)) throw failure(403, CLOSED_WORK);
   return task;
 }
@@ -255,22 +270,25 @@ export const mayRepeat = (account: Account, task: Task): boolean =>
 /** What the application reads: of what isn't open to the account, that it was done and what it cost. */
 export function describeTask(services: Reading, account: Account, task: Task): RunTask {
   const described = describeWhole(account, task);
-  if (mayReadTask(services, account, task)) return described;
   const isAskedHere = isAskedOpenly(services, account, task);
-  const shown = {
-    ...described,
-    progress: described.progress.map(({ note: _note, ...entry }) => entry),
-    partial_result: null,
-    // Shown as what there is to read of the task, and not as a failure.
-    result: isAskedHere ? CLOSED_WORK : CLOSED_TASK,
-    error: null,
-    review_note: null,
-    ...("can_repeat" in described && { can_repeat: false }),
-  };
+  const shown = mayReadTask(services, account, task) ? described : withoutResult(described, isAskedHere);
   if (mayReadWish(services, account, task)) return shown;
   const { instructions: _instructions, ...rest } = shown;
-  return { ...rest, title: isAskedHere ? "From a private repository" : "From a private conversation" };
+  const isDeleted = isAskedHere && !isWishThere(services, account, task);
+  const origin = isDeleted ? "deleted message" : isAskedHere ? "private repository" : "private conversation";
+  return { ...rest, title: `From a ${origin}` };
 }
+
+const withoutResult = (described: RunTask, isAskedHere: boolean): RunTask => ({
+  ...described,
+  progress: described.progress.map(({ note: _note, ...entry }) => entry),
+  partial_result: null,
+  // Shown as what there is to read of the task, and not as a failure.
+  result: isAskedHere ? CLOSED_WORK : CLOSED_TASK,
+  error: null,
+  review_note: null,
+  ...("can_repeat" in described && { can_repeat: false }),
+});
 
 function describeWhole(account: Account, described: Task): RunTask {
   const {
@@ -280,6 +298,7 @@ function describeWhole(account: Account, described: Task): RunTask {
     own_words: _words,
     source: _source,
     retells: _retells,
+    found: _found,
     data: _data,
     for_outsiders: _outsiders,
     next_job: _job,

@@ -5,13 +5,14 @@ import { type Job, RETRY_SOON } from "../../jobs/jobs.ts";
 import { streamAnswer } from "../../models/ask.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { everybodyIn } from "../../rights/items.ts";
-import { accountOf, findPassages, type Passage, targetOf } from "../../search/search.ts";
+import { findPassages, type Passage } from "../../search/search.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure, PassingFailure } from "../../shared/errors.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
 import { openAnswer, recordSpending } from "../spending.ts";
 import { isForOthers, questionFor, readParts } from "./brief.ts";
 import { defineCodeChanges, haveCodeChanged, readCodeChange } from "./codeChanges.ts";
+import { tellsClosed, writeAnew } from "./found.ts";
 import { endTask, handOff, payerOf, startWork, TASK_JOB } from "./handOff.ts";
 import { handIn } from "./reviews.ts";
 import { addCost, changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
@@ -94,11 +95,10 @@ async function writeAnswer(
   }
 
   const isFirst = task.result === null && task.phase === null;
-  const readers = accountOf(account, everybodyIn(task.tenant_id));
-  const isOpen = (passage: Passage) => services.mayOpen(readers, targetOf(db, passage));
-  // By the same rule as afterwards: else it could be written anew without end.
-  const passages = isFirst ? (await passagesFor(services, task)).filter(isOpen) : [];
+  const passages = isFirst ? await passagesFor(services, task) : [];
   const sources = isFirst ? passages.map(quote) : resultsOf(db, task);
+  if (isFirst)
+    changeTask(db, task.id, { found: passages.map(({ source, source_id }) => ({ source, source_id })) });
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
@@ -108,9 +108,9 @@ async function writeAnswer(
       close();
       pay(usd);
       if (!answer.trim()) return;
-      if (passages.every(isOpen)) finish(services, task.id, agent, colleagues, answer.trim());
-      // Something that it may repeat was closed meanwhile: it is written anew without that.
-      else startWork(services, task);
+      const written = findTask(db, task.id) as Task;
+      if (tellsClosed(db, written)) writeAnew(services, written);
+      else finish(services, written, agent, colleagues, answer.trim());
     },
   });
   for await (const piece of pieces) {
@@ -131,13 +131,13 @@ async function writeAnswer(
 
 function finish(
   services: Services,
-  id: string,
+  task: Task,
   agent: Agent,
   colleagues: readonly Agent[],
   answer: string,
 ): void {
   const { db } = services;
-  const task = findTask(db, id) as Task;
+  const { id } = task;
   const account = payerOf(db, task);
   if (colleagues.length === 0 || !isForOthers(answer)) {
     handIn(services, task, agent, answer);

@@ -11,6 +11,7 @@ export const TASK_STAGE_LABELS: Record<string, string> = {
   building: "Coding in the cloud",
   in_review: "Waiting for review",
   revision: "Changes requested",
+  anew: "Written anew, without what was closed",
   approved: "Approved",
   rejected: "Rejected",
   done: "Done",

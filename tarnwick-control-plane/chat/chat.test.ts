@@ -246,9 +246,13 @@ test.each([
   expect(cleanSuggestion(text, "x", suffix)).toBe(kept);
 });
 
-test("/v1/tab/complete asks the quick model and drops what stands there already", async () => {
+test.each([
+  "const a = 1;",
+  "```ts\nconst a = 1;\n```",
+  "Here is the code:\n\n```ts\nconst a = 1;\n```\nIt sets a.",
+])("/v1/tab/complete asks the quick model and drops what isn't missing there: %j", async (content) => {
   answer = (_request, reply) => {
-    reply.end(JSON.stringify({ choices: [{ message: { content: "const a = 1;" } }] }));
+    reply.end(JSON.stringify({ choices: [{ message: { content } }] }));
   };
   const body = { prefix: "// x\nconst a", suffix: "", language: "typescript", max_tokens: 64 };
   expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: " = 1;" });

@@ -6,8 +6,9 @@ import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.t
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { mayHoldFences, withoutFence } from "./codeFence.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";
-import { editBody, toEditRequest, withoutFence } from "./editRequest.ts";
+import { editBody, toEditRequest } from "./editRequest.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
 export const chatGroup: Group = {
@@ -79,7 +80,7 @@ function mountEdit(app: App, services: Services): void {
       { isFinal: true },
     );
     const pieces = textOnly(events);
-    const isProse = /markdown|mdx|plaintext/.test(body.language) || body.selection.includes("```");
+    const isProse = mayHoldFences(body.language) || body.selection.includes("```");
     const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces, isProse);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
@@ -109,8 +110,11 @@ function mountTab(app: App, services: Services): void {
       return { text, isCutOff };
     };
     const { text, isCutOff } = await complete(body.max_tokens, c.req.raw.signal);
-    if (!isCutOff || known.has(model))
-      return c.json({ text: cleanSuggestion(text, body.prefix, body.suffix) });
+    if (!isCutOff || known.has(model)) {
+      let code = "";
+      for await (const part of withoutFence([text], mayHoldFences(body.language))) code += part;
+      return c.json({ text: cleanSuggestion(code, body.prefix, body.suffix) });
+    }
     // It may be the beginning of thoughts that nothing marks. Only their end would show it.
     if (!ponder.has(model) && !tried.has(model)) {
       tried.add(model);

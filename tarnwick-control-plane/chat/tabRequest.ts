@@ -26,8 +26,7 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
 });
 
 /** Models like to begin with the line that is already there, and to close what the editor has closed. */
-export function cleanSuggestion(text: string, prefix: string, suffix = ""): string {
-  const suggestion = text.replace(/^\s*```[^\n]*\n/, "").replace(/\n?```\s*$/, "");
+export function cleanSuggestion(suggestion: string, prefix: string, suffix = ""): string {
   const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
   return withoutClosed(
     line.trim() && suggestion.startsWith(line) ? suggestion.slice(line.length) : suggestion,

@@ -1,7 +1,7 @@
 /** The fleet's record of one agent thread, and the operations on it. */
 import type { AgentSpec, PermissionLevel, PromptImage } from "../lib/orchestratorApi.ts";
 import type { QuestionAnswer, SessionEvent } from "../lib/sessionEvents.ts";
-import type { ImageThumbnail } from "../services/images.ts";
+import type { ImageAttachment, ImageThumbnail } from "../services/images.ts";
 
 export type AgentStatus = "starting" | "running" | "completed" | "failed";
 
@@ -121,7 +121,8 @@ export interface AgentFleet {
   launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
   /** At once: an agent at work leaves what it does. */
   followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;
-  enqueueFollowUp(id: string, text: string): void;
+  /** Pictures are described in words, since the queue holds nothing else. */
+  enqueueFollowUp(id: string, text: string, pictures?: ImageAttachment[]): void;
   /** Sent at once, or queued, without its pictures, while the thread is at work. */
   followUpWhenFree: AgentFleet["followUp"];
   reorderQueued(id: string, from: number, to: number): void;

@@ -283,18 +283,17 @@ test("queued follow-ups go out one per finished turn", async () => {
   expect(typesOf(id).filter((type) => type === "session_started")).toHaveLength(3);
 });
 
-test("a picture that has to wait is told in words", async () => {
-  replies = [{ text: "A slow answer of many pieces.", delayMs: 100 }];
+test("a message whose pictures are described keeps its place in the queue", async () => {
+  // Nobody describes them here: that is tried for a while.
+  replies = [{ text: "A slow answer.", delayMs: 20 }];
   const id = await launch("first");
   const thumb = "data:image/png;base64,AAAA";
-  await fleet.followUpWhenFree(
-    id,
-    "like this",
-    [{ media_type: "image/png", data: "AAAA" }],
-    [{ name: "a", thumb }],
-  );
-  await until(id, (s) => s.status === "completed" && s.followUps?.length === 1);
-  expect(get(id).followUps?.[0]).toMatch(/^like this\n\n<attached_images count="1"/);
+  const images = [{ media_type: "image/png", data: "AAAA" }];
+  void fleet.followUpWhenFree(id, "like this", images, [{ name: "a", thumb }]);
+  fleet.enqueueFollowUp(id, "then test");
+  expect(get(id).queued).toEqual([expect.stringMatching(/^like this\n\n<attached_images /), "then test"]);
+  await until(id, (s) => s.status === "completed" && s.followUps?.length === 2);
+  expect(get(id).followUps).toEqual([expect.stringContaining("temporarily unavailable"), "then test"]);
 });
 
 test("a queued text can steer the running turn", async () => {

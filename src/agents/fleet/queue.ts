@@ -1,4 +1,4 @@
-import { foldImagesIntoMessage } from "../../services/controlPlane/index.ts";
+import { foldImagesIntoMessage, withUndescribed } from "../../services/controlPlane/index.ts";
 import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
 import { isBusy } from "../session/record.ts";
@@ -19,19 +19,31 @@ interface Sender {
 
 /** Follow-ups that wait until their thread has finished what it does. */
 export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp, sendFirstQueued }: Sender) {
-  const enqueueFollowUp = (id: string, text: string): void => {
-    const entry = text.trim();
-    if (!entry) return;
+  /** Entries whose pictures a model still describes, with what becomes of them. They keep their place, and wait. */
+  const describing = new Map<string, Promise<string>>();
+
+  const enqueueFollowUp: AgentFleet["enqueueFollowUp"] = (id, text, pictures = []) => {
+    const words = text.trim();
+    if (!words) return;
+    const entry = pictures.length > 0 ? withUndescribed(words, pictures.length) : words;
+    if (pictures.length > 0) void describe(id, entry, foldImagesIntoMessage(words, pictures));
     changeQueue(id, (queue) => [...queue, entry]);
     sendNext(id);
   };
+
+  async function describe(id: string, entry: string, description: Promise<string>): Promise<void> {
+    describing.set(entry, description);
+    const described = await description;
+    describing.delete(entry);
+    changeQueue(id, (queue) => (queue.includes(entry) ? queue.with(queue.indexOf(entry), described) : queue));
+    sendNext(id);
+  }
+
   /** For whoever doesn't see what the thread does at the moment. */
   const followUpWhenFree: AgentFleet["followUpWhenFree"] = async (id, text, images, thumbnails) => {
     const session = sessions.get(id);
     if (!session || !isBusy(session)) return followUp(id, text, images, thumbnails);
-    // The queue holds only words.
-    const pictures = images?.length ? (thumbnails ?? []).map(attachmentOf) : [];
-    enqueueFollowUp(id, await foldImagesIntoMessage(text, pictures));
+    enqueueFollowUp(id, text, images?.length ? (thumbnails ?? []).map(attachmentOf) : []);
   };
   const reorderQueued = (id: string, from: number, to: number): void =>
     changeQueue(id, (queue) => moved(queue, from, to));
@@ -42,8 +54,9 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
   const steering = new Map<string, Promise<boolean>>();
 
   const steerQueued = async (id: string, index: number): Promise<boolean> => {
-    const text = sessions.get(id)?.queued?.[index];
-    if (text === undefined) return false;
+    const entry = sessions.get(id)?.queued?.[index];
+    if (entry === undefined) return false;
+    const text = (await describing.get(entry)) ?? entry;
     const steered = (steering.get(id) ?? Promise.resolve()).then(() => steer(id, text));
     steering.set(id, steered);
     const isTaken = await steered;
@@ -75,7 +88,8 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
   /** Asked whenever a turn has ended: each gets one message to follow it. */
   function sendNext(id: string): void {
     const session = sessions.get(id);
-    if (session && !isBusy(session) && !session.held && !steering.has(id)) void sendFirstQueued(id);
+    const isReady = session && !describing.has(session.queued?.[0] ?? "");
+    if (isReady && !isBusy(session) && !session.held && !steering.has(id)) void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);
 

@@ -5,7 +5,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
-import type { ImageThumbnail } from "../../services/images.ts";
+import type { ImageAttachment, ImageThumbnail } from "../../services/images.ts";
 import { formatContextSize, modelSpecs } from "../../services/models/index.ts";
 import { AttachedImages } from "./AttachedImages.tsx";
 import { ComposerNotice } from "./ComposerNotice.tsx";
@@ -29,7 +29,7 @@ export interface FollowUpComposerProps {
   /** There while the agent waits with a question: what is typed answers it. */
   onAnswer?: ((text: string) => void) | undefined;
   /** Keeps the message for when the agent is done. */
-  onQueue?(text: string): void;
+  onQueue?(text: string, images?: ImageAttachment[]): void;
   /** Hands a queued message to the running agent. */
   onSteerQueued(index: number): unknown;
   /** Without it the session works as it was started, and takes words only. */

@@ -234,7 +234,7 @@ describe("a follow-up", () => {
     show(true);
     type("later");
     enter();
-    await waitFor(() => expect(calls.onQueue).toHaveBeenCalledWith("later"));
+    await waitFor(() => expect(calls.onQueue).toHaveBeenCalledWith("later", []));
     type("now");
     enter({ ctrlKey: true });
     await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("now", undefined, undefined));

@@ -1,6 +1,7 @@
 import { type DragEvent, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { withoutImageText } from "../../services/controlPlane/index.ts";
 import "./queuedFollowUps.css";
 
 interface Props {
@@ -74,7 +75,8 @@ export function QueuedFollowUps({ items, onReorder, onRemove, onSendNow, onMulti
             onDragEnd={endDrag}
           >
             <Icon name="grip-vertical" size={13} />
-            <span className="queue-text">{text}</span>
+            {withoutImageText(text) !== text && <Icon name="image" size={13} />}
+            <span className="queue-text">{withoutImageText(text)}</span>
             {onSendNow && (
               <Button
                 variant="quiet"

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { AgentSession, FileMarkChanges, SessionChoices } from "../../agents/types.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
-import type { ImageThumbnail } from "../../services/images.ts";
+import type { ImageAttachment, ImageThumbnail } from "../../services/images.ts";
 
 /** Present when the session runs in the cloud. */
 export interface CloudThreadInfo {
@@ -54,7 +54,7 @@ export interface AgentThreadProps {
   /** Waits for an agent at work. Default: `onFollowUp`. */
   onFollowUpWhenFree?: SendFollowUp;
   onConfigure?: (choices: SessionChoices) => void;
-  onQueue?: (text: string) => void;
+  onQueue?: (text: string, images?: ImageAttachment[]) => void;
   onReorderQueued?: (from: number, to: number) => void;
   onRemoveQueued?: (index: number) => void;
   /** Hands a queued message to the running agent; answers whether it took it. */

@@ -76,9 +76,9 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
         run(host.fleet.followUpWhenFree(id, ...message));
       },
       onConfigure: (choices) => host.fleet.configure(id, choices),
-      onQueue: (text) => {
+      onQueue: (...message) => {
         takeBack();
-        host.fleet.enqueueFollowUp(id, text);
+        host.fleet.enqueueFollowUp(id, ...message);
       },
       onReorderQueued: (from, to) => host.fleet.reorderQueued(id, from, to),
       onRemoveQueued: (index) => host.fleet.removeQueued(id, index),

@@ -23,12 +23,21 @@ export async function foldImagesIntoMessage(text: string, images: ImageAttachmen
       failed = true;
     }
   }
-  const reason = failed
-    ? "image transcription is temporarily unavailable — ask the user to describe what the image shows, or retry in a moment."
-    : "they could not be transcribed — ask the user to describe what the image shows.";
-  const note = `The user attached ${count} image(s), but ${reason}`;
-  return `${text}\n\n<attached_images count="${count}" note="${note}" />`;
+  return failed
+    ? withNote(
+        text,
+        count,
+        "image transcription is temporarily unavailable — ask the user to describe what the image shows, or retry in a moment.",
+      )
+    : withUndescribed(text, count);
 }
+
+const withNote = (text: string, count: number, reason: string) =>
+  `${text}\n\n<attached_images count="${count}" note="The user attached ${count} image(s), but ${reason}" />`;
+
+/** As it is until somebody has described the images. */
+export const withUndescribed = (text: string, count: number): string =>
+  withNote(text, count, "they could not be transcribed — ask the user to describe what the image shows.");
 
 const IMAGE_TEXT = /\n\n<attached_images count="\d+"(?: note="[^"]*" \/>|>\n[\s\S]*?\n<\/attached_images>)/;
 

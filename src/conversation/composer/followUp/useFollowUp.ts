@@ -81,7 +81,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     const { queueMessages } = loadSettings();
     if (!now && running && onQueue && queueMessages !== "immediately") {
       if (queueMessages === "off") throw new Error(STILL_WORKING);
-      onQueue(await foldImagesIntoMessage(expanded, images));
+      onQueue(expanded, images);
       return;
     }
     const ready = await attachImages(expanded, images, models.modelId);

@@ -28,7 +28,11 @@ if [ "$top" = "$HOME" ] || [ "$top" = "/" ]; then
   exit ${REFUSED}
 fi
 ${REFUSE_WHILE_WAITING}
-git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
+# A hook that refuses wants the files changed. What it has refused must not be staged then: it would be committed instead.
+staged=$(git write-tree) || exit 1
+trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
+trap 'exit 1' TERM
+git add -A && git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
     root,
   );
   return { ...toActionResult(result), ...(result.code === REFUSED && { refused: true }) };

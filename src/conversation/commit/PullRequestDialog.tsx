@@ -13,7 +13,7 @@ import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { openInside } from "../../services/targets.ts";
-import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
+import { loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
 const AUTO_MERGE = [
@@ -70,7 +70,7 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
       setChoices(loaded);
       setForm((current) => ({
         ...current,
-        base: loaded.base ?? chooseBaseBranch(loaded.branches) ?? current.base,
+        base: loaded.base ?? current.base,
         body: current.body.trim() ? current.body : loaded.template,
       }));
     });

@@ -9,6 +9,7 @@ import { startTestGateway, type TestGateway } from "../../agents/testing/gateway
 import type { AgentSession } from "../../agents/types.ts";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { updateAccount } from "../../services/account.ts";
+import { chooseBaseBranch } from "../../services/git/branches.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
@@ -20,7 +21,6 @@ import {
 } from "../../services/testing/localService.ts";
 import { CommitChip } from "./CommitChip.tsx";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
-import { chooseBaseBranch } from "./pullRequestChoices.ts";
 
 let workspace: TestWorkspace;
 let gateway: TestGateway;
@@ -122,6 +122,7 @@ test("a pull request gets the labels that were typed, blanks and all", async () 
     const root = createRepository(workspace, "labels", { "a.txt": "a\n" });
     git(workspace.folder, "clone", "-q", "--bare", root, "labels.git");
     git(root, "remote", "add", "origin", `${workspace.folder}/labels.git`);
+    git(root, "checkout", "-qb", "fix");
     const onCreated = vi.fn();
     render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(screen.getByRole("combobox", { name: "Labels" }), "good first issue, bug");

@@ -1,9 +1,8 @@
 import { listAssignees } from "../../services/git/assignees.ts";
-import { listLocalBranches } from "../../services/git/branches.ts";
+import { getBaseBranch, listLocalBranches } from "../../services/git/branches.ts";
 import { getHostedRepository, isHostedClone } from "../../services/git/hostedRepository.ts";
 import { listLabels, listMilestones } from "../../services/git/issues.ts";
 import { getPullRequestTemplate } from "../../services/git/pullRequests.ts";
-import { getHomeBranch } from "../../services/git/remotes.ts";
 import { listCoreBranches } from "../../services/hostedGit/client.ts";
 
 /** What the form of a new pull request offers. */
@@ -29,7 +28,7 @@ export async function loadPullRequestChoices(root?: string): Promise<PullRequest
     listLabels(root).catch(none),
     listMilestones(root).catch(none),
     getPullRequestTemplate(root).catch(() => ""),
-    getHomeBranch(root).catch(() => ""),
+    getBaseBranch(root).catch(() => undefined),
   ]);
   return {
     ...(base && { base }),
@@ -50,9 +49,8 @@ async function loadHostedChoices(root?: string): Promise<PullRequestChoices> {
     return { ...none, branches, template, base: default_branch };
   } catch {
     // Creating the pull request tells why.
-    return { ...none, branches: await listLocalBranches(root).catch(() => []), template };
+    const base = await getBaseBranch(root).catch(() => undefined);
+    const branches = await listLocalBranches(root).catch(() => []);
+    return { ...none, branches, template, ...(base && { base }) };
   }
 }
-
-export const chooseBaseBranch = (branches: string[]): string | undefined =>
-  ["main", "master"].find((name) => branches.includes(name)) ?? branches[0];

@@ -47,9 +47,11 @@ export async function commitHere(repository: Repository, push = false): Promise<
   if (done) clearActiveIssue(root);
 }
 
+const branchNameForMessage = (message: string) => branchNameForTitle(message.trim().split("\n", 1)[0] ?? "");
+
 export async function commitOnNewBranch(repository: Repository): Promise<void> {
   const { status, draft } = repository.get();
-  const suggested = branchNameForTitle(draft.message.trim().split("\n", 1)[0] ?? "");
+  const suggested = branchNameForMessage(draft.message);
   // The button speaks of a commit only; nobody should publish work without knowing.
   const remote = await getPushRemote(repository.root, "");
   const question = remote ? `New branch, pushed to ${remote}:` : "New branch name:";
@@ -64,7 +66,7 @@ export async function commitOnNewBranch(repository: Repository): Promise<void> {
 export async function commitBeforePullRequest(repository: Repository): Promise<string | null> {
   const { status, draft } = repository.get();
   const done = await runCommit(repository, "Committing…", () =>
-    commitForPullRequest(draft.message, status, repository.root),
+    commitForPullRequest(branchNameForMessage(draft.message), draft.message, status, repository.root),
   );
   return done ? draft.message : null;
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
@@ -7,7 +7,7 @@ import { trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
-import { branchCommitPush, commitChanges, filesOfChanges } from "./commitActions.ts";
+import { branchCommitPush, commitChanges, commitForPullRequest, filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
@@ -201,6 +201,47 @@ it("keeps what others commit while the files are read", async () => {
     expect.arrayContaining(["ours", "a.txt", "theirs", "b.txt"]),
   );
   expect(git(root, "show", "HEAD:b.txt")).toBe("2\n");
+});
+
+/** Refuses a file that holds the word. */
+const refuse = (root: string, word: string) => {
+  writeFiles(root, { ".git/hooks/pre-commit": `#!/bin/sh\n! grep -rq ${word} --include=*.txt .\n` });
+  chmodSync(path.join(root, ".git/hooks/pre-commit"), 0o755);
+};
+
+it("commits what was repaired after a hook had refused it", async () => {
+  const root = createRepository(workspace, "repaired", { "a.txt": "1\n" });
+  refuse(root, "fault");
+  writeFiles(root, { "a.txt": "fault\n", "new.txt": "2\n" });
+  expect(await commitChanges("First try", await getGitStatus(root), root)).toMatchObject({ ok: false });
+  expect(await changesOf(root)).toEqual([" M a.txt", "?? new.txt"]);
+  writeFiles(root, { "a.txt": "right\n" });
+  expect(await commitChanges("Second try", await getGitStatus(root), root)).toEqual(ok);
+  expect(git(root, "show", "HEAD:a.txt")).toBe("right\n");
+  expect(await changesOf(root)).toEqual([]);
+});
+
+it("goes back to where it was when the commit on a new branch is refused", async () => {
+  const root = createRepository(workspace, "refused", { "a.txt": "1\n" });
+  refuse(root, "fault");
+  writeFiles(root, { "a.txt": "fault\n" });
+  for (const place of [["main"], ["--detach"]]) {
+    git(root, "checkout", "-q", ...place);
+    const before = [git(root, "log", "--decorate"), git(root, "status")];
+    expect(await branchCommitPush("try", "Try", await getGitStatus(root), root)).toMatchObject({ ok: false });
+    expect([git(root, "log", "--decorate"), git(root, "status")]).toEqual(before);
+  }
+});
+
+it("gives a pull request's commit a branch of its own, where it would go into itself", async () => {
+  const root = createRepository(workspace, "own branch", { "a.txt": "1\n" });
+  const commit = async (text: string) => {
+    writeFiles(root, { "a.txt": text });
+    return commitForPullRequest("idea", text, await getGitStatus(root), root);
+  };
+  expect(await commit("one")).toMatchObject({ ok: true, openPr: true, note: "Committed on idea." });
+  expect(await commit("two")).toMatchObject({ ok: true, note: "Committed." });
+  expect(git(root, "log", "--format=%s", "main..idea")).toBe("two\none\n");
 });
 
 it("commits no file in conflict", async () => {

@@ -1,6 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { nameWithRemote, splitRemoteBranch } from "./remotes.ts";
-import { type GitActionResult, readGit, runAction, runGitOnRef } from "./run.ts";
+import { getHomeBranch, nameWithRemote, splitRemoteBranch } from "./remotes.ts";
+import { type GitActionResult, readGit, runAction, runGitOnRef, runQuery } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 import { unlessWaiting } from "./waiting.ts";
 
@@ -31,12 +31,36 @@ export async function listBranches(root?: string): Promise<BranchList> {
 
 export const createBranch = (name: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGitOnRef("checkout -b", name, root));
-/** Takes back `createBranch` as long as nothing was committed there. */
-export const dropNewBranch = (name: string, before: string, root?: string): Promise<GitActionResult> =>
-  runAction(
-    `git symbolic-ref HEAD ${quoteShellArg(`refs/heads/${before}`)} 2>&1 && git branch -D ${quoteShellArg(name)} 2>&1`,
+
+/** Where the work tree stands: a branch, perhaps without a commit yet, or the commit of a detached HEAD. */
+const readHead = async (root?: string): Promise<string> =>
+  ((await runQuery("git symbolic-ref -q HEAD || git rev-parse HEAD", root)) ?? "").trim();
+
+/** Commits on a new branch. Where that fails, all is as it was before, so that another try begins there too. */
+export async function onNewBranch<T extends { ok: boolean }>(
+  name: string,
+  root: string | undefined,
+  commit: () => Promise<T>,
+): Promise<T | GitActionResult> {
+  const before = await readHead(root);
+  const created = await createBranch(name, root);
+  if (!created.ok) return created;
+  const result = await commit();
+  if (result.ok || !before) return result;
+  const back = before.startsWith("refs/") ? "symbolic-ref HEAD" : "update-ref --no-deref HEAD";
+  await runAction(
+    `git ${back} ${quoteShellArg(before)} 2>&1 && git branch -D ${quoteShellArg(name)} 2>&1`,
     root,
   );
+  return result;
+}
+
+/** The branch that pull requests go into, unless the user chooses another. */
+export const chooseBaseBranch = (branches: readonly string[]): string | undefined =>
+  ["main", "master"].find((name) => branches.includes(name)) ?? branches[0];
+export const getBaseBranch = async (root?: string): Promise<string | undefined> =>
+  (await getHomeBranch(root)) || chooseBaseBranch(await listLocalBranches(root));
+
 export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGitOnRef("checkout", name, root));
 

@@ -3,7 +3,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
-import { createBranch, dropNewBranch, listLocalBranches, listRemoteBranches } from "./branches.ts";
+import { getBaseBranch, listLocalBranches, listRemoteBranches, onNewBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
@@ -29,6 +29,15 @@ const resultOf = ({ ok, output }: GitActionResult, note: string): CommitActionRe
   note: ok ? note : output.slice(-NOTE_LENGTH),
   ...(!ok && { output }),
 });
+
+async function commitOnNewBranch(
+  branch: string,
+  root: string | undefined,
+  commit: () => Promise<CommitActionResult>,
+): Promise<CommitActionResult> {
+  const result = await onNewBranch(branch, root, commit);
+  return "note" in result ? result : resultOf(result, "");
+}
 
 export const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
 
@@ -120,28 +129,31 @@ export async function branchCommitPush(
   const current = status?.branch ?? "";
   const isThere = current.startsWith(wanted) && /^(-\d+)?$/.test(current.slice(wanted.length));
   const branch = isThere ? current : await freeBranchName(wanted, root);
-  if (!isThere) {
-    const created = await createBranch(branch, root);
-    if (!created.ok) return resultOf(created, "");
-  }
-  const committed = await commitChanges(message, status, root, files);
-  if (!committed.ok) {
-    // Another try begins where this one did.
-    if (!isThere && current) await dropNewBranch(branch, current, root);
-    return committed;
-  }
-  return pushCommit(branch, `On ${branch} · pushed.`, root);
+  const commit = () => commitChanges(message, status, root, files);
+  const committed = isThere ? await commit() : await commitOnNewBranch(branch, root, commit);
+  return committed.ok ? pushCommit(branch, `On ${branch} · pushed.`, root) : committed;
 }
 
-/** The push happens when the pull request is created. */
+/**
+ * The push happens when the pull request is created. From the branch that it goes into there can be none, and the push
+ * would publish what nobody has reviewed: then the commit gets a branch of its own, called `wanted`.
+ */
 export async function commitForPullRequest(
+  wanted: string,
   message: string,
   status: GitStatus | null,
   root?: string,
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
-  const committed = await commitChanges(message, status, root, files);
-  return committed.ok ? { ...committed, openPr: true } : committed;
+  const current = (await readGit("branch --show-current", root))?.trim();
+  const commit = () => commitChanges(message, status, root, files);
+  if (current && current !== (await getBaseBranch(root))) {
+    const committed = await commit();
+    return committed.ok ? { ...committed, openPr: true } : committed;
+  }
+  const branch = await freeBranchName(wanted, root);
+  const committed = await commitOnNewBranch(branch, root, commit);
+  return committed.ok ? { ...committed, note: `Committed on ${branch}.`, openPr: true } : committed;
 }
 
 export function branchNameForTitle(title: string): string {
@@ -164,7 +176,7 @@ export function runCommitAction(
     case "commit-push":
       return commitAndPush(message, status, root, files);
     case "commit-push-pr":
-      return commitForPullRequest(message, status, root, files);
+      return commitForPullRequest(branchNameForTitle(title), message, status, root, files);
     case "branch-commit-push":
       return branchCommitPush(branchNameForTitle(title), message, status, root, files);
   }

@@ -44,7 +44,7 @@ export async function createPullRequest(
   options: NewPullRequestOptions = {},
 ): Promise<PullRequestResult> {
   const origin = await withSshHost(await getPushUrl(root), root);
-  const pushed = await pushForPullRequest(origin, root, options.mayFork);
+  const pushed = await pushForPullRequest(origin, base, root, options.mayFork);
   if (!pushed.ok) return pushed;
   if (hostedRepoName(origin)) return openHostedPull({ title, body, base, branch: pushed.branch }, root);
   const { prDestination } = loadSettings();
@@ -93,18 +93,23 @@ async function headInFork(pushUrl: string, branch: string, root?: string): Promi
   return home && fork && home !== fork ? `${fork.split("/")[0]}:${branch}` : undefined;
 }
 
+const intoItself = (branch: string) =>
+  `A pull request can’t go from “${branch}” into itself, so nothing was pushed. Create a branch for your commits, or choose another base.`;
+
 /** `head` names the branch when it went to a fork. */
 async function pushForPullRequest(
   origin: string,
+  base: string,
   root?: string,
   mayFork: NewPullRequestOptions["mayFork"] = async () => false,
 ): Promise<GitActionResult & { branch: string; head?: string }> {
   const branch = await getPushedName(root);
+  const head = await headInFork(origin, branch, root);
+  if (branch === base && !head) return { ok: false, output: intoItself(base), branch };
   const pushed = await pushCurrentBranch(root);
   // Elsewhere, a repository on GitHub that is called alike is a stranger's.
   const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);
-  if (!canFork || !(await mayFork(remoteRepoPath(origin) ?? origin)))
-    return { ...pushed, branch, head: await headInFork(origin, branch, root) };
+  if (!canFork || !(await mayFork(remoteRepoPath(origin) ?? origin))) return { ...pushed, branch, head };
   const { headRef, ...result } = await pushToFork(branch, root);
   return { ...result, branch, head: headRef };
 }

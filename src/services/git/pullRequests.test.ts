@@ -128,6 +128,15 @@ it("pushes the branch and opens a pull request, but none for a push that git ref
   ]);
   expect(git(origin, "branch", "--list", "feature").trim()).toBe("feature");
 
+  git(root, "checkout", "-q", "main");
+  git(root, "commit", "-q", "--allow-empty", "-m", "not reviewed");
+  expect(await createPullRequest("Title", "Body")).toMatchObject({
+    ok: false,
+    output: expect.stringContaining("nothing was pushed"),
+  });
+  expect(git(origin, "log", "--format=%s", "main")).not.toContain("not reviewed");
+  git(root, "checkout", "-q", "feature");
+
   git(root, "commit", "-q", "--amend", "--allow-empty", "-m", "rewritten");
   const refused = await createPullRequest("Title", "Body");
   expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("[rejected]") });

@@ -151,7 +151,6 @@ const urlOf = async (remote: string, root?: string): Promise<string> =>
 
 /** Where the repository comes from; "" where nothing tells. */
 export const getHomeRemote = async (root?: string): Promise<string> => (await readBranchRemotes(root)).home;
-/** For the user: where the branch goes, or else any remote; "" without one. */
 /** Into which work goes where the repository comes from; "" where that isn't known here. */
 export async function getHomeBranch(root?: string): Promise<string> {
   const remote = await getHomeRemote(root);
@@ -159,6 +158,7 @@ export async function getHomeBranch(root?: string): Promise<string> {
   return head?.trim().slice(remote.length + 1) ?? "";
 }
 
+/** For the user: where the branch goes, or else any remote; "" without one. */
 export async function getShownRemote(root?: string): Promise<string> {
   const { push, names } = await readBranchRemotes(root);
   return push || names[0] || "";

@@ -38,7 +38,7 @@ try {
   const reason = error as NodeJS.ErrnoException;
   console.error(
     reason.code === "EADDRINUSE"
-      ? `[control-plane] another program uses the port. If it is Tarnwick, it runs already. Otherwise choose another port: PORT=8300 ./tarnwick server (${reason.message})`
+      ? `[control-plane] another program uses the port. If it is Tarnwick, it runs already. Otherwise choose another port${process.env.TARNWICK_PARENT_PID ? " in TARNWICK_CONTROL_PLANE_URL" : ": PORT=8300 ./tarnwick server"} (${reason.message})`
       : `[control-plane] ${reason.message}`,
   );
   process.exit(error instanceof HopelessError ? HOPELESS_EXIT : 1);

@@ -62,7 +62,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const folder = worktree || workspaceRoot;
   const title = sessionDisplayTitle(agent);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
-  const next = useNextCommit(folder);
+  const next = useNextCommit(folder, listed);
   const wanted = next?.hasRemote ? defaultAction : "commit";
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
   const all = next?.files ?? [];
@@ -125,9 +125,9 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
 
   return (
     <span className="commit-chip">
-      {note && (
+      {(note || next?.isDone) && (
         <span className="commit-chip-note" role="status">
-          {note}
+          {note || "Committed."}
         </span>
       )}
       <span className="commit-chip-buttons">

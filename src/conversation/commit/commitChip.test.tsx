@@ -19,6 +19,7 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../../services/testing/localService.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { CommitChip } from "./CommitChip.tsx";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
 
@@ -91,6 +92,21 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   expect(git(root, "status", "--porcelain")).toBe("?? film.bin\n?? mine.txt\n");
   await user.click(await screen.findByRole("button", { name: "Commit" }));
   await screen.findByText("There is nothing to commit.");
+});
+
+test("says that all is committed also when that was done elsewhere, but not of what git ignores", async () => {
+  const root = createRepository(workspace, "elsewhere", { "a.txt": "a\n", ".gitignore": "*.log\n" });
+  writeFiles(root, { "a.txt": "b\n", "own.log": "l", "mine.txt": "staged" });
+  git(root, "add", "mine.txt");
+  const agent = session({ workspaceRoot: root });
+  const { rerender } = render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  await screen.findByRole("button", { name: "Commit · 1 file" });
+  expect(screen.queryByRole("status")).toBeNull();
+  git(root, "commit", "-qam", "By hand");
+  notifyWorkspaceChanged();
+  await screen.findByText("Committed.");
+  rerender(<CommitChip listed={["a.txt", "own.log"]} agent={agent} />);
+  await waitFor(() => expect(screen.queryByRole("status")).toBeNull());
 });
 
 test("offers a repository where there is none", async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { changesToCommit, filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
+import { isOneIgnored } from "../../services/git/gitignore.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -11,28 +12,39 @@ interface NextCommit {
   /** What is staged of them, not what is on disk. */
   staged: boolean;
   hasRemote: boolean;
+  /** The last commit holds the wanted files as they are now. */
+  isDone: boolean;
 }
 
-export async function readNextCommit(folder: string): Promise<NextCommit> {
+export async function readNextCommit(folder: string, wanted: readonly string[] = []): Promise<NextCommit> {
   const [status, remotes] = await Promise.all([getGitStatus(folder), listRemotes(folder)]);
   const changes = changesToCommit(status);
+  const staged = changes.some(isStaged);
+  const files = await filesOfChanges(changes, folder);
+  const changed = new Set(staged ? await filesOfChanges(status.changes, folder) : files);
+  const isClean = status.isRepo && wanted.length > 0 && !wanted.some((file) => changed.has(file));
   return {
     isRepo: status.isRepo,
-    files: await filesOfChanges(changes, folder),
-    staged: changes.some(isStaged),
+    files,
+    staged,
     hasRemote: remotes.length > 0,
+    isDone: isClean && (await isOneIgnored(wanted, folder)) === false,
   };
 }
 
 /** Read once the card is shown, and again after each change; null until then. */
-export function useNextCommit(folder: string | null | undefined): NextCommit | null {
+export function useNextCommit(
+  folder: string | null | undefined,
+  wanted: readonly string[],
+): NextCommit | null {
   const [next, setNext] = useState<NextCommit | null>(null);
+  const key = wanted.join("\0");
   useEffect(() => {
     if (!folder) return;
     let turn = 0;
     const follow = () => {
       const current = ++turn;
-      readNextCommit(folder).then(
+      readNextCommit(folder, key ? key.split("\0") : []).then(
         (read) => current === turn && setNext(read),
         () => {},
       );
@@ -43,6 +55,6 @@ export function useNextCommit(folder: string | null | undefined): NextCommit | n
       turn = -1;
       stop();
     };
-  }, [folder]);
+  }, [folder, key]);
   return next;
 }

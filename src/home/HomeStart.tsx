@@ -3,8 +3,11 @@ import type { AgentSession } from "../agents/types.ts";
 import { IconButton } from "../app/controls/Button.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { showError } from "../app/notices/notices.ts";
+import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { useStored } from "../app/useStored.ts";
 import { HomeComposer, type HomeComposerProps } from "../conversation/composer/HomeComposer.tsx";
+import { requestSettings } from "../services/buses.ts";
+import { fetchModelServer } from "../services/controlPlane/modelServer.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import type { HomeHost } from "./operations/homeHost.ts";
@@ -103,6 +106,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
             ))}
           </p>
         )}
+        <ConnectModel />
         {hasTips && (
           <p className="home-hint">
             Use <code>/shell</code> to run commands in the terminal
@@ -126,5 +130,19 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
         />
       )}
     </div>
+  );
+}
+
+/** As long as nobody but the practice model answers. */
+function ConnectModel() {
+  const { data: server } = useCloudQuery(["model-server"], fetchModelServer);
+  if (!server?.is_practice) return null;
+  return (
+    <p className="home-hint">
+      The practice model answers, which is no AI.{" "}
+      <button type="button" className="home-link" onClick={() => requestSettings("models")}>
+        Connect a real model
+      </button>
+    </p>
   );
 }

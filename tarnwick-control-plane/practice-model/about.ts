@@ -8,5 +8,6 @@ export const HELP = `I didn't find an instruction that I can follow. Try one of 
 - [run \`python3 hello.py\`](tarnwick://say)
 - [read README.md](tarnwick://say)
 - [list the files](tarnwick://say)
+- [explain this project](tarnwick://say)
 - [ask me whether to use tabs or spaces](tarnwick://say)
 - [make a plan for the login page](tarnwick://say)`;

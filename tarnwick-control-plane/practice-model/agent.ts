@@ -49,8 +49,10 @@ export function followInstructions(conversation: Conversation, tools: readonly T
       break;
     }
   }
-  if (summary.length === 0) summary.push(isUnderstood ? "Done." : HELP + describeContext(system));
-  if (isFirstTurn) summary.push(ABOUT);
+  // Whoever wishes for something wants to know first who could do it.
+  if (!isUnderstood) summary.push(ABOUT, HELP + describeContext(system));
+  else if (summary.length === 0) summary.push("Done.");
+  if (isFirstTurn && isUnderstood) summary.push(ABOUT);
   const last = reply.at(-1);
   const gap = last && "text" in last && !last.text.endsWith("\n") ? "\n\n" : "";
   return [...reply, { text: gap + summary.join("\n\n") }];

@@ -16,6 +16,7 @@ export type Instruction =
   | { do: "plan"; goal: string }
   | { do: "wait"; seconds: number }
   | { do: "call"; tool: string; arguments: Record<string, unknown> }
+  | { do: "explain" }
   | { do: "review" }
   | { do: "fail" };
 
@@ -25,7 +26,7 @@ const QUOTED = /```[^\n]*\n([\s\S]*?)\n?```|`([^`\n]+)`|"([^"]*)"|“([^”]*)�
 const MARK = /⟪(\d+)⟫/g;
 
 const VERBS =
-  "create|write|make|replace|append|add|read|show|list|run|execute|search|grep|find|ask|remember|say|answer|reply|think|plan|wait|use|call|review|fail";
+  "create|write|make|replace|append|add|read|show|list|run|execute|search|grep|find|ask|remember|say|answer|reply|think|plan|wait|use|call|explain|review|fail";
 const BETWEEN = new RegExp(
   `\\n|;|[,.]?\\s+(?:and\\s+)?then\\b[,:]?|[,.]?\\s+and\\s+(?=(?:${VERBS})\\b)|\\.\\s+(?=(?:${VERBS})\\b)`,
   "gi",
@@ -94,6 +95,10 @@ const rules: Rule[] = [
   [
     /^(?:use|call) (?:the )?(?:tool )?([\w.-]+)(?: tool)?(?: with (\{.*\}))?$/i,
     (tool, json) => ({ do: "call", tool, arguments: parseArguments(json) }),
+  ],
+  [
+    /^(?:explain|describe|summari[sz]e|tell me about|what(?:'s| is| does)) (?:what )?(?:this|the|my) (?:project|repository|repo|codebase|code base|folder|app|application)(?: (?:is|does|is about|do|about))*\??$/i,
+    () => ({ do: "explain" }),
   ],
   [/^review\b.*$/i, () => ({ do: "review" })],
   [/^fail$/i, () => ({ do: "fail" })],

@@ -88,6 +88,15 @@ describe("in the local service", () => {
     expect(readFileSync(file("sum.js"), "utf8")).toBe('console.log("hi");\n');
   });
 
+  test("explains a project by what its own files say, and tells first what it is where it can't help", async () => {
+    writeFileSync(file("README.md"), "# Shop\n\n![badge](x.svg)\n\nSells tea by post.\n");
+    writeFileSync(file("package.json"), '{"scripts": {"test": "node --test"}}');
+    const told = answer(await run("Explain what this project does."));
+    expect(told).toMatch(/> # Shop[\s\S]*> Sells tea by post\.[\s\S]*`npm run test`: `node --test`/);
+    expect(told).not.toContain("badge");
+    expect(answer(await run("Write a small todo web page"))).toMatch(/^\*I'm[^\n]*not an AI[\s\S]*Try one/);
+  });
+
   test("asks, waits for approval and takes a refusal", async () => {
     const id = await client.createSession(
       "ask me whether to use tabs or spaces, then run `date`",
@@ -200,6 +209,7 @@ test.each<[string, object[]]>([
       { do: "read", path: "index.html" },
     ],
   ],
+  ["explain this project", [{ do: "explain" }]],
   ["run hello.py", [{ do: "run", command: "python3 hello.py" }]],
   ["run npm test", [{ do: "run", command: "npm test" }]],
   ['find "bugs" in hello.py', [{ do: "search", pattern: "bugs", path: "hello.py" }]],
@@ -210,7 +220,6 @@ test.each<[string, object[]]>([
     "find bugs in hello.py",
     "run the tests",
     "run tests",
-    "explain this project",
     "fix the failing test",
     "What does cart.js do?",
     "create index.html with a form and two buttons and run it",
@@ -236,7 +245,7 @@ test("in a plain chat, a file comes as a block that can be applied, and context 
     context_chunks: ["// active src/a.ts\n// not this"],
   };
   const answer = joinDeltas(await readEvents(await ada.request("/v1/chat", body)));
-  expect(answer).toMatch(/I was given:\n\n- active src\/a\.ts\n\n/);
+  expect(answer).toMatch(/I was given:\n\n- active src\/a\.ts$/);
 });
 
 test("edits and completes in the editor", async () => {

@@ -66,6 +66,8 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
     case "remember":
       yield* remember(tools, instruction.text);
       return `I'll remember: ${instruction.text}`;
+    case "explain":
+      return yield* explainProject(tools);
     case "review":
       return codeReview(yield* use(tools, "changes", {}));
     case "plan": {
@@ -108,6 +110,39 @@ function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
   if (isFailure(result))
     throw new StepFailure(`That failed:\n\n${quoted(result.replace(/^error:\s*/i, ""))}`);
   return result;
+}
+
+const README = /^readme(?:\.\w+)?$/i;
+const README_LINES = 12;
+
+/** What its own files say, and no more. */
+function* explainProject(tools: readonly Tool[]): ToolCalls {
+  const listing = shownLines(yield* use(tools, "list", { path: "." })).map((line) => line.trim());
+  const parts: string[] = [];
+  const readme = listing.find((name) => README.test(name));
+  if (readme) {
+    const lines = shownLines(yield* use(tools, "read", { path: readme }));
+    // Pictures and badges say nothing here.
+    const words = lines.filter((line) => line.trim() && !/^\s*(?:!?\[!|!\[|<)/.test(line));
+    const quote = words.slice(0, README_LINES).map((line) => `> ${line}`);
+    parts.push(`\`${readme}\` begins with:\n\n${quote.join("\n>\n")}`);
+  }
+  if (listing.includes("package.json")) {
+    const text = shownLines(yield* use(tools, "read", { path: "package.json" })).join("\n");
+    const scripts = scriptsIn(text);
+    if (scripts.length) parts.push(`Scripts in \`package.json\`:\n\n${scripts.join("\n")}`);
+  }
+  parts.push(`At the top lie:\n\n${quoted(listing.join("\n"))}`);
+  return parts.join("\n\n");
+}
+
+function scriptsIn(packageJson: string): string[] {
+  try {
+    const { scripts = {} } = JSON.parse(packageJson) as { scripts?: Record<string, string> };
+    return Object.entries(scripts).map(([name, command]) => `- \`npm run ${name}\`: \`${command}\``);
+  } catch {
+    return [];
+  }
 }
 
 const isFailure = (result: string) => /^error\b|\bexit(?:ed with)? code:? [1-9]\d*\s*$/i.test(result);

@@ -391,11 +391,11 @@ test("looking for models again keeps nobody waiting", async () => {
   await close();
 });
 
-test("a model server that is gone is named", async () => {
+test("a model server that is gone is named, and worth another try", async () => {
   const alone = await startTestControlPlane({ models: { url: "http://127.0.0.1:9" } });
   const bob = await alone.signUp("Bob");
   const reply = await bob.request("/v1/chat", { messages: hello });
-  expect(reply.status).toBe(503);
+  expect([reply.status, reply.headers.get("retry-after")]).toEqual([503, "1"]);
   expect(await reply.json()).toMatchObject({
     detail: expect.stringMatching(/^The model server 127.0.0.1:9 doesn't answer\. Start it/),
   });

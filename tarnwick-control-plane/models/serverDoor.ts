@@ -69,7 +69,8 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
               `This computer doesn't trust the certificate of the model server ${name} (${code}).`,
             );
           const advice = isLocalName(hostname) ? " Start it, or choose another under Settings → Models." : "";
-          throw new PassingFailure(503, `The model server ${name} doesn't answer.${advice}`);
+          // Agents then wait for it longer than a network is usually away.
+          throw new PassingFailure(503, `The model server ${name} doesn't answer.${advice}`, "1");
         },
       );
       const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);

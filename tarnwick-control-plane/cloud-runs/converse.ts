@@ -15,10 +15,13 @@ const GO_ON = "You were interrupted while you worked on this. Look at what is al
 const conflictText = (files: readonly string[]): string =>
   `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
-const refusalText = ({ leaks, reason }: Refusal): string =>
-  leaks
-    ? `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${leaks.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`
-    : `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
+function refusalText({ leaks, reason, left }: Refusal): string {
+  if (left)
+    return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
+  if (leaks)
+    return `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${leaks.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
+  return `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
+}
 
 /** The prompt and whatever the user says behind it, until there is nothing more. */
 export async function converse(
@@ -47,8 +50,9 @@ export async function converse(
     message = `${conflictText(conflicts)}\n\n${message}`.trim();
   }
   if (refusal) {
-    const { leaks, reason } = refusal;
-    if (leaks) desk.tell("credentials_in_files", {}, leaks.join(", "));
+    const { leaks, reason, left } = refusal;
+    if (left) desk.tell("left_behind", {}, left.join(", "));
+    else if (leaks) desk.tell("credentials_in_files", {}, leaks.join(", "));
     else desk.tell("push_refused", {}, reason);
     message = `${refusalText(refusal)}\n\n${message}`.trim();
   }
@@ -123,7 +127,7 @@ async function turnOptions(
     "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
     "There is no access to the project's host: no `gh`, and no push, whatever a skill says. Failed checks and what reviewers write reach you as messages.",
     hasOthers &&
-      "Only the repository that you are in is pushed. What has to change in the ones beside it can't be: name it in your last message.",
+      "Only the repository that you are in is pushed. What has to change in its submodules and in the ones beside it can't be: name it in your last message.",
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
     test_command && `Prove that your change works with \`${test_command}\`.`,

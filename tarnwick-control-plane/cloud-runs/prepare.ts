@@ -1,4 +1,5 @@
 /** A run's files, made ready for its agent. */
+import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
@@ -88,17 +89,30 @@ export async function prepareFiles(
   });
 }
 
-/** The files of the further repositories, none of which is pushed: by folder, as git names them all together. */
+/** The files of further repositories and submodules, none of which is pushed: by folder, as git names them all together. */
 export async function readOthers(
   sandbox: Sandbox,
   { repos }: Workplace,
   signal: AbortSignal,
 ): Promise<Record<string, string>> {
-  const [, ...others] = repos.map((repo) => placeOf(sandbox, repo));
-  const states = others.map(
-    async (place) => [place, await readFiles(gitAt(sandbox, place, signal))] as const,
-  );
+  const [first = "", ...others] = repos.map((repo) => placeOf(sandbox, repo));
+  const places = [...others, ...(await submodulesIn(gitAt(sandbox, first, signal), first))];
+  const states = places.map(async (place) => {
+    const git = gitAt(sandbox, place, signal);
+    return [place, await readFiles(git, await git(["rev-parse", "--git-dir"]))] as const;
+  });
   return Object.fromEntries(await Promise.all(states));
+}
+
+/** Those that are there, with files of their own. */
+async function submodulesIn(git: Git, place: string): Promise<string[]> {
+  const list = ["config", "--file", ".gitmodules", "--null", "--get-regexp", "^submodule\\..*\\.path$"];
+  const listed = (await git(list, { answers: [0, 1] })).split("\0").filter(Boolean);
+  const places = listed.map((entry) => path.posix.join(place, entry.slice(entry.indexOf("\n") + 1)));
+  const tops = places.map((inner) =>
+    git(["-C", inner, "rev-parse", "--show-toplevel"], { answers: [0, 128] }),
+  );
+  return (await Promise.all(tops)).filter((top) => places.includes(top));
 }
 
 /**

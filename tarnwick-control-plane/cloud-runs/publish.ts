@@ -24,29 +24,40 @@ import {
   type Source,
   type SourceServices,
 } from "../workplace/source.ts";
-import { gitAt, gitInside, type Site, takeInNested } from "../workplace/workspace.ts";
+import { gitAt, type Site, takeInNested } from "../workplace/workspace.ts";
 import { hasOwnBranch } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
 import type { PullTexts } from "./records.ts";
 
-/** Whatever the agent left in the files. */
+const SUBMODULE = "160000";
+
+/** Whatever the agent left in the files, but for commits of submodules that nobody else could get. */
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
-  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  const git = gitAt(sandbox, place, signal);
   await takeInNested(sandbox, place, "all", signal);
-  await git("add", "--all");
-  if (await git("status", "--porcelain")) await git("commit", "--quiet", "-m", message);
+  await git(["add", "--all"]);
+  const readStaged = async () =>
+    (await git(["diff", "--cached", "--raw", "-z", "--no-renames"])).split("\0").filter(Boolean);
+  const staged = await readStaged();
+  const submodules = staged.filter((_, index) => staged[index - 1]?.split(" ")[1] === SUBMODULE);
+  for (const name of submodules)
+    if (await git(["-C", name, "rev-list", "-n1", "HEAD", "--not", "--remotes"]))
+      await git(["reset", "--quiet", "--", name]);
+  if ((await readStaged()).length > 0) await git(["commit", "--quiet", "-m", message]);
 }
 
 const PACKED = "commits.bundle";
 const MOST_TRIES = 5;
 const MAYBE = { answers: [0, 1, 128] };
 
-/** Why commits can't be pushed as they are. */
+/** Why the agent has to look at its commits again. */
 export interface Refusal {
   /** Files that would show one of the run's credentials. */
   leaks?: string[];
   /** What the repository's host says. */
   reason?: string;
+  /** Where work stands that wouldn't be pushed. */
+  left?: string[];
 }
 
 export interface Push {

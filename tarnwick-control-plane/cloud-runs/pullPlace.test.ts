@@ -80,6 +80,36 @@ test.each([
   expect(pull).toMatchObject({ state: "open", mergeable: true, changed_files: 1 });
 });
 
+test.each([
+  ["on another branch", "git switch -qc fix; echo two > a.txt; git commit -qam two; git switch -q -", "fix"],
+  ["in a stash", "echo two > a.txt; git stash -q", "stash"],
+])("an agent that has left work %s is asked about it, once", async (_, command, place) => {
+  const project = await makeProject();
+  const id = await launch(project.url, `run \`${command}\`, then create b.txt with one`);
+  const asked = (await watch(id)).filter(({ step }) => step === "left_behind");
+  expect(asked).toEqual([expect.objectContaining({ content: place })]);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `git merge -q fix || git stash pop`" });
+  expect(kinds(await watch(id))).not.toContain("left_behind");
+  expect(await fileOf(project.name, await read(id), "a.txt")).toBe("two");
+});
+
+test("what is left in a submodule is told, and keeps no other work from being pushed", async () => {
+  const project = await makeProject();
+  await client.git(project.name, "init", "-q", "lib");
+  await client.git(`${project.name}/lib`, "commit", "-q", "--allow-empty", "-m", "Begin");
+  await client.push(project.name, "main", { ".gitmodules": '[submodule "lib"]\npath = lib\nurl = ../lib' });
+  const setup_commands = ["git init -q lib; git -C lib commit -q --allow-empty -m Begin"];
+  const spec = { repos: [{ url: project.url }], setup_commands };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Lib", spec });
+  const commits =
+    "touch b.txt lib/c; git add b.txt; git -C lib add c; git -C lib commit -qm c; git commit -qm b";
+  const id = await launch(project.url, `run \`${commits}; touch lib/d\``, { environment_id });
+  expect(await watch(id)).toContainEqual(
+    expect.objectContaining({ step: "not_pushed", content: "lib: c, d" }),
+  );
+  expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
+});
+
 test("the first files of a repository are proposed, too", async () => {
   const { id: project, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
     name: "new",

@@ -26,6 +26,7 @@ import { hasOwnBranch, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
+import { findLeft, readTips } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
@@ -120,6 +121,7 @@ export async function workOnRun(
         const { base, ground } = desk.run().progress;
         return base && ground ? readChanges(git, ground, base) : null;
       });
+    const tips = await readTips(git);
     for (let isDone = false; ; isDone = true) {
       desk.progress({ conflicts });
       desk.show(look);
@@ -142,9 +144,15 @@ export async function workOnRun(
       await serial(place, () => removeLocks(sandbox, workplace, signal));
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
       await requireResolved(git, conflicts);
+      const left = isDone || !outcome.isDone ? [] : await findLeft(git, tips);
+      if (left.length > 0) {
+        conflicts = [];
+        refusal = { left };
+        continue;
+      }
       const push = await publish(services, account, site, desk, outcome);
       // Told once: whoever does the same again will go on doing so.
-      if (push.refusal && refusal) throw refused(push.refusal);
+      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal);
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;

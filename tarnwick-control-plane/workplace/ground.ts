@@ -36,15 +36,17 @@ function commitTree(
 }
 
 /** Works in an index of its own: the agent's stays as it is. */
-const OWN_INDEX = { environment: { GIT_INDEX_FILE: ".git/run-index", GIT_LITERAL_PATHSPECS: "1" } };
+const ownIndex = (gitFolder: string) => ({
+  environment: { GIT_INDEX_FILE: `${gitFolder}/run-index`, GIT_LITERAL_PATHSPECS: "1" },
+});
+const OWN_INDEX = ownIndex(".git");
 
 /** All files as they are, committed or not. */
-export async function readFiles(git: Git): Promise<string> {
-  await git(["read-tree", "--reset", "HEAD"], OWN_INDEX).catch(() =>
-    git(["read-tree", "--empty"], OWN_INDEX),
-  );
-  await git(["add", "--all"], OWN_INDEX);
-  return git(["write-tree"], OWN_INDEX);
+export async function readFiles(git: Git, gitFolder = ".git"): Promise<string> {
+  const index = ownIndex(gitFolder);
+  await git(["read-tree", "--reset", "HEAD"], index).catch(() => git(["read-tree", "--empty"], index));
+  await git(["add", "--all"], index);
+  return git(["write-tree"], index);
 }
 
 /** `tree` with some files as they are in another one, or gone as they are there. */

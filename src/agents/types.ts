@@ -70,8 +70,6 @@ export interface AgentSession {
   followUps?: string[];
   /** Names the newest prompt, or its latest try, to the service. */
   messageId?: string;
-  /** The newest prompt never arrived, and only the user can send it again: what is queued waits for that. */
-  held?: boolean;
   queued?: string[];
   usage?: SessionUsage;
   pinned?: boolean;

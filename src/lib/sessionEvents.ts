@@ -158,7 +158,8 @@ interface EventFields {
     file_tokens?: number;
   };
   agent_completed: { name: string; summary: string };
-  agent_failed: { name: string; error: string };
+  /** `lasting`: whatever is asked next would fail as well, until the user or time has mended something. */
+  agent_failed: { name: string; error: string; lasting?: boolean };
   session_completed: { merged?: number; rejected?: number };
 }
 

@@ -22,6 +22,7 @@ interface Facts {
   refused?: boolean;
   noImages?: boolean;
   faultyTool?: boolean;
+  lasting?: boolean;
 }
 
 /** A model call that failed, in words for the user. */
@@ -42,6 +43,8 @@ export class ModelError extends Error {
   readonly noImages: boolean;
   /** The server dislikes how a tool is described, or how many there are. */
   readonly faultyTool: boolean;
+  /** Another request would fare no better: it is about the key, the money, the model or the connection. */
+  readonly lasting: boolean;
 
   constructor(message: string, facts: Facts = {}) {
     super(message);
@@ -54,10 +57,12 @@ export class ModelError extends Error {
     this.refused = facts.refused ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
+    this.lasting = facts.lasting ?? this.temporary;
   }
 }
 
 const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
+const NO_ENTRY_STATUS = new Set([401, 402, 403]);
 const REFUSED_STATUS = new Set([400, 404, 415, 422, 500, 502]);
 /** The application then tries another model, which it recognises by these words. */
 const OTHER_MODEL_STATUS = new Set([403, 404, 429]);
@@ -98,7 +103,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   const reason = isPage ? "" : given;
   const isGatewaysSentence = body.includes('"control_plane_error"') && !OTHER_MODEL_STATUS.has(status);
   // The gateway's own sentence on what the user can mend.
-  if (status === 424) return new ModelError(reason);
+  if (status === 424) return new ModelError(reason, { lasting: true });
   const facts = factsIn(reason);
   const told = waitInWords(reason);
   const wait = retryAfterMs(headers.get("retry-after")) || told;
@@ -112,8 +117,10 @@ export async function refusalOf(response: Response): Promise<ModelError> {
       : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
   const pause =
     wait > MOST_PATIENCE_MS && !told ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
+  const temporary = passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool);
   return new ModelError(sentence + adviceFor(reason) + pause, {
-    temporary: passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool),
+    temporary,
+    lasting: temporary || isOver || NO_ENTRY_STATUS.has(status),
     retryAfterMs: wait,
     ...facts,
     tooLong: status === 413 || facts.tooLong === true,

@@ -8,6 +8,7 @@ import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
+import { ModelError } from "../model/modelError.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
@@ -308,18 +309,18 @@ export class Session {
     } else if (error instanceof ServiceStopping) {
       this.#fail(turn, RESTARTED);
     } else {
-      this.#fail(turn, error.message);
+      this.#fail(turn, error.message, error instanceof ModelError && error.lasting);
     }
   }
 
-  #fail(turn: Turn | null, error: string): void {
+  #fail(turn: Turn | null, error: string, lasting = false): void {
     const { record, log } = this.#parts;
     record.status = "failed";
     const [agent] = record.agents;
     const name = agent?.name ?? "Agent";
     // The lane fails with the session when it is the only one; several have told their failures themselves.
     if (agent && record.agents.length === 1) log.append("agent_failed", agent.key, { name, error });
-    log.append("agent_failed", null, { name, error });
+    log.append("agent_failed", null, { name, error, ...(lasting && { lasting }) });
     turn?.close();
   }
 }

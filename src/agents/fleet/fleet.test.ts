@@ -283,6 +283,24 @@ test("queued follow-ups go out one per finished turn", async () => {
   expect(typesOf(id).filter((type) => type === "session_started")).toHaveLength(3);
 });
 
+test("what would fail as the message before it waits until the agent can answer again", async () => {
+  replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, { status: 402, error: "No credit left" }];
+  const id = await launch("first");
+  for (const text of ["second", "third"]) fleet.enqueueFollowUp(id, text);
+  await until(id, ({ status }) => status === "failed");
+  fleet.sendWaiting();
+  expect(get(id)).toMatchObject({ status: "failed", queued: ["second", "third"] });
+  await fleet.followUp(id, "Please try that again.");
+  await until(id, (s) => s.status === "completed" && s.queued?.length === 0);
+  expect(get(id).followUps).toEqual(["Please try that again.", "second", "third"]);
+
+  // This one message was refused; others may fare better.
+  replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, { status: 400, error: "Forbidden words" }];
+  await fleet.followUp(id, "fourth");
+  fleet.enqueueFollowUp(id, "fifth");
+  await until(id, (s) => s.status === "completed" && s.followUps?.at(-1) === "fifth");
+});
+
 test("a message whose pictures are described keeps its place in the queue", async () => {
   // Nobody describes them here: that is tried for a while.
   replies = [{ text: "A slow answer.", delayMs: 20 }];

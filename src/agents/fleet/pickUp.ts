@@ -76,7 +76,7 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   function giveBack({ id, followUps = [], promptImages }: AgentSession): void {
     const text = followUps.at(-1);
     if (text === undefined || promptImages?.[followUps.length]) {
-      runs.fail(id, `never-${Date.now()}`, NEVER_ARRIVED, { held: true });
+      runs.fail(id, `never-${Date.now()}`, NEVER_ARRIVED, { lasting: true });
       return;
     }
     sessions.update(id, (session) => {

@@ -132,7 +132,6 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       followUps: [...(session.followUps ?? []), prompt],
       // By the name of the one before, the next window would take this one for delivered.
       messageId: crypto.randomUUID(),
-      held: false,
       ...(queued && { queued }),
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));

@@ -1,7 +1,7 @@
 import { foldImagesIntoMessage, withUndescribed } from "../../services/controlPlane/index.ts";
 import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
-import { isBusy } from "../session/record.ts";
+import { hasLastingFailure, isBusy } from "../session/record.ts";
 import type { AgentFleet } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
@@ -89,7 +89,8 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
   function sendNext(id: string): void {
     const session = sessions.get(id);
     const isReady = session && !describing.has(session.queued?.[0] ?? "");
-    if (isReady && !isBusy(session) && !session.held && !steering.has(id)) void sendFirstQueued(id);
+    if (isReady && !isBusy(session) && !hasLastingFailure(session) && !steering.has(id))
+      void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);
 

@@ -134,13 +134,15 @@ export class SessionRuns {
     });
   }
 
-  fail(id: string, eventId: string, error: string, more: Partial<AgentSession> = {}): void {
+  fail(id: string, eventId: string, error: string, { lasting = false } = {}): void {
     this.sessions.update(id, (session) => ({
       ...session,
-      ...more,
       status: "failed",
       finishedAt: Date.now(),
-      events: appendLocalEnd(session, new Date().toISOString(), localFailure(session, eventId, error)),
+      events: appendLocalEnd(session, new Date().toISOString(), {
+        ...localFailure(session, eventId, error),
+        ...(lasting && { lasting }),
+      }),
     }));
     this.ends.notify(id);
   }

@@ -39,6 +39,10 @@ export const lastAgentSummary = (session: AgentSession) =>
 export const lastAgentError = (session: AgentSession) =>
   newest(session.events, (event) => (event.type === "agent_failed" ? event.error : undefined));
 
+/** What is queued would fail as well: it waits until the user has sent something. */
+export const hasLastingFailure = ({ status, events }: AgentSession): boolean =>
+  status === "failed" && events.findLast((event) => event.type === "agent_failed")?.lasting === true;
+
 export const isBusy = (session: AgentSession) =>
   session.status === "running" || session.status === "starting";
 export const isFinished = (session: AgentSession) => !isBusy(session);

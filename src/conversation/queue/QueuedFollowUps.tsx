@@ -6,6 +6,8 @@ import "./queuedFollowUps.css";
 
 interface Props {
   items: readonly string[];
+  /** The agent can't answer: they wait for the user's next message. */
+  isHeld?: boolean;
   onReorder?: ((from: number, to: number) => void) | undefined;
   onRemove?: ((index: number) => void) | undefined;
   /** Only while the agent runs; answers whether it took the message. */
@@ -14,7 +16,7 @@ interface Props {
 }
 
 /** Messages that wait until the running agent has finished. */
-export function QueuedFollowUps({ items, onReorder, onRemove, onSendNow, onMultitask }: Props) {
+export function QueuedFollowUps({ items, isHeld, onReorder, onRemove, onSendNow, onMultitask }: Props) {
   const [dragged, setDragged] = useState<number | null>(null);
   const [hovered, setHovered] = useState<number | null>(null);
   const [isRefused, setRefused] = useState(false);
@@ -36,6 +38,11 @@ export function QueuedFollowUps({ items, onReorder, onRemove, onSendNow, onMulti
     <section className="queue" aria-label="Queued messages">
       <header className="queue-head">
         <strong>Queued · {items.length}</strong>
+        {isHeld && (
+          <span className="queue-hint" aria-live="polite">
+            They wait until you press “Try again” or send a message.
+          </span>
+        )}
         {onSendNow && (
           <span className="queue-hint" aria-live="polite">
             {isRefused

@@ -1,4 +1,5 @@
 import { memo, useMemo, useRef, useState } from "react";
+import { hasLastingFailure } from "../../agents/session/record.ts";
 import { Spoken } from "../../app/controls/Spoken.tsx";
 import { LOW, useMatch } from "../../app/useMatch.ts";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
@@ -106,6 +107,7 @@ export function AgentThreadView(given: AgentThreadProps) {
             {agent.queued && agent.queued.length > 0 && (
               <QueuedFollowUps
                 items={agent.queued}
+                isHeld={hasLastingFailure(agent)}
                 onReorder={props.onReorderQueued}
                 onRemove={props.onRemoveQueued}
                 onSendNow={model.running ? props.onSteerQueued : undefined}

@@ -101,6 +101,8 @@ export function shareCanvas(
   const canvas = findCanvas(db, id);
   if (!canvas) throw failure(404, "This canvas doesn't exist any more.");
   requireOwnRun(db, account, canvas.run_id);
+  if (isShared && db.get("SELECT 1 FROM closed_agent_runs WHERE id = ?", canvas.run_id))
+    throw failure(403, "This was made in a repository that isn't open to you any more.");
   const secret = isShared ? (canvas.share_secret ?? newSecret("canvas")) : null;
   db.run("UPDATE agent_run_canvases SET share_secret = ? WHERE id = ?", secret, id);
   return toReply(services, account, { ...canvas, share_secret: secret });

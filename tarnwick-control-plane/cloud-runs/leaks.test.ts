@@ -35,9 +35,9 @@ async function makeEnvironment(spec: object = {}, files?: Record<string, string>
 }
 const launch = async (prompt: string, environment_id: string, more: object = {}) =>
   (await ada.json<{ id: string }>(SESSIONS, { prompt, environment_id, ...more })).id;
-async function finished(id: string): Promise<CloudRunRecord> {
-  await readEvents(await ada.request(`${SESSIONS}/${id}/events`));
-  return ada.json<CloudRunRecord>(`${SESSIONS}/${id}`);
+async function finished(id: string, who = ada): Promise<CloudRunRecord> {
+  await readEvents(await who.request(`${SESSIONS}/${id}/events`));
+  return who.json<CloudRunRecord>(`${SESSIONS}/${id}`);
 }
 
 test("a run that only names its environment works on the repository there, for those who may read it", async () => {
@@ -162,4 +162,23 @@ test("an agent reads nothing more of a repository that was closed to whoever it 
   expect(await ended(atWork)).toEqual(["failed", CLOSED]);
   await bob.json(`${SESSIONS}/${done}/messages`, { content: "run `cat ../1/a.txt`" });
   expect(await ended(done)).toEqual(["failed", CLOSED]);
+});
+
+test("a canvas that somebody gave to all ends with their right to the repository, and stays ended", async () => {
+  const { id: repository, url: repo_url } = await makeRepository("internal");
+  const { id } = await bob.json<{ id: string }>(SESSIONS, { prompt: "run `ls`", repo_url });
+  await finished(id, bob);
+  keepCanvases(cloud.services.db, id, "```html\n<h1>Totals</h1>\n```");
+  const { canvases } = await bob.json<{ canvases: CloudCanvas[] }>(`${SESSIONS}/${id}/canvases`);
+  const share = `/v1/agent/canvases/${canvases[0]?.id}/share`;
+  const { share_url = "" } = await bob.json<CloudCanvas>(share, { shared: true });
+  const look = async () => (await fetch(share_url)).status;
+  const setVisibility = (visibility: string) =>
+    ada.json(`/v1/core/repos/${repository}`, { visibility }, "PATCH");
+  expect(await look()).toBe(200);
+  await setVisibility("private");
+  expect(await look()).toBe(404);
+  expect((await bob.request(share, { shared: true })).status).toBe(403);
+  await setVisibility("internal");
+  expect(await look()).toBe(404);
 });

@@ -91,6 +91,16 @@ export const runMigrations: Migrations = {
        WHERE request ->> 'source' = 'slack' AND request ->> '$.cause.kind' = 'automation';
      -- Who said it; null: the control plane itself
      ALTER TABLE agent_run_messages ADD COLUMN account_id TEXT;`,
+    `-- Those that worked in a repository which is closed to their starter now
+     CREATE VIEW closed_agent_runs AS SELECT r.id FROM agent_runs r
+       JOIN git_repositories g ON g.id = r.repository_id OR instr(r.other_repositories, g.id) > 0
+       WHERE g.visibility = 'private' AND g.owner_id <> r.account_id;
+     UPDATE agent_run_canvases SET share_secret = NULL WHERE run_id IN (SELECT id FROM closed_agent_runs);
+     -- Their public addresses don't open again with the repository
+     CREATE TRIGGER agent_run_closed AFTER UPDATE OF visibility ON git_repositories BEGIN
+       UPDATE agent_run_canvases SET share_secret = NULL
+         WHERE share_secret IS NOT NULL AND run_id IN (SELECT id FROM closed_agent_runs);
+     END;`,
   ],
 };
 

@@ -91,6 +91,19 @@ test("teammates don't see the run of what was asked in a private conversation", 
   expect([await isSeen(false), await isSeen(true)]).toEqual([200, 404]);
 });
 
+test("a reviewer has code changed further when whoever had asked for it has left", async () => {
+  const { id: agentId } = await hire(ada, "Lea", { review_required: true });
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const dan = await cloud.signUp("Dan", ada);
+  const { id } = await handOffTo(dan, agentId, "Say one");
+  const first = await taskWith(ada, id, "in_review");
+  await ada.page("/dashboard/end-access", { person: dan.account.id });
+  await ada.json(`/v1/run/tasks/${id}/review`, { decision: "changes", note: "Two, please" });
+  const second = await taskWith(ada, id, "in_review");
+  expect(second.result).toMatch(/^It is written\.\n\n\[Pull request\]\(http/);
+  expect(second.result).not.toBe(first.result);
+});
+
 test("managers see that code was changed in a private repository, and not what the agent tells of it", async () => {
   const cy = await cloud.signUp("Cy", ada);
   const { id, slug } = await cy.json<{ id: string; slug: string }>("/v1/core/repos", { name: "Cy's" });

@@ -1,6 +1,7 @@
 /** Changes of code that an agent of the team leaves to a cloud agent. */
 import { z } from "zod";
-import type { Account } from "../../accounts/accounts.ts";
+import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { findReadableRun, findRun } from "../../cloud-runs/records.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord, type Question } from "../../models/ask.ts";
 import { type QuotedText, withQuotedData } from "../../models/quotedData.ts";
@@ -65,15 +66,17 @@ export function haveCodeChanged(
     withQuotedData(instructions, [...details, ...task.data, ...more]);
   const account = payerOf(db, task);
   const everybody: Account = { ...account, ...everybodyIn(task.tenant_id), role: "member" };
-  let runId = task.build_run_id;
-  if (runId && runs.find(runId)) runs.followUp(account, runId, prompt());
+  const former = findRun(db, task.build_run_id ?? "");
+  if (former && findAccount(db, former.accountId)) runs.followUp(account, former.id, prompt());
   else {
+    // Whoever started that one has left, or it was deleted.
     const first = task.result === null ? [] : [{ title: "What the first version did", text: task.result }];
-    runId = runs.launch(account, {
+    const isOpen = !former || findReadableRun(db, everybody, former.id) !== undefined;
+    const runId = runs.launch(account, {
       prompt: prompt(first),
       repoUrl: addressOf(services, repository),
       source: "web",
-      isClosed: !mayReadWish(services, everybody, task),
+      isClosed: !isOpen || !mayReadWish(services, everybody, task),
       cause: { kind: CAUSE, id: task.id },
     });
     changeTask(db, task.id, { build_run_id: runId, build_cost_usd: 0 });

@@ -15,6 +15,7 @@ import {
   textOf,
 } from "./fileState.ts";
 import { broughtByGit, type GitStep, gitStepsBetween } from "./gitSteps.ts";
+import { inTurns } from "./inTurns.ts";
 import type { KeptFiles } from "./keptFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
 import { type Merging, WorkTree } from "./workTree.ts";
@@ -27,7 +28,6 @@ const MAX_SEEN = 10_000;
 const MAX_BYTES = 100 * 1024 * 1024;
 /** A longer diff tells nobody anything, and would fill the thread's record. */
 const MAX_DIFF = 50_000;
-const AT_ONCE = 16;
 const FORGET_MS = 5 * 60_000;
 
 type Diff = SessionEventFields<"diff">;
@@ -114,15 +114,6 @@ function byTopFolder(root: string, files: readonly string[]): string[][] {
     else folders.set(top, [file]);
   }
   return [...folders.values()];
-}
-
-async function inTurns<T>(items: Iterable<T>, work: (item: T) => Promise<void>): Promise<void> {
-  const rest = [...items].values();
-  await Promise.all(
-    Array.from({ length: AT_ONCE }, async () => {
-      for (const item of rest) await work(item);
-    }),
-  );
 }
 
 /** Knows what each edit and each command of an agent has changed, by looking before and after. */

@@ -2,8 +2,8 @@ import type { BigIntStats } from "node:fs";
 import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { decodeText } from "../workspace/files.ts";
+import { readCommitted } from "./committedFiles.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
-import { readCommitted } from "./quietGit.ts";
 
 /** Larger files can't be compared, and would fill the disk. */
 const MAX_BYTES = 20 * 1024 * 1024;

@@ -65,7 +65,9 @@ export class WorkTree {
       let listing = await this.#status();
       if (listing.head !== this.#base) {
         const { head } = listing;
-        await quietGit(this.folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], this.#index);
+        await quietGit(this.folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], {
+          index: this.#index,
+        });
         this.#base = head;
         listing = await this.#status();
       }
@@ -110,7 +112,7 @@ export class WorkTree {
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
     const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
-    for (const line of (await quietGit(this.folder, args, this.#index)).toString().split("\0")) {
+    for (const line of (await quietGit(this.folder, args, { index: this.#index })).toString().split("\0")) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];

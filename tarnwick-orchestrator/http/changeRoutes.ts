@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { OwnPart, StepResult, WayBack } from "../../src/lib/fileChanges.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { isLink } from "../changes/fileState.ts";
+import { inTurns } from "../changes/inTurns.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
 import { namesIn, planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
@@ -36,11 +37,10 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
 
   routes.post("/way-back", async (context) => {
     const { root, files } = await readBody(context, wayBackBody);
-    const ways: WayBack[] = [];
-    for (const { path: name, changes } of files) {
+    const ways = await inTurns(files, async ({ path: name, changes }): Promise<WayBack> => {
       const plan = async () => planWayBack(locate(root, name, namesIn(changes)), changes, kept);
-      ways.push({ path: name, ...(await plan().catch(() => ({ from: null, clashes: true }))) });
-    }
+      return { path: name, ...(await plan().catch(() => ({ from: null, clashes: true }))) };
+    });
     return context.json(ways);
   });
 
@@ -59,18 +59,27 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
 
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
-    const parts: OwnPart[] = [];
-    for (const { path: name, changes, from, origins = [] } of files) {
-      const places = () =>
-        origins.map((origin) => ({
-          file: locate(root, origin.path, namesIn(origin.changes)),
-          changes: origin.changes,
-        }));
-      const plan = async () =>
-        planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, from, kept, places());
-      const none = { part: "none", isMixed: true, unified: "" } as const;
-      parts.push({ path: name, ...(await plan().catch(() => none)) });
-    }
+    const parts = await inTurns(
+      files,
+      async ({ path: name, changes, from, origins = [] }): Promise<OwnPart> => {
+        const places = () =>
+          origins.map((origin) => ({
+            file: locate(root, origin.path, namesIn(origin.changes)),
+            changes: origin.changes,
+          }));
+        const plan = async () =>
+          planCommit(
+            roots.resolve(root),
+            locate(root, name, namesIn(changes)),
+            changes,
+            from,
+            kept,
+            places(),
+          );
+        const none = { part: "none", isMixed: true, unified: "" } as const;
+        return { path: name, ...(await plan().catch(() => none)) };
+      },
+    );
     return context.json(parts);
   });
   return routes;

@@ -54,6 +54,9 @@ export async function saveAllDocuments(): Promise<void> {
   await Promise.all((await loadedDocuments()).map((document) => document.save()));
 }
 
+export const hasUnsavedTexts = async (): Promise<boolean> =>
+  (await loadedDocuments()).some(({ state }) => state.dirty);
+
 /** Before git, or a program, works with the folder's files. Answers those that the user saves by hand. */
 export async function saveOpenFiles(root: string): Promise<TextDocument[]> {
   const dirty = (await loadedDocuments()).filter(

@@ -3,7 +3,7 @@ import { holdsFile, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { readGit } from "../../services/git/run.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { confirmAction } from "../notices/notices.ts";
-import { saveOpenFiles } from "./documents.ts";
+import { hasUnsavedTexts, saveOpenFiles } from "./documents.ts";
 
 /** git works on the whole repository, of which the folder may be a part. */
 async function repositoryOf(root: string): Promise<string> {
@@ -17,6 +17,7 @@ async function repositoryOf(root: string): Promise<string> {
  * leaves them alone.
  */
 export async function saveBeforeGit(root: string, files?: readonly string[]): Promise<boolean> {
+  if (!(await hasUnsavedTexts())) return true;
   const open = await saveOpenFiles(await repositoryOf(root));
   const changed = files?.map((path) => (path === "." ? root : absolutePathOf({ path }, root)));
   const isChanged = (address: string) =>

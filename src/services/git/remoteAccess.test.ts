@@ -100,6 +100,24 @@ it.each(["github", "account"] as const)(
   },
 );
 
+it("hooks of the user's template run at a clone, and don't see the sign-in", async () => {
+  const [template, seen] = ["template", "seen"].map((name) => path.join(workspace.folder, name)) as [
+    string,
+    string,
+  ];
+  mkdirSync(path.join(template, "hooks"), { recursive: true });
+  for (const name of ["post-checkout", "reference-transaction"]) {
+    const hook = `#!/bin/sh\n{ echo "${name} $1"; env; git config --list; } >>'${seen}'\n`;
+    writeFileSync(path.join(template, "hooks", name), hook, { mode: 0o755 });
+  }
+  vi.stubEnv("GIT_TEMPLATE_DIR", template);
+  await clone(addresses.github);
+  vi.unstubAllEnvs();
+  const told = readFileSync(seen, "utf8");
+  for (const name of ["post-checkout 0000", "reference-transaction committed"]) expect(told).toContain(name);
+  expect(told).not.toMatch(/SIGN_IN|password/);
+});
+
 it.each([
   ["itself", (hook: string) => hook],
   // As tools for hooks do it.

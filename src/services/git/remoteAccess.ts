@@ -64,17 +64,26 @@ done
 unset TARNWICK_SIGN_IN_0 TARNWICK_SIGN_IN_1 TARNWICK_OTHER_SETTINGS
 exec "$hook" "$@"
 `;
+/** In the folder "$own_hooks", which goes with the script. */
+const PLACE_HOOK = `trap 'rm -rf "$own_hooks"' EXIT
+printf %s ${quoteShellArg(HOOK)} >"$own_hooks/.hook" && chmod +x "$own_hooks/.hook"`;
 const SHIELD_HOOKS = `records=$(git rev-parse --absolute-git-dir)
 # Of commands that were killed.
 find "$records" -maxdepth 1 -name 'tarnwick-hooks-*' -mtime +0 -exec rm -rf {} + 2>/dev/null
 own_hooks=$(mktemp -d "$records/tarnwick-hooks-XXXXXX") || exit 1
-trap 'rm -rf "$own_hooks"' EXIT
-printf %s ${quoteShellArg(HOOK)} >"$own_hooks/.hook" && chmod +x "$own_hooks/.hook"
+${PLACE_HOOK}
 hooks=$(cd "$(git rev-parse --show-toplevel)" && cd "$(git rev-parse --git-path hooks)" 2>/dev/null && pwd)
 for hook in "\${hooks:-$records/hooks}"/* "$records"/modules/*/hooks/*; do
   case $hook in *.sample) ;; *) if [ -x "$hook" ]; then ln -sf .hook "$own_hooks/\${hook##*/}"; fi ;; esac
 done
 `;
+
+/** A clone runs these as well, of the user's template or settings. */
+const SHIELD_NEW_HOOKS = `own_hooks=$(mktemp -d) || exit 1
+${PLACE_HOOK}
+for hook in post-checkout post-index-change reference-transaction; do ln -s .hook "$own_hooks/$hook"; done
+`;
+const OWN_HOOKS: [string, string] = ["core.hooksPath", '"$own_hooks"'];
 
 /** For all that follows in the script. The environment may hold settings already. */
 const withSettings = (settings: [name: string, quotedValue: string][]): string => `
@@ -111,7 +120,7 @@ export async function cloneAccess(url: string, parent: string): Promise<string> 
   const fitting = hostOfFolder(parent)
     ? []
     : (await signIns()).filter(({ address }) => leadsTo(url, address));
-  return KNOW_NEW_HOSTS + (fitting.length > 0 ? withSignIns(fitting) : "");
+  return KNOW_NEW_HOSTS + (fitting.length > 0 ? SHIELD_NEW_HOOKS + withSignIns(fitting, [OWN_HOOKS]) : "");
 }
 
 /** Those that belong to a remote of the folder. None ever goes to another computer. */
@@ -123,7 +132,7 @@ async function signInsFor(folder: string): Promise<SignIn[]> {
 
 async function accessFor(folder: string): Promise<string> {
   const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
-  return fitting.length > 0 ? SHIELD_HOOKS + withSignIns(fitting, [["core.hooksPath", '"$own_hooks"']]) : "";
+  return fitting.length > 0 ? SHIELD_HOOKS + withSignIns(fitting, [OWN_HOOKS]) : "";
 }
 
 /**

@@ -76,6 +76,10 @@ export async function forkAndClone(reference: string): Promise<CloneResult> {
   return clone;
 }
 
+/** Git's storage for large files puts them where it is told to look for hooks, which isn't their place in a clone. */
+const PLACE_STORAGE_HOOKS = `update='[ ! -d "$(git rev-parse --git-dir)/lfs" ] || git lfs update'
+eval "$update"; git submodule --quiet foreach --recursive "$update || :"`;
+
 async function cloneWith(
   source: string,
   { signal, onStart }: CloneOptions,
@@ -99,6 +103,7 @@ async function cloneWith(
   noteOwnRepository(path);
   // A clone without its submodules is still worth opening.
   await updateSubmodules(path);
+  await runAction(PLACE_STORAGE_HOOKS, path, { changesFiles: false });
   await openRepository(path);
   return { ok: true, path };
 }

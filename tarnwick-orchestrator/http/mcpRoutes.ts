@@ -59,8 +59,12 @@ export function mcpRoutes(mcp: McpRuntime, roots: WorkspaceRoots, sessions: Sess
   });
   routes.post("/authorize", async (context) => {
     const { name, root, client_secret } = await readBody(context, authorizeBody);
+    // On another computer the service is reached through a tunnel, and so it is when the user comes back.
+    const [, port] = /:(\d+)$/.exec(context.req.header("host") ?? "") ?? [];
     try {
-      return context.json({ authorize_url: await mcp.authorize(name, roots.resolve(root), client_secret) });
+      return context.json({
+        authorize_url: await mcp.authorize(name, roots.resolve(root), client_secret, port),
+      });
     } catch (error) {
       if (error instanceof ManualClientRequired) return context.json(error.details, 409);
       if (error instanceof RequestError) throw error;

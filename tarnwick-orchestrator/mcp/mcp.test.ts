@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
+import { type AddressInfo, connect, createServer as createTunnel } from "node:net";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
@@ -12,7 +14,7 @@ import type { Tool, ToolContext } from "../agent/tool.ts";
 import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
-import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { startTestService, TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
@@ -519,6 +521,22 @@ test("a sign-in goes through the provider and back", async () => {
   expect(await settled("web")).toMatchObject({ state: "ready", tools: ["web__ping"] });
   await client.json("/v1/mcp/signout", { name: "web" });
   expect((await settled("web"))?.state).toBe("needs_auth");
+
+  // As on another computer, where the user's browser comes through a tunnel.
+  const target = Number(new URL(client.base).port);
+  const tunnel = createTunnel((near) => near.pipe(connect(target, "127.0.0.1")).pipe(near)).listen(
+    0,
+    "127.0.0.1",
+  );
+  await once(tunnel, "listening");
+  const { port } = tunnel.address() as AddressInfo;
+  const there = await new TestClient(port).json<{ authorize_url: string }>("/v1/mcp/authorize", {
+    name: "web",
+  });
+  expect(there.authorize_url).toContain(encodeURIComponent(`http://127.0.0.1:${port}/`));
+  expect(await (await fetch(there.authorize_url)).text()).toContain("You're signed in");
+  expect((await settled("web"))?.state).toBe("ready");
+  tunnel.close();
 
   const refusal = await client.send("/v1/mcp/authorize", { name: "closed" });
   expect(refusal.status).toBe(409);

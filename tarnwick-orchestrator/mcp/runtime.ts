@@ -226,15 +226,15 @@ export class McpRuntime {
     return isDone;
   }
 
-  /** Gives the address where the user signs in. */
-  async authorize(name: string, root: string, clientSecret?: string): Promise<string> {
+  /** Gives the address where the user signs in. `port`: where the user's browser finds this service. */
+  async authorize(name: string, root: string, clientSecret?: string, port?: string): Promise<string> {
     const server = await this.#find(name, root);
     if (mcpTransport(server.def) === "stdio")
       throw new RequestError(400, `${name} runs here and needs no sign-in.`);
     if (!(await this.#switches.isAccepted(server, root)))
       throw new RequestError(403, `${name} came with this folder. Switch it on first.`);
     const def = expandDefinition(server.def, await this.#sources(root, server.def));
-    const signIn = await this.#signIn(name, def, root, clientSecret);
+    const signIn = await this.#signIn(name, def, root, clientSecret, port);
     const address = await signIn.begin();
     const state = signIn.state();
     this.#signIns.set(state, { signIn, name, url: def.url ?? "" });
@@ -341,11 +341,18 @@ export class McpRuntime {
     this.#looking = undefined;
   }
 
-  async #signIn(name: string, def: McpServerDef, root: string, clientSecret?: string): Promise<SignIn> {
+  async #signIn(
+    name: string,
+    def: McpServerDef,
+    root: string,
+    clientSecret?: string,
+    port?: string,
+  ): Promise<SignIn> {
+    const redirectUrl = this.#options.redirectUrl();
     return new SignIn({
       def,
       credential: new Credential(this.#vault, name, def.url ?? ""),
-      redirectUrl: this.#options.redirectUrl(),
+      redirectUrl: port ? redirectUrl.replace(/:\d+/, `:${port}`) : redirectUrl,
       clientSecret: clientSecret ?? (await this.#clientSecret(def, root)),
     });
   }

@@ -195,6 +195,7 @@ export class SignIn implements OAuthClientProvider {
         detail,
         message: "This provider needs an OAuth client that you register with it.",
       });
+    await this.#forgetClientOfOtherPort();
     const isKnown = (await this.clientInformation()) !== undefined;
     if (!isKnown && metadata && !metadata.registration_endpoint) {
       throw manual("It doesn't let applications register themselves.");
@@ -208,6 +209,14 @@ export class SignIn implements OAuthClientProvider {
     }
     if (!this.authorizeUrl) throw new Error("The provider gave no address to sign in at.");
     return this.authorizeUrl;
+  }
+
+  /** Providers send the user only to where the client was registered for. */
+  async #forgetClientOfOtherPort(): Promise<void> {
+    const { credential } = this.#options;
+    const { client } = await credential.read();
+    if (client && "redirect_uris" in client && !client.redirect_uris.includes(this.redirectUrl))
+      await credential.update({ client: undefined });
   }
 
   /** Exchanges the code that the provider sent back with the user. */

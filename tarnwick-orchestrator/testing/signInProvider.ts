@@ -41,6 +41,7 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
   const codes = new Map<string, string>();
   const tokens = new Set<string>();
   const renewals = new Set<string>();
+  let redirects: string[] = [];
   const server = createServer(async (request, response) => {
     const url = new URL(request.url ?? "/", base);
     const json = (value: object, status = 200) => {
@@ -63,12 +64,15 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
         ...(canRegister && { registration_endpoint: `${base}/register` }),
       });
     } else if (url.pathname === "/register") {
-      json({ ...JSON.parse(await bodyOf(request)), client_id: "client" }, 201);
+      const client = JSON.parse(await bodyOf(request)) as { redirect_uris: string[] };
+      redirects = client.redirect_uris;
+      json({ ...client, client_id: "client" }, 201);
     } else if (url.pathname === "/authorize") {
       // The user agrees at once.
       const code = randomUUID();
       codes.set(code, url.searchParams.get("code_challenge") ?? "");
       const back = new URL(url.searchParams.get("redirect_uri") ?? "");
+      if (canRegister && !redirects.includes(back.href)) return json({ error: "invalid_request" }, 400);
       back.searchParams.set("code", code);
       back.searchParams.set("state", url.searchParams.get("state") ?? "");
       response.writeHead(302, { location: back.href });

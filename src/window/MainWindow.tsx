@@ -1,10 +1,11 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
 import { AgentFleetProvider } from "../agents/index.ts";
-import { askForTrust } from "../app/folderTrust/askForTrust.tsx";
+import { askForTrust, letTrust } from "../app/folderTrust/askForTrust.tsx";
 import { showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
 import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
+import { askForTrustBy } from "../services/workspace/folderTrust.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
@@ -16,6 +17,8 @@ const router = createHashRouter([
   { path: "/welcome", element: <SignedOut />, errorElement: <RouteErrorView /> },
   { path: "*", element: <Navigate to="/" replace /> },
 ]);
+
+askForTrustBy((folder) => letTrust(folder, { runsHooks: true }));
 
 onSignInEnded(() =>
   showToast({

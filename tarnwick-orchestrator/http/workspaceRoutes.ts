@@ -82,6 +82,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   tty: z.boolean().default(false),
   stream: z.boolean().default(false),
   untrusted: z.boolean().default(false),
+  runsHooks: z.boolean().default(false),
   changesFiles: z.boolean().default(false),
 });
 
@@ -231,19 +232,23 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
     return context.body(await readBytes(roots.resolvePath(root, path), path), 200, rawHeaders(path));
   });
 
-  routes.get("/git-programs", async (context) =>
-    context.json(await findGitPrograms(roots.resolve(context.req.query("root") ?? ""))),
-  );
+  routes.get("/git-programs", async (context) => {
+    const { root = "", hooks } = context.req.query();
+    return context.json(await findGitPrograms(roots.resolve(root), hooks === "1"));
+  });
 
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty, stream, untrusted, changesFiles } = await readBody(context, execBody);
+    const { cmd, cwd, root, tty, stream, untrusted, runsHooks, changesFiles } = await readBody(
+      context,
+      execBody,
+    );
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
     const folder = roots.resolveFolder(root, cwd);
-    const programs = untrusted ? await findGitPrograms(folder) : [];
+    const programs = untrusted ? await findGitPrograms(folder, runsHooks) : [];
     if (programs.length > 0) {
-      const stderr = `These settings of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
+      const stderr = `These settings and hooks of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
     }
     const { signal } = context.req.raw;

@@ -40,6 +40,33 @@ function repository(prepare: (folder: string, program: string) => void) {
   return { folder, hasStarted: () => existsSync(mark) };
 }
 
+test("a hook counts where git may run it, unless it only calls the storage for large files", async () => {
+  const { folder, hasStarted } = repository((top, program) =>
+    writeFileSync(path.join(top, ".git/hooks/pre-commit"), `#!/bin/sh\n${program}\n`, { mode: 0o755 }),
+  );
+  const commit = (root: string) =>
+    client.json<CommandResult>("/v1/workspace/exec", {
+      cmd: "git -c user.name=a -c user.email=a@b commit -qam second",
+      root,
+      untrusted: true,
+      runsHooks: true,
+    });
+  expect((await look(folder, true)).stdout).toContain("a.txt");
+  expect(await commit(folder)).toMatchObject({
+    code: NEEDS_TRUST,
+    stderr: expect.stringContaining("/.git/hooks/pre-commit"),
+  });
+  expect(hasStarted()).toBe(false);
+  const storage = `#!/bin/sh
+command -v git-lfs >/dev/null 2>&1 || { echo >&2 "\\nNo 'git-lfs' on your path.\\n"; exit 2; }
+git lfs post-commit "$@"
+`;
+  const large = repository((top) =>
+    writeFileSync(path.join(top, ".git/hooks/post-commit"), storage, { mode: 0o755 }),
+  );
+  expect((await commit(large.folder)).code).toBe(0);
+});
+
 const look = (root: string, untrusted: boolean) =>
   client.json<CommandResult>("/v1/workspace/exec", {
     cmd: "git status --short && git diff",

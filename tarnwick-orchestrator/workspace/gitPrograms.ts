@@ -4,7 +4,7 @@
  * in force.
  */
 import { execFile } from "node:child_process";
-import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -165,9 +165,28 @@ function isSubmoduleTree(workTree: string, folder: string): boolean {
   return isInside(around, workTree) || (named !== null && realPlace(named.folder) === realPlace(folder));
 }
 
-async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promise<string[]> {
-  if (seen.has(folder)) return [];
-  seen.add(folder);
+/** As git's storage for large files writes them: they only call it. */
+const STORAGE_HOOK =
+  /^#!\/bin\/sh\n(command -v git-lfs >\/dev\/null 2>&1 \|\| \{ (echo|printf) >&2 "[^"$`]*"; exit 2; \}\n)?git lfs [a-z-]+ "\$@"\n?$/;
+
+function hooksIn(folder: string, withAll: boolean): string[] {
+  if (!withAll) return SILENT_HOOKS.map((name) => path.join(folder, name)).filter(isExecutable);
+  const names = statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : [];
+  return names
+    .filter((name) => !name.endsWith(".sample"))
+    .map((name) => path.join(folder, name))
+    .filter((file) => isExecutable(file) && !STORAGE_HOOK.test(readFileSync(file, "utf8")));
+}
+
+interface Search {
+  /** Also hooks that run when the user commits, switches or sends something. */
+  withAllHooks: boolean;
+  seen: Set<string>;
+}
+
+async function programsOf({ folder, top }: GitFolder, search: Search): Promise<string[]> {
+  if (search.seen.has(folder)) return [];
+  search.seen.add(folder);
   const common = commonFolder(folder);
   const settings = [
     ...(await readSettings(path.join(common, "config"))),
@@ -176,10 +195,9 @@ async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promis
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
   const workTree = path.resolve(folder, valuesOf("core.worktree").at(-1) ?? top);
   const hasOwnFiles = workTree === top || isSubmoduleTree(workTree, folder);
-  const hookFolders = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
-  const hooks = hookFolders
-    .flatMap((hookFolder) => SILENT_HOOKS.map((name) => path.resolve(workTree, hookFolder, name)))
-    .filter(isExecutable);
+  const named = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
+  const hookFolders = new Set(named.map((hookFolder) => path.resolve(workTree, hookFolder)));
+  const hooks = [...hookFolders].flatMap((hookFolder) => hooksIn(hookFolder, search.withAllHooks));
   const strange = settings.filter(
     (setting) => !(setting[0] === "core.worktree" ? hasOwnFiles : isHarmless(setting)),
   );
@@ -194,15 +212,15 @@ async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promis
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
   const inner = links.map((entry) => gitFolderIn(path.join(workTree, entry.slice(entry.indexOf("\t") + 1))));
-  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], seen);
+  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], search);
 }
 
-async function programsOfAll(folders: readonly GitFolder[], seen: Set<string>): Promise<string[]> {
+async function programsOfAll(folders: readonly GitFolder[], search: Search): Promise<string[]> {
   const programs = [];
-  for (const folder of folders) programs.push(...(await programsOf(folder, seen)));
+  for (const folder of folders) programs.push(...(await programsOf(folder, search)));
   return programs;
 }
 
 /** Empty for an ordinary clone. */
-export const findGitPrograms = (folder: string): Promise<string[]> =>
-  programsOfAll(gitFoldersAbove(realpathSync(folder)), new Set());
+export const findGitPrograms = (folder: string, withAllHooks = false): Promise<string[]> =>
+  programsOfAll(gitFoldersAbove(realpathSync(folder)), { withAllHooks, seen: new Set() });

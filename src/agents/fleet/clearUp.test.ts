@@ -9,6 +9,7 @@ import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { AgentSession } from "../types.ts";
 import { bringBackWorktree, createClearUp } from "./clearUp.ts";
@@ -164,6 +165,7 @@ it.each(["before git forgot it", "after"])(
   "brings all of a worktree back whose removal was cut off %s",
   async (moment) => {
     const root = createRepository(workspace, `cut off ${moment}`, { "a.txt": "a\n", "b.txt": "b\n" });
+    trustRoot(root);
     const { path: place = "" } = await createAgentWorktree("half", "HEAD", root);
     const worktree = path.join(root, place);
     writeFiles(worktree, { "a.txt": "agent\n", "new.txt": "agent\n" });

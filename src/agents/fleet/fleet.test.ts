@@ -20,6 +20,7 @@ import { resolveCard, setOrchestratorOverride } from "../../services/orchestrato
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
@@ -619,6 +620,7 @@ test("what was stopped, or kept out by a hook, is in the next commit", async () 
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
+  trustRoot(folders.root);
   mkdirSync(file(".git/hooks"), { recursive: true });
   writeFileSync(file(".git/hooks/pre-commit"), "#!/bin/sh\n! git grep --cached -q bad\n", { mode: 0o755 });
   const commit = createAutoCommit(fleet.sessions);

@@ -6,8 +6,8 @@ import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
 
 /** The questions come up over the whole window and wait for their answer. */
-export async function askForTrust(root: string, reason = ""): Promise<boolean> {
-  const programs = await listGitPrograms(root).catch(() => []);
+export async function askForTrust(root: string, reason = "", runsHooks = false): Promise<boolean> {
+  const programs = await listGitPrograms(root, runsHooks).catch(() => []);
   return confirmAction({
     title: "Do you trust this folder?",
     message: (
@@ -20,9 +20,9 @@ export async function askForTrust(root: string, reason = ""): Promise<boolean> {
   });
 }
 
-/** Asks, and remembers a yes. */
-export async function letTrust(folder: string): Promise<boolean> {
-  const yes = await askForTrust(folder);
+/** Asks, and remembers a yes. `runsHooks`: for something that has git run them. */
+export async function letTrust(folder: string, { runsHooks = false } = {}): Promise<boolean> {
+  const yes = await askForTrust(folder, "", runsHooks);
   if (yes) trustRoot(folder);
   return yes;
 }
@@ -78,7 +78,7 @@ const FolderQuestion = ({ folder, programs = [], children }: FolderQuestionProps
       <code>{folder}</code>
       {programs.length > 0 && (
         <>
-          <p>Its git settings can start programs or lead git elsewhere as soon as somebody looks at it:</p>
+          <p>Git starts these programs there, or is led elsewhere by these settings:</p>
           <code className="trust-programs">{programs.join("\n")}</code>
         </>
       )}

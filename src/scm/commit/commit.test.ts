@@ -13,6 +13,7 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../../services/testing/localService.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getRepository } from "../repository/repository.ts";
 import { commitHere, commitOnNewBranch, commitWithDraftOptions, withIssueReference } from "./commitFlows.ts";
 import { completionPlace, createCompletions } from "./completions.ts";
@@ -51,6 +52,7 @@ it("commits only what is staged, closes the issue, and keeps the words when git 
   writeFiles(root, { ".git/hooks/pre-commit": "#!/bin/sh\necho no tests >&2\nexit 1\n" });
   git(root, "config", "core.hooksPath", ".git/hooks");
   chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
+  trustRoot(root);
   repository.setDraft({ message: "Second" });
   await commitHere(repository);
   expect(repository.get()).toMatchObject({ draft: { message: "Second" }, note: { text: "no tests" } });

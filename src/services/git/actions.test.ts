@@ -3,7 +3,7 @@ import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { trustRoot } from "../workspace/folderTrust.ts";
+import { askForTrustBy, trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
@@ -165,8 +165,21 @@ it("commits exactly the named files, and removes no other", async () => {
   const hook = path.join(root, ".git/hooks/pre-commit");
   mkdirSync(path.dirname(hook), { recursive: true });
   writeFileSync(hook, "#!/bin/sh\necho not now; exit 1\n", { mode: 0o755 });
+  let asked = 0;
+  askForTrustBy(async () => {
+    asked++;
+    return false;
+  });
+  const refused = { ok: false, output: expect.stringContaining(hook) };
+  expect(await commitFiles("some", files, root)).toMatchObject(refused);
+  askForTrustBy(async (folder) => {
+    asked++;
+    trustRoot(folder);
+    return true;
+  });
   expect(await commitFiles("some", files, root)).toMatchObject({ ok: false, output: "not now\n" });
   expect(await changesOf(root)).toEqual(before);
+  expect(asked).toBe(2);
   rmSync(hook);
   expect(await commitFiles("some", files, root)).toEqual(ok);
   expect(await changesOf(root)).toEqual([" M kept.txt"]);
@@ -180,6 +193,7 @@ it("commits only the given part of a file, though a hook formats and adds the wh
   const hook = path.join(root, ".git/hooks/pre-commit");
   mkdirSync(path.dirname(hook), { recursive: true });
   writeFileSync(hook, "#!/bin/sh\nsed -i 's/one$/one;/' *.txt; git add *.txt\n", { mode: 0o755 });
+  trustRoot(root);
   const files = [{ path: "a b.txt", text: "one\n2\n3\n" }, "c.txt"];
   expect(await commitFiles("some", files, root)).toEqual(ok);
   expect(git(root, "show", "HEAD:a b.txt", "HEAD:c.txt")).toBe("one\n2\n3\none;\n");

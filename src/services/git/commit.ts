@@ -34,6 +34,7 @@ trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
 trap 'exit 1' TERM
 git add -A && git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
     root,
+    { isAction: true },
   );
   return { ...toActionResult(result), ...(result.code === REFUSED && { refused: true }) };
 }
@@ -69,7 +70,7 @@ export async function commitFiles(
     for (const piece of text.match(TEXT_AT_ONCE) ?? [""])
       lines.push(`printf %s ${quoteShellArg(piece)} >>${list}.${index}`);
   for (const line of lines) {
-    const noted = toActionResult(await runScript(line, root));
+    const noted = toActionResult(await runScript(line, root, { isAction: true }));
     if (!noted.ok) return noted;
   }
   return runAction(

@@ -1,14 +1,21 @@
 /** Shell lines in a repository, and those of them that only look. */
 import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
-import type { CommandResult } from "../../lib/orchestratorApi.ts";
+import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { exec } from "../orchestrator/workspace.ts";
-import { isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
+import { askToTrust, isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 /** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */
 const LOCKED = /^\s*(?:fatal|error): Unable to create '[^\n]*index\.lock': File exists/;
 /** Others hold it for a moment only; a lock that a crash has left behind is told after this time. */
 const LOCK_PATIENCE_MS = 3000;
+
+interface ScriptOptions {
+  changesFiles?: boolean;
+  /** The user wants it: git may run hooks, and where the folder isn't trusted with them, the user is asked. */
+  isAction?: boolean;
+  signal?: AbortSignal | undefined;
+}
 
 /**
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
@@ -17,13 +24,21 @@ const LOCK_PATIENCE_MS = 3000;
 export async function runScript(
   script: string,
   root?: string,
-  { changesFiles = false, signal }: { changesFiles?: boolean; signal?: AbortSignal | undefined } = {},
+  { changesFiles = false, isAction = false, signal }: ScriptOptions = {},
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
-    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at), changesFiles, signal });
+    const untrusted = !isTrustedRoot(at);
+    const result = await exec(script, "", at, {
+      untrusted,
+      // Those of a clone were put there by the user's own tools.
+      runsHooks: isAction && !mayUseSignIns(at),
+      changesFiles,
+      signal,
+    });
+    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(at))) continue;
     const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
     if (!isLocked || Date.now() > patienceEnds) return result;
     await new Promise((resolve) => setTimeout(resolve, 100));

@@ -52,7 +52,7 @@ async function runStoppable(script: string, root: string | undefined, changesFil
   const running = talksOf(at).add(talk);
   talks.set(at, running);
   try {
-    return await runScript(script, root, { changesFiles, signal: talk.signal });
+    return await runScript(script, root, { changesFiles, isAction: true, signal: talk.signal });
   } catch (error) {
     if (!talk.signal.aborted) throw error;
     return { code: 1, stdout: "Stopped before the remote had answered.", stderr: "" };
@@ -73,7 +73,7 @@ export async function runAction(
     const result = toActionResult(
       reachesRemotes
         ? await runStoppable(line, root, changesFiles)
-        : await runScript(line, root, { changesFiles }),
+        : await runScript(line, root, { changesFiles, isAction: true }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     return needsTrust ? { ...result, needsTrust } : result;

@@ -155,6 +155,8 @@ export interface ExecOptions {
   tty?: boolean;
   /** The command starts git by itself, and the user doesn't trust the folder. */
   untrusted?: boolean;
+  /** Nor does the user know its hooks, which the command may have git run. */
+  runsHooks?: boolean;
   /** The user changes files with it: that is no work of an agent. */
   changesFiles?: boolean;
   /** Ends the command. */
@@ -170,13 +172,13 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, untrusted = false, changesFiles = false, signal, onOutput } = options;
+  const { tty = false, untrusted, runsHooks, changesFiles, signal, onOutput } = options;
   const request: ExecRequest = {
     cmd,
     cwd,
     root: effectiveRoot(root),
     tty,
-    ...(untrusted && { untrusted }),
+    ...(untrusted && { untrusted, ...(runsHooks && { runsHooks }) }),
     ...(changesFiles && { changesFiles }),
     ...(onOutput && { stream: true }),
   };
@@ -212,13 +214,16 @@ async function followOutput(
   return result;
 }
 
-/** Programs that the settings of the folder's repository have git start when somebody merely looks at it. */
-export async function listGitPrograms(root: string): Promise<string[]> {
+/**
+ * Programs that the settings of the folder's repository have git start when somebody merely looks at it, and on demand
+ * all its hooks.
+ */
+export async function listGitPrograms(root: string, withHooks = false): Promise<string[]> {
   if (!root || isVirtualRoot(root)) return [];
   await foldersKnown();
   const service = serviceFor(root);
   const reply = await callService(
-    `/v1/workspace/git-programs?root=${encodeURIComponent(service.root)}`,
+    `/v1/workspace/git-programs?root=${encodeURIComponent(service.root)}${withHooks ? "&hooks=1" : ""}`,
     {},
     service.base,
   );

@@ -1,4 +1,5 @@
 /** Folders in which the user lets agents, and the configuration that lies there, act. */
+import { shareRunning } from "../../lib/recentAnswers.ts";
 import { createLocalStore } from "../localStore.ts";
 import { notifyWorkspaceChanged } from "./changes.ts";
 
@@ -40,6 +41,16 @@ export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTru
 
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
+
+/** Asks the user, and remembers a yes. */
+type AskToTrust = (folder: string) => Promise<boolean>;
+let ask: AskToTrust | undefined;
+/** The window says how it asks when something that the user does needs their trust. */
+export function askForTrustBy(way: AskToTrust): void {
+  ask = way;
+}
+const asking = shareRunning(async (folder) => (await ask?.(folder)) ?? false);
+export const askToTrust = asking.get;
 
 export function trustRoot(folder: string): void {
   if (!folder) return;

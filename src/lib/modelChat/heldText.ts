@@ -10,8 +10,10 @@ export function firstMark(text: string, marks: readonly string[]): { at: number;
 /** How much of the end could be the beginning of a mark. */
 export function unfinishedMark(text: string, marks: readonly string[]): number {
   const longest = Math.max(0, ...marks.map(({ length }) => length - 1));
-  for (let length = Math.min(longest, text.length); length > 0; length--)
-    if (marks.some((mark) => mark.length > length && mark.startsWith(text.slice(-length)))) return length;
+  for (let length = Math.min(longest, text.length); length > 0; length--) {
+    const end = text.slice(-length);
+    if (marks.some((mark) => mark.length > length && mark.startsWith(end))) return length;
+  }
   return 0;
 }
 
@@ -19,6 +21,8 @@ export class HeldText {
   text = "";
   /** What was let through. */
   before = "";
+  /** Nothing but blanks was. */
+  isBlank = true;
 
   /** Lets the text through up to the first of these marks, and tells which it is. */
   upTo(marks: readonly string[]): { ready: string; mark: string } {
@@ -30,6 +34,7 @@ export class HeldText {
   release(length: number): string {
     const ready = this.drop(length);
     this.before += ready;
+    this.isBlank &&= ready.trim() === "";
     return ready;
   }
 

@@ -24,7 +24,7 @@ export class CallWatch {
     held.text += text;
     let ready = "";
     while (!this.#isKept) {
-      if (!/\S/.test(held.before)) {
+      if (held.isBlank) {
         const beginning = held.text.trimStart();
         this.#isKept = BARE.some((mark) => beginning.startsWith(mark));
         if (this.#isKept || BARE.some((mark) => mark.startsWith(beginning))) break;

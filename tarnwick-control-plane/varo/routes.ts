@@ -81,8 +81,8 @@ export const varoGroup: Group = {
     });
     app.get("/v1/varo/courses/:id", (c) => c.json(describeCourse(db, c.var.account, c.req.param("id"))));
     app.patch("/v1/varo/courses/:id", valid("json", courseStatus), (c) => {
-      const { id } = requireEditable(db, c.var.account, c.req.param("id"));
-      setCourseStatus(db, id, c.req.valid("json").status);
+      const id = c.req.param("id");
+      setCourseStatus(db, c.var.account, id, c.req.valid("json").status);
       return c.json(describeCourse(db, c.var.account, id));
     });
     app.delete("/v1/varo/courses/:id", (c) => {

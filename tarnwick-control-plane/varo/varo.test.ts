@@ -216,6 +216,17 @@ test("courses come from what everybody may open, and keep their answers until th
   });
 });
 
+test("what was closed since a course was written isn't published with it", async () => {
+  const id = await write(ada, "Alarm", "The alarm code is changed every month.", "workspace");
+  const course = await ada.json<{ id: string }>("/v1/varo/courses", { topic: "alarm code" });
+  const publish = async () =>
+    (await ada.request(`/v1/varo/courses/${course.id}`, { status: "published" }, "PATCH")).status;
+  await ada.json(`/v1/drive/shares/${id}.workspace`, undefined, "DELETE");
+  expect(await publish()).toBe(409);
+  await ada.json(`/v1/docs/${id}`, undefined, "DELETE");
+  expect(await publish(), "what was deleted is nobody's secret").toBe(200);
+});
+
 test("a workspace can keep its questions on people's own computers", async () => {
   const set = (device: string) => ada.page("/dashboard/varo", { device });
   await set("required");

@@ -5,7 +5,9 @@ import type {
   VaroCourse,
 } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { everybodyIn } from "../../rights/items.ts";
 import { can } from "../../rights/roles.ts";
+import { isClosed } from "../../search/search.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -87,7 +89,7 @@ export function requireEditable(db: Database, account: Account, id: string): Cou
 
 /** Who sits the quiz doesn't get the answers with it. */
 export function describeCourse(db: Database, account: Account, id: string): VaroCourse {
-  const course = requireCourse(db, account, id);
+  const { found: _found, ...course } = requireCourse(db, account, id);
   const can_edit = canEdit(db, account);
   const quiz = course.quiz.map(({ question, options, answer }) => ({
     question,
@@ -97,15 +99,29 @@ export function describeCourse(db: Database, account: Account, id: string): Varo
   return { ...course, quiz, can_edit, pass_mark: PASS_MARK };
 }
 
-export function addCourse(db: Database, { tenantId }: Account, text: CourseText): string {
+/** It repeats what it was made of, and is for everybody. */
+function requireOpenTexts(db: Database, { tenantId }: Account, { found = [] }: CourseText): void {
+  if (!found.some((text) => isClosed(db, everybodyIn(tenantId), text))) return;
+  throw failure(
+    409,
+    "A text that this course is made of isn't open to everybody any more. Have the course written again.",
+  );
+}
+
+export function addCourse(db: Database, account: Account, text: CourseText): string {
+  requireOpenTexts(db, account, text);
+  const { tenantId } = account;
   const id = newId("course");
   const now = new Date().toISOString();
   db.run("INSERT INTO varo_courses VALUES (?, ?, 'draft', ?, ?)", id, tenantId, JSON.stringify(text), now);
   return id;
 }
 
-export const setCourseStatus = (db: Database, id: string, status: Course["status"]) =>
+export function setCourseStatus(db: Database, account: Account, id: string, status: Course["status"]): void {
+  const course = requireEditable(db, account, id);
+  if (status === "published") requireOpenTexts(db, account, course);
   db.run("UPDATE varo_courses SET status = ? WHERE id = ?", status, id);
+}
 
 export const deleteCourse = (db: Database, id: string) => db.run("DELETE FROM varo_courses WHERE id = ?", id);
 

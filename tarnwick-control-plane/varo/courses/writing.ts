@@ -4,7 +4,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
 import { everybodyIn } from "../../rights/items.ts";
-import { findPassages } from "../../search/search.ts";
+import { type FoundText, findPassages } from "../../search/search.ts";
 import { failure } from "../../shared/errors.ts";
 import { numbered } from "../answers/answer.ts";
 
@@ -36,6 +36,8 @@ const written = z.object({
 
 export interface CourseText extends z.infer<typeof written> {
   sources: { n: number; title: string }[];
+  /** Where they are. Earlier courses don't know it. */
+  found?: FoundText[];
 }
 
 const MOST_PASSAGES = 12;
@@ -75,5 +77,6 @@ export async function writeCourse(
       n: index + 1,
       title: passages.find(({ source_id }) => source_id === id)?.title ?? "",
     })),
+    found: passages.map(({ source, source_id }) => ({ source, source_id })),
   };
 }

@@ -2,7 +2,7 @@ import { pathToFileURL } from "node:url";
 import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
-import { getDefaultEnvironment, StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js";
 import {
   StreamableHTTPClientTransport,
   StreamableHTTPError,
@@ -30,6 +30,7 @@ import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import { wayOutOf } from "../../system/childEnv.ts";
 import type { FormAnswer } from "../agent/tool.ts";
+import { ProgramTransport } from "./programTransport.ts";
 import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
@@ -195,6 +196,14 @@ export class McpConnection {
     const client = this.#client;
     if (this.#mayHoldWork) return;
     if (this.state !== "ready" || !client || this.#asked > 0 || Date.now() - this.#usedAt < ms) return;
+    this.#leave(client);
+  }
+
+  /**
+   * The next request connects anew. A stream of events that was cut needs that too: the library opens it again, but the
+   * server takes it for a stranger's, who has never introduced himself.
+   */
+  #leave(client: Client): void {
     this.#client = null;
     void client.close().catch(() => {});
   }
@@ -247,8 +256,7 @@ export class McpConnection {
       if (!isLostSession(error) || this.#isClosed) throw error;
       // Of several calls that find out at once, the first connects.
       if (this.#client === client) {
-        this.#client = null;
-        void client.close().catch(() => {});
+        this.#leave(client);
         this.#settled = this.#start();
       }
       await this.settled();
@@ -312,6 +320,9 @@ export class McpConnection {
     client.onclose = () => {
       if (!this.#isClosed && this.#client === client) this.#fail(new Error("The server has ended."));
     };
+    client.onerror = (error) => {
+      if (error instanceof SseError && this.#client === client) this.#leave(client);
+    };
     const offers = client.getServerCapabilities() ?? {};
     const refreshTools = async () => {
       this.tools = await listAll(async (cursor) => {
@@ -358,17 +369,15 @@ export class McpConnection {
     if (kind === "stdio") {
       // Only the plain part of the environment: what else a server needs, its definition names.
       const full = { ...getDefaultEnvironment(), ...wayOutOf(process.env), ...env };
-      const transport = new StdioClientTransport({
+      return new ProgramTransport({
         command,
         args,
         env: full,
         cwd: this.#startFolder,
-        stderr: "pipe",
+        onComplaint: (text) => {
+          this.#complaints = (this.#complaints + text).slice(-2000);
+        },
       });
-      transport.stderr?.on("data", (chunk: Buffer) => {
-        this.#complaints = (this.#complaints + String(chunk)).slice(-2000);
-      });
-      return transport;
     }
     const address = new URL(url);
     const ask = keepFromOthers(headers, address);

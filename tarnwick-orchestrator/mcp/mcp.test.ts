@@ -410,6 +410,68 @@ test("a server ends with its folder, and when no file names it any more", async 
   await vi.waitFor(() => expect(runs(kept.pid)).toBe(false));
 });
 
+test("a server ends with the program that has started it, though it keeps itself busy", async () => {
+  const runtime = startRuntime();
+  const pidFile = path.join(folders.base, "pid");
+  // As npx does: it starts the server and waits.
+  const busy = "--import 'data:text/javascript,setInterval(()=>{},1000)'";
+  const command = `exec 3<&0; '${NODE}' ${busy} '${SERVER}' <&3 & echo $! >'${pidFile}'; wait`;
+  writeConfig(home, ".tarnwick/mcp.json", { test: { command: "sh", args: ["-c", command] } });
+  const tools = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  expect(namesOf(tools)).toContain("test__greet");
+  const pid = Number(readFileSync(pidFile, "utf8"));
+  expect(runs(pid)).toBe(true);
+  await runtime.turn("test", folders.root, false);
+  await vi.waitFor(() => expect(runs(pid)).toBe(false));
+});
+
+test("a server whose stream of events was cut is met anew", async () => {
+  const cut: (() => void)[] = [];
+  let known = 0;
+  // As servers do: each stream is a session, and answers only who has introduced himself.
+  const sessions = new Map<string, { say(message: object): void; isKnown: boolean }>();
+  const web = await listen(
+    createServer(async (request, response) => {
+      const { pathname, searchParams } = new URL(request.url ?? "", "http://x");
+      if (pathname === "/sse") {
+        const id = String(++known);
+        response.writeHead(200, { "content-type": "text/event-stream" });
+        response.write(`retry: 100\nevent: endpoint\ndata: /say?id=${id}\n\n`);
+        cut.push(() => response.destroy());
+        const say = (message: object) => response.write(`data: ${JSON.stringify(message)}\n\n`);
+        sessions.set(id, { say, isKnown: false });
+        return;
+      }
+      const session = sessions.get(searchParams.get("id") ?? "");
+      const { id, method } = JSON.parse(await text(request));
+      response.writeHead(202).end();
+      if (!session || id === undefined) return;
+      if (method === "initialize") session.isKnown = true;
+      const results: Record<string, object> = {
+        initialize: {
+          protocolVersion: "2024-11-05",
+          capabilities: { tools: {} },
+          serverInfo: { name: "s", version: "1" },
+        },
+        "tools/list": { tools: [{ name: "ping", inputSchema: { type: "object" } }] },
+        "tools/call": { content: [{ type: "text", text: "pong" }] },
+      };
+      const refused = { error: { code: -32602, message: "Invalid request parameters" } };
+      session.say({ jsonrpc: "2.0", id, ...(session.isKnown ? { result: results[method] } : refused) });
+    }),
+  );
+  writeConfig(home, ".tarnwick/mcp.json", { web: { type: "sse", url: `${web.url}/sse` } });
+  const runtime = startRuntime();
+  const [ping] = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  for (const wait of [0, 500]) {
+    expect((await ping?.run({}, callContext()))?.output).toBe("pong");
+    for (const end of cut) end();
+    await setTimeout(100 + wait);
+  }
+  expect((await ping?.run({}, callContext()))?.output).toBe("pong");
+  await web.close();
+});
+
 test("a server that is reloaded or switched off in a project is so in agents' copies of it", async () => {
   const runtime = startRuntime();
   declareNotingServer();

@@ -76,7 +76,7 @@ export interface AgentSession {
   done?: boolean;
   archived?: boolean;
   unread?: boolean;
-  /** Time of the newest event whose changes an automatic commit has taken, or told the user of. */
+  /** Time of the newest change to a file that an automatic commit has taken, or told the user of. */
   committedUntil?: string;
   reviewed?: Record<string, FileMark>;
   reverted?: Record<string, FileMark>;

@@ -179,6 +179,7 @@ test("an ordinary clone is looked at without a question, with all that git itsel
     git(at, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", source, "libs/part");
     git(at, "worktree", "add", "-q", path.join(folders.base, "beside"));
     git(at, "sparse-checkout", "set", "--no-cone", "/*");
+    git(at, "sparse-checkout", "reapply", "--no-sparse-index");
     git(at, "maintenance", "run", "--task=commit-graph");
     git(at, "submodule", "--quiet", "deinit", "-f", "libs/part");
   });

@@ -71,7 +71,10 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
     /^diff\.(relative|suppressblankempty|interhunkcontext|wserrorhighlight|ignoresubmodules|indentheuristic)$/,
     ANY,
   ],
-  [/^(gc\.auto|maintenance\.(auto|strategy)|index\.version|gitflow\..*|gui\..*geometry|gui\.wmstate)$/s, ANY],
+  [
+    /^(gc\.auto|maintenance\.(auto|strategy)|index\.(version|sparse)|gitflow\..*|gui\..*geometry|gui\.wmstate)$/s,
+    ANY,
+  ],
   [/^filter\..*\.(clean|smudge|process)$/s, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
   [/^filter\..*\.required$/s, SWITCH],
   [/^lfs\.(repositoryformatversion|(.*\.)?(access|locksverify))$/s, ANY],

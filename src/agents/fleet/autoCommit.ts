@@ -38,6 +38,9 @@ async function lookAtWork(session: AgentSession, news: readonly SessionEvent[], 
   return { status, changed, ...(await findWork(session, news, changed, folder)) };
 }
 
+/** What tells of changes to files. */
+const CHANGES: ReadonlySet<SessionEvent["type"]> = new Set(["diff", "unclear_changes", "conflict_ended"]);
+
 /** What the user was last told of a folder whose commits stay here. */
 const notPushed = new Map<string, string>();
 
@@ -48,7 +51,7 @@ async function commitNews(
   folder: string,
 ): Promise<boolean> {
   const { autoCommit } = loadSettings();
-  if (!autoCommit || !news.some(({ type }) => type === "diff" || type === "unclear_changes")) return true;
+  if (!autoCommit || news.length === 0) return true;
   const seen = await lookAtWork(session, news, folder);
   if (!seen) return false;
   const paths = seen.files.map(pathToCommit);
@@ -94,7 +97,8 @@ async function commitNews(
 export function createAutoCommit(sessions: SessionList): (session: AgentSession) => Promise<void> {
   async function commit(session: AgentSession, folder: string): Promise<void> {
     const { committedUntil = "" } = sessions.get(session.id) ?? session;
-    const news = session.events.filter(({ at }) => at > committedUntil);
+    // Only the local service's own: the window may have another clock.
+    const news = session.events.filter(({ type, at }) => CHANGES.has(type) && at > committedUntil);
     if (!(await commitNews(session, news, folder))) return;
     const until = news.map(({ at }) => at).toSorted();
     sessions.patch(session.id, { committedUntil: until.at(-1) ?? committedUntil });

@@ -4,7 +4,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { Disclosure } from "../../conversation/steps/Disclosure.tsx";
-import { isAgentWorktree } from "../../lib/agentWorktrees.ts";
+import { agentWorktreeOf, isAgentWorktree } from "../../lib/agentWorktrees.ts";
 import { baseName } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { openFolder } from "../../services/repos/index.ts";
@@ -41,7 +41,8 @@ export function SourceControlPanel(props: SourceControlPanelProps) {
     return (
       <div className="scm">
         <p className="scm-worktree" data-tip={worktree}>
-          {isAgentWorktree(worktree) ? "Worktree" : "Folder"} {baseName(worktree)}
+          {isAgentWorktree(worktree) ? "Worktree" : "Folder"}{" "}
+          {baseName(agentWorktreeOf(worktree) ?? worktree)}
           <Button onClick={() => shownWorktree.set({ root: "" })}>
             Back to {only?.name ?? "the folder"}
           </Button>

@@ -282,6 +282,28 @@ describe("agent worktrees", () => {
     expect((await getLog({}, root)).map(({ subject }) => subject)).toEqual(["all", "first"]);
   });
 
+  it("begin in the folder that is open, and hand over all of the repository", async () => {
+    writeFiles(root, { "packages/web é/page.txt": "1\n" });
+    expect(await commitAll("web", root)).toEqual(ok);
+    const open = path.join(root, "packages/web é");
+    const { path: relative = "" } = await createAgentWorktree("inner", "HEAD", open);
+    const worktree = path.join(open, relative);
+    writeFiles(worktree, { "page.txt": "2\n", "../../shared.txt": "1\n" });
+    expect(await checkoutAgentBranch(worktree, open, "Work")).toMatchObject({
+      ok: true,
+      branch: "agent/inner",
+    });
+    expect(git(open, "show", "HEAD:./page.txt")).toBe("2\n");
+    expect(git(root, "ls-files")).toContain("shared.txt");
+    writeFiles(worktree, { "page.txt": "3\n" });
+    expect(await checkoutAgentBranch(worktree, open, "More")).toMatchObject({ branch: "agent/inner" });
+
+    writeFiles(root, { "new/a.txt": "1\n" });
+    expect(await createAgentWorktree("other", "HEAD", path.join(root, "new"))).toMatchObject({
+      path: ".tarnwick/worktrees/other",
+    });
+  });
+
   it("hand their branch over, unless the user has changes of their own", async () => {
     const { path: relative = "" } = await createAgentWorktree("task", "HEAD", root);
     const worktree = path.join(root, relative);

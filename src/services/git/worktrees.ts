@@ -23,7 +23,8 @@ const ADD_WORKTREE = `add() {
 
 /**
  * A second checkout on a branch of its own, in which an agent works without touching the user's files. Its path begins
- * at the project, also where another agent's checkout is open: inside that one it would go with it.
+ * at the project, also where another agent's checkout is open: inside that one it would go with it. Where a folder
+ * inside of the repository is open, the agent begins in that one's copy.
  */
 export async function createAgentWorktree(
   name: string,
@@ -39,17 +40,22 @@ export async function createAgentWorktree(
 place=${project}/${quoteShellArg(path)}
 mkdir -p ${project}/${AGENT_WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
 { grep -qxF '**/${AGENT_WORKTREES}/' "$common/info/exclude" 2>/dev/null || ${appendLineScript(`**/${AGENT_WORKTREES}/`, '"$common/info/exclude"')}; } &&
-add -b ${quoteShellArg(`agent/${safeName}`)} "$place" ${quoteShellArg(base)}`,
+add -b ${quoteShellArg(`agent/${safeName}`)} "$place" ${quoteShellArg(base)} || exit 1
+inside=$(git rev-parse --show-prefix)
+# What was never committed isn't in the copy.
+[ ! -d "$place/$inside" ] || echo "inside:$inside"`,
     root,
   );
-  return result.ok ? { ...result, path } : result;
+  const inside = /^inside:(.*)\/$/m.exec(result.output)?.[1];
+  return result.ok ? { ...result, path: inside ? `${path}/${inside}` : path } : result;
 }
 
 /** The user may have git pass over new files, which is much of what an agent makes. */
 export const ALL_SEEING_GIT = "git -c status.showUntrackedFiles=normal";
 
 /** What an agent's worktree was on last. The first branch is named after it, but user and agent may choose others. */
-const noteOf = (worktree: string) => quoteShellArg(`refs/tarnwick/worktrees/${lastSegment(worktree)}`);
+const nameOf = (worktree: string) => lastSegment(agentWorktreeOf(worktree) ?? worktree);
+const noteOf = (worktree: string) => quoteShellArg(`refs/tarnwick/worktrees/${nameOf(worktree)}`);
 
 /** Shell text. A checkout that is on no branch keeps the one that it was on before. */
 export const noteBranch = (worktree: string): string =>
@@ -57,7 +63,7 @@ export const noteBranch = (worktree: string): string =>
   git symbolic-ref ${noteOf(worktree)} "$branch"
 fi`;
 
-const branchOf = (worktree: string) => quoteShellArg(`agent/${lastSegment(worktree)}`);
+const branchOf = (worktree: string) => quoteShellArg(`agent/${nameOf(worktree)}`);
 /** Shell text that sets "branch". */
 const findBranch = (worktree: string) =>
   `branch=$(git symbolic-ref -q ${noteOf(worktree)}) && git show-ref -q --verify "$branch" || branch=refs/heads/${branchOf(worktree)}

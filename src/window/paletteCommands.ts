@@ -102,6 +102,14 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: targets.showAbout,
     },
     {
+      id: "documentation",
+      title: "Documentation",
+      section: "Settings",
+      icon: "book",
+      keywords: "docs help manual guide",
+      run: () => void openExternalUrl(`${webAppBase()}/docs`),
+    },
+    {
       id: "keyboard-shortcuts",
       title: "Keyboard Shortcuts",
       section: "Settings",

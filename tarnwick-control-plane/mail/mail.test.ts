@@ -69,7 +69,7 @@ test("what wasn't sent never looks sent", async () => {
   expect(none.ready).toBe(false);
   await expect(none.send(draft)).rejects.toMatchObject({
     status: 503,
-    message: expect.stringContaining("http://here/docs#mail"),
+    message: expect.stringContaining("http://here/docs/team#mail"),
   });
   await expect(openMail({ password: "x" }).mail.send(draft)).rejects.toMatchObject({
     status: 502,

@@ -107,7 +107,7 @@ export function createMail(
       if (!from) {
         throw failure(
           503,
-          `Nothing was sent: this control plane has no mail account yet. ${address()}/docs#mail says how to add one.`,
+          `Nothing was sent: this control plane has no mail account yet. ${address()}/docs/team#mail says how to add one.`,
         );
       }
       const recipients = [to].flat();

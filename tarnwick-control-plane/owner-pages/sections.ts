@@ -62,7 +62,7 @@ export const mailSection = (address: string | undefined): Html => html`<section 
   ${
     address
       ? html`<p>The team modules send and receive mail as <strong>${address}</strong>.</p>`
-      : html`<p>No account yet: the team modules can't send mail.</p><a class="button" href="/docs#mail">Add one</a>`
+      : html`<p>No account yet: the team modules can't send mail.</p><a class="button" href="/docs/team#mail">Add one</a>`
   }
 </section>`;
 

@@ -24,7 +24,12 @@ export const siteGroup: Group = {
       return c.body(readOwn(file), 200, { "content-type": type });
     });
     const settingsFile = path.join((servesOneUser(settings) && settings.dataFolder) || "", "settings.json");
-    const texts = { docs: "Documentation", "docs/server": "A server for your team", changelog: "Changelog" };
+    const texts = {
+      docs: "Every day",
+      "docs/team": "Team",
+      "docs/server": "Server",
+      changelog: "Changelog",
+    };
     for (const [place, title] of Object.entries(texts)) {
       app.get(`/${place}`, (c) => {
         const text = readOwn(`${path.basename(place)}.md`).replaceAll("{{settings}}", () => settingsFile);

@@ -190,7 +190,7 @@ test("a sentence becomes a draft of metrics that the person may see", async () =
 test("a report needs a mail account", async () => {
   const { id } = await create(ada);
   const reply = await ada.request(`/v1/manage/dashboards/${id}/report`, { cadence: "daily" }, "PUT");
-  expect([reply.status, await reply.text()]).toEqual([409, expect.stringContaining("/docs#mail")]);
+  expect([reply.status, await reply.text()]).toEqual([409, expect.stringContaining("/docs/team#mail")]);
 });
 
 test("a report arrives each day with what its reader may see, until the dashboard isn't theirs to see", async () => {

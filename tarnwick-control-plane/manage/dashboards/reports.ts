@@ -41,7 +41,7 @@ export function setReport(
   if (cadence && !mail.ready) {
     throw failure(
       409,
-      `Reports need a mail account, and the control plane has none yet. ${address()}/docs#mail says how to add one.`,
+      `Reports need a mail account, and the control plane has none yet. ${address()}/docs/team#mail says how to add one.`,
     );
   }
   db.transaction(() => {

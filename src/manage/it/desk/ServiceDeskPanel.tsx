@@ -66,7 +66,7 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       {desk.has_mailbox === false && (
         <p className="suite-hint">
           Nobody can write to the desk yet: it needs a mailbox.{" "}
-          <Button variant="quiet" onClick={() => void openExternalUrl(`${webAppBase()}/docs#mail`)}>
+          <Button variant="quiet" onClick={() => void openExternalUrl(`${webAppBase()}/docs/team#mail`)}>
             How to add one
           </Button>
         </p>

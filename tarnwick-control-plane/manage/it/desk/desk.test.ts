@@ -247,7 +247,7 @@ test("without a mailbox nothing looks as if it were sent or read", async () => {
     const desk = await bob.json(path);
     expect(desk).toMatchObject({ enabled: false, address: "", has_mailbox: false });
     const refusal = await bob.request(path, { ...desk, enabled: true }, "PUT");
-    expect([refusal.status, await refusal.text()]).toEqual([409, expect.stringContaining("/docs#mail")]);
+    expect([refusal.status, await refusal.text()]).toEqual([409, expect.stringContaining("/docs/team#mail")]);
   } finally {
     await other.close();
   }

@@ -127,7 +127,7 @@ export function requireMailbox({ mail, address }: Services): void {
   if (mail.ready) return;
   throw failure(
     409,
-    `This needs a mailbox, and the control plane has none yet. ${address()}/docs#mail says how to add one.`,
+    `This needs a mailbox, and the control plane has none yet. ${address()}/docs/team#mail says how to add one.`,
   );
 }
 

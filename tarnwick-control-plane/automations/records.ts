@@ -43,7 +43,7 @@ export const automationMigrations: Migrations = {
      CREATE INDEX automation_starts_by_run ON automation_starts (run_id);`,
     // GitHub's number of the repository, whose name may change. 0: asked for in vain
     "ALTER TABLE automations ADD COLUMN github_repository_id INTEGER",
-    // The key of what a chain began with in which each run made the next occasion happen
+    // What a chain began with in which each run made the next occasion happen: its key, or a run
     "ALTER TABLE automation_starts ADD COLUMN root TEXT",
   ],
 };

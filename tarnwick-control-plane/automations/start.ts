@@ -23,7 +23,7 @@ export interface Occasion {
   data?: QuotedText[];
   /** Commits go onto this branch. */
   branch?: string | undefined;
-  /** The run whose own work made this happen. */
+  /** Whose own work made this happen: a run, or agents elsewhere. */
   after?: string | undefined;
   /** The pull request that proposes it. */
   pullUrl?: string | undefined;
@@ -47,7 +47,8 @@ export const targetOf = (id: string): Target => ({ module: "automations", kind: 
 
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
-  const { key, subject, data = [], branch, pullUrl, answers = [], howToAnswer, source, isClosed } = occasion;
+  const { key, subject, after, data = [], branch, pullUrl, answers = [], howToAnswer } = occasion;
+  const { source, isClosed } = occasion;
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
@@ -57,9 +58,9 @@ export function startAutomation(services: Services, automation: Automation, occa
     db.run("DELETE FROM automation_starts WHERE created_at < ?", since(KEPT_MS));
     const before = db.get<{ root: string }>(
       "SELECT coalesce(root, key) AS root FROM automation_starts WHERE run_id = ?",
-      occasion.after ?? "",
+      after ?? "",
     );
-    const root = before?.root ?? key;
+    const root = before?.root ?? after ?? key;
     const count = (which: string, ...values: string[]) =>
       db.get<{ started: number; refused: number }>(
         `SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts
@@ -78,7 +79,7 @@ export function startAutomation(services: Services, automation: Automation, occa
         ...count("root = ?", root),
         most: MOST_IN_A_CHAIN,
         title: `“${name}” goes no further`,
-        body: `What its agents did has set it going again, ${MOST_IN_A_CHAIN} times in a row. Look at what they couldn't solve.`,
+        body: `What agents did has set it going, ${MOST_IN_A_CHAIN} times in a row. Look at what they couldn't solve.`,
       },
     ];
     const deliver = filters.deliver?.slack_channel;

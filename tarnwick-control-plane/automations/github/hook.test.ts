@@ -313,27 +313,33 @@ test("the pause ends an hour after the starts, however much happened since", asy
   expect(runs()).toBe(before + 6);
 });
 
-test("agents whose work is an occasion again don't set each other going forever", async () => {
+test.each([
+  ["here", 90],
+  ["elsewhere", 80],
+])("agents %s whose work is an occasion again don't set each other going forever", async (where, first) => {
   const { db } = cloud.services;
   const { tenantId, id: accountId } = ada.account;
+  const { id: automation } = await ada.json<{ id: string }>("/v1/automations", {
+    name: "Mend",
+    prompt: "Mend it.",
+    trigger: "github_workflow_run",
+    repo_url: `${github.settings.host}/${REPOSITORY}`,
+  });
   const started = () =>
-    db.all<{ key: string; run_id: string | null }>(
-      `SELECT key, run_id FROM automation_starts JOIN automations ON id = automation_id
-       WHERE account_id = ? AND trigger = 'github_workflow_run' AND key LIKE 'workflow 9%'`,
-      accountId,
+    db.all<{ run_id: string | null }>(
+      "SELECT run_id FROM automation_starts WHERE automation_id = ?",
+      automation,
     );
-  let head_branch = "main";
-  for (let id = 90; id < 98; id++) {
-    await send("workflow_run", workflow(id, { head_branch }));
-    await vi.waitFor(() => expect(started()).toHaveLength(id - 89), { timeout: 20_000 });
-    const run = started().at(-1)?.run_id;
-    if (!run) continue;
+  for (let round = 0; round < 8; round++) {
     // Each works on a branch of its own.
-    head_branch = `tarnwick/fix-${id}`;
+    await send("workflow_run", workflow(first + round, { head_branch: `tarnwick/${where}-${round}` }));
+    await vi.waitFor(() => expect(started()).toHaveLength(round + 1), { timeout: 20_000 });
+    const run = started().at(-1)?.run_id;
+    if (!run || where !== "here") continue;
     db.run(
       `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, branch, created_at)
        VALUES (?, ?, ?, 'succeeded', '{}', ?, ?)`,
-      ...[run, tenantId, accountId, head_branch, new Date().toISOString()],
+      ...[run, tenantId, accountId, `tarnwick/${where}-${round + 1}`, new Date().toISOString()],
     );
   }
   expect(started().filter(({ run_id }) => run_id)).toHaveLength(5);

@@ -42,18 +42,23 @@ export async function reactToGithub(
 
 /** The run that has made a branch, or gone on with it last. */
 const findAgentOn = (db: Database, tenantId: string, branch: string | null): string | undefined =>
-  branch?.startsWith(AGENT_BRANCHES)
-    ? db.get<{ id: string }>(
-        "SELECT id FROM agent_runs WHERE tenant_id = ? AND branch = ? ORDER BY created_at DESC, rowid DESC LIMIT 1",
-        tenantId,
-        branch,
-      )?.id
-    : undefined;
+  db.get<{ id: string }>(
+    "SELECT id FROM agent_runs WHERE tenant_id = ? AND branch = ? ORDER BY created_at DESC, rowid DESC LIMIT 1",
+    tenantId,
+    branch,
+  )?.id;
+
+/** Agents of other control planes may answer those here in turn: what they do in a day counts as one run's work. */
+const agentOn = ({ db }: Services, { tenantId }: Automation, branch: string): string =>
+  findAgentOn(db, tenantId, branch) ?? `others on ${new Date().toISOString().slice(0, 10)}`;
 
 function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, event: GithubEvent): boolean {
   const { contains = "" } = filters;
   const { conclusion } = event;
-  if (trigger === "github_ci_failure") return findAgentOn(db, tenantId, event.branch) !== undefined;
+  if (trigger === "github_ci_failure")
+    return Boolean(
+      event.branch?.startsWith(AGENT_BRANCHES) && findAgentOn(db, tenantId, event.branch) !== undefined,
+    );
   if (conclusion && conclusion !== "failure" && !contains.toLowerCase().includes(conclusion)) return false;
   return `${event.title}\n${event.text}`.toLowerCase().includes(contains.toLowerCase());
 }
@@ -83,8 +88,8 @@ async function start(
   if (goesOn && isFork) return;
   // Who only looks at a pull request looks at its files.
   const looksOn = isPull && !isFork && filters.agent_mode === "ask";
-  // What people say about an agent's work is theirs.
-  const isOwnWork = event.login === null || trigger === "github_pr_opened";
+  // Whoever only looks causes nothing more, and what people say about an agent's work is theirs.
+  const isOwnWork = filters.agent_mode !== "ask" && (event.login === null || trigger === "github_pr_opened");
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
   const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
@@ -93,7 +98,8 @@ async function start(
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
-    after: isOwnWork ? findAgentOn(services.db, automation.tenantId, branch) : undefined,
+    after:
+      isOwnWork && branch?.startsWith(AGENT_BRANCHES) ? agentOn(services, automation, branch) : undefined,
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
     pullUrl: pull

@@ -7,6 +7,7 @@ import type { Services } from "../group.ts";
 import { RETRY_SOON, sendInTurn } from "../jobs/jobs.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
+import type { Database } from "../shared/database.ts";
 import { textsForSlack } from "../slack/api.ts";
 import { callSlackTeam } from "../slack/installations.ts";
 import { answerAtGithub, type GithubAnswer, hasAnswered } from "./github/answer.ts";
@@ -45,6 +46,33 @@ const DELIVERY = "automation-delivery";
 
 export const targetOf = (id: string): Target => ({ module: "automations", kind: "automation", id });
 
+const timeBefore = (age: number) => new Date(Date.now() - age).toISOString();
+
+/** `refused`: how often this has held it back already. */
+function reachedLimit(db: Database, { id, name }: Automation, subject: string, root: string) {
+  const count = (which: string, ...values: string[]) =>
+    db.get<{ started: number; refused: number }>(
+      `SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts
+       WHERE automation_id = ? AND ${which}`,
+      id,
+      ...values,
+    ) ?? { started: 0, refused: 0 };
+  return [
+    {
+      ...count("subject = ? AND created_at > ?", subject, timeBefore(HOUR_MS)),
+      most: MOST_AN_HOUR,
+      title: `“${name}” pauses for a while`,
+      body: `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`,
+    },
+    {
+      ...count("root = ?", root),
+      most: MOST_IN_A_CHAIN,
+      title: `“${name}” goes no further`,
+      body: `What agents did has set it going, ${MOST_IN_A_CHAIN} times in a row. Look at what they couldn't solve.`,
+    },
+  ].find(({ started, most }) => started >= most);
+}
+
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
   const { key, subject, after, data = [], branch, pullUrl, answers = [], howToAnswer } = occasion;
@@ -52,36 +80,15 @@ export function startAutomation(services: Services, automation: Automation, occa
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
-  const since = (age: number) => new Date(now.getTime() - age).toISOString();
   if (!account) return;
   db.transaction(() => {
-    db.run("DELETE FROM automation_starts WHERE created_at < ?", since(KEPT_MS));
+    db.run("DELETE FROM automation_starts WHERE created_at < ?", timeBefore(KEPT_MS));
     const before = db.get<{ root: string }>(
       "SELECT coalesce(root, key) AS root FROM automation_starts WHERE run_id = ?",
       after ?? "",
     );
     const root = before?.root ?? after ?? key;
-    const count = (which: string, ...values: string[]) =>
-      db.get<{ started: number; refused: number }>(
-        `SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts
-         WHERE automation_id = ? AND ${which}`,
-        id,
-        ...values,
-      ) ?? { started: 0, refused: 0 };
-    const limits = [
-      {
-        ...count("subject = ? AND created_at > ?", subject, since(HOUR_MS)),
-        most: MOST_AN_HOUR,
-        title: `“${name}” pauses for a while`,
-        body: `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`,
-      },
-      {
-        ...count("root = ?", root),
-        most: MOST_IN_A_CHAIN,
-        title: `“${name}” goes no further`,
-        body: `What agents did has set it going, ${MOST_IN_A_CHAIN} times in a row. Look at what they couldn't solve.`,
-      },
-    ];
+    const reached = reachedLimit(db, automation, subject, root);
     const deliver = filters.deliver?.slack_channel;
     const answerTo: Answer[] = [...answers, ...(deliver ? [{ to: "slack", channel: deliver } as const] : [])];
     const isNew = db.run(
@@ -95,7 +102,6 @@ export function startAutomation(services: Services, automation: Automation, occa
       now.toISOString(),
     );
     if (!isNew) return;
-    const reached = limits.find(({ started, most }) => started >= most);
     if (reached) {
       const { refused, title, body } = reached;
       if (refused === 0) notify(db, accountId, { title, body, target: targetOf(id) });

@@ -59,6 +59,9 @@ test.each([
   ["where a link leads", "tok-123456", "/run/tok-123456", true, "120000"],
   ["what is a setting", "production", "env: production", false],
   ["a region", "us-east-1", "region: us-east-1", false],
+  ["a service's address", "https://api.example.org/shop/v2", "api: https://api.example.org/shop/v2", false],
+  ["one with a key", "https://example.org/hook/x7Kq2Lm9", "hook: https://example.org/hook/x7Kq2Lm9", true],
+  ["a sender", "shop@example.org", "from: shop@example.org", false],
 ])(
   "what would show a credential, and what only looks like it: %s",
   async (_, value, content, isLeak, mode = "100644") => {

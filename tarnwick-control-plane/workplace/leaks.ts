@@ -21,8 +21,15 @@ function tellingLines({ value }: RunSecret): string[] {
   });
 }
 
-/** Such as "production", "us-east-1" and "http://localhost:3000": many keep all their settings as credentials. */
-const IS_SETTING = /^(?=.{1,15}$)[a-z]+([-_.:/ ]+([a-z]+|\d{1,4}))*$|^\w+:\/\/[\w.-]+(:\d+)?\/?$/i;
+/** Many keep all their settings as credentials. */
+const SETTINGS = [
+  // Words, such as "production" and "us-east-1".
+  /^(?=.{1,15}$)[a-z]+([-_.:/ ]+([a-z]+|\d{1,4}))*$/i,
+  // Addresses without a password or a key.
+  /^\w+:\/\/[\w.-]+(:\d+)?(\/(v?\d{1,4}|[a-z-]{1,15}))*\/?$/i,
+  /^\d{1,3}(\.\d{1,3}){3}(:\d+)?$/,
+  /^[\w.+-]+@[\w-]+(\.[\w-]+)+$/,
+];
 const NAMES_SECRET = /pass|pwd|secret|token|key|auth|cred/i;
 
 /** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
@@ -34,7 +41,9 @@ function formsOf(secrets: readonly RunSecret[]): string[] {
   const lines = writtenForms(secrets.flatMap(tellingLines).map((value) => ({ value })));
   const words = secrets.flatMap(tellingWords);
   const parts = words.flatMap(partsOf).flatMap((part) => [part, ...inBase64(part)]);
-  const settings = secrets.filter(({ name, value }) => IS_SETTING.test(value) && !NAMES_SECRET.test(name));
+  const settings = secrets.filter(
+    ({ name, value }) => !NAMES_SECRET.test(name) && SETTINGS.some((pattern) => pattern.test(value)),
+  );
   const harmless = new Set(settings.flatMap(({ value }) => [value, encodeURIComponent(value)]));
   return [...new Set([...lines, ...writtenForms(words.map((value) => ({ value }))), ...parts])].filter(
     (form) => !harmless.has(form),

@@ -15,7 +15,7 @@ import {
   takeInNested,
   type Workplace,
 } from "../workplace/workspace.ts";
-import { hasOwnBranch, nextBranchName } from "./branches.ts";
+import { AGENT_BRANCHES, hasOwnBranch, nextBranchName } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
 import { fetchInto } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace } from "./pullPlace.ts";
@@ -69,6 +69,9 @@ export async function prepareFiles(
   const known = from && (await git(["rev-parse", "--verify", `refs/remotes/origin/${from}`]));
   const earlier = (progress.earlier ?? 0) + Number(isOver);
   const branch = (isTheirs && !isOver) || isThere ? from : nextBranchName(desk, earlier);
+  const [top = ""] = AGENT_BRANCHES.split("/");
+  if (branch !== from && request.mode !== "ask" && (await hasBranch(copy, top)))
+    throw failure(409, `A branch named “${top}” leaves no room for those of agents. Rename it first.`);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);

@@ -110,6 +110,14 @@ test("what is left in a submodule is told, and keeps no other work from being pu
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
 });
 
+test("a branch in the way of the run's own is named before the agent begins", async () => {
+  const project = await makeProject();
+  await client.git(project.name, "push", "-q", "origin", "main:tarnwick");
+  const steps = await watch(await launch(project.url, "create b.txt with one"));
+  expect(kinds(steps)).not.toContain("plan_start");
+  expect(JSON.stringify(steps.at(-1))).toContain("Rename it first.");
+});
+
 test("the first files of a repository are proposed, too", async () => {
   const { id: project, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
     name: "new",

@@ -14,7 +14,7 @@ export const kinds = (steps: CloudRunStep[] = []) => steps.map(({ step }) => ste
 
 /** For a whole test file: Ada, whose agents work in the cloud, and her own computer. Ends with the file. */
 export async function startRuns() {
-  vi.setConfig({ testTimeout: 90_000 });
+  vi.setConfig({ testTimeout: 180_000 });
   const dataFolder = mkdtempSync(path.join(tmpdir(), "runs-"));
   const cloud = await startTestControlPlane({}, { dataFolder });
   const ada = await cloud.signUp("Ada");

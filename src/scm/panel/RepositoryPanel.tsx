@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import type { Note } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
-import { stopTalking } from "../../services/git/run.ts";
+import { type GitWait, stopGitWait } from "../../services/git/run.ts";
 import { BranchRow } from "../branches/BranchRow.tsx";
 import { ChangesList } from "../changes/ChangesList.tsx";
 import { CommitArea } from "../commit/CommitArea.tsx";
@@ -19,7 +19,10 @@ import { PullRequestBanner } from "./PullRequestBanner.tsx";
 import { Toolbar } from "./Toolbar.tsx";
 import { TrackingLine } from "./TrackingLine.tsx";
 
-const WAITING: Note = { kind: "info", text: "Waiting for the remote…" };
+const WAITING: Record<GitWait, Note> = {
+  remote: { kind: "info", text: "Waiting for the remote…" },
+  commit: { kind: "info", text: "Still committing. A hook may be at work…" },
+};
 
 interface RepositoryPanelProps {
   root: string;
@@ -30,7 +33,7 @@ interface RepositoryPanelProps {
 
 export function RepositoryPanel({ root, heading, shown, onOpenFile }: RepositoryPanelProps) {
   const [repository] = useState(() => getRepository(root));
-  const { status, note, canStop } = useRepositoryState(repository);
+  const { status, note, waitsFor } = useRepositoryState(repository);
   useEffect(() => (shown ? repository.watch() : undefined), [repository, shown]);
 
   const isRepository = status?.isRepo ?? false;
@@ -49,9 +52,9 @@ export function RepositoryPanel({ root, heading, shown, onOpenFile }: Repository
           <TrackingLine repository={repository} />
           <ConflictsSection repository={repository} />
           <CommitArea repository={repository} />
-          {canStop ? (
-            <NoteLine note={WAITING}>
-              <Button onClick={() => stopTalking(root)}>Stop</Button>
+          {waitsFor ? (
+            <NoteLine note={WAITING[waitsFor]}>
+              <Button onClick={() => stopGitWait(root)}>Stop</Button>
             </NoteLine>
           ) : (
             <NoteLine note={note} onDismiss={() => repository.setNote(null)} />

@@ -1,16 +1,18 @@
 // @vitest-environment jsdom
 
-import { mkdirSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { listen } from "../../../system/testing/listen.ts";
+import { commitAll } from "../../services/git/commit.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
-import { stopTalking } from "../../services/git/run.ts";
+import { stopGitWait } from "../../services/git/run.ts";
 import { stageAll } from "../../services/git/staging.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getRepository } from "./repository.ts";
 
 const workspace = await openTestWorkspace();
@@ -73,12 +75,32 @@ it("stops waiting for a remote that never answers", async () => {
   git(root, "remote", "add", "origin", `${silent.url}/x.git`);
   const repository = getRepository(root);
   const pushing = repository.run(() => pushCurrentBranch(root), { files: [] });
-  await vi.waitFor(() => expect(repository.get().canStop).toBe(true), WAIT);
-  stopTalking(root);
+  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("remote"), WAIT);
+  stopGitWait(root);
   expect(await pushing).toMatchObject({ ok: false, output: expect.stringContaining("Stopped") });
-  expect(repository.get()).toMatchObject({ busy: false, canStop: false });
+  expect(repository.get()).toMatchObject({ busy: false, waitsFor: null });
   expect(await repository.run(() => stageAll(root))).toMatchObject({ ok: true });
   await silent.close();
+});
+
+it("stops a commit whose hook never ends, and leaves all as it was", async () => {
+  const root = createRepository(workspace, "endless", { "a.txt": "a\n" });
+  writeFiles(root, {
+    ".git/hooks/pre-commit": "#!/bin/sh\necho $$ >.git/hook\nsleep 1000\n",
+    "a.txt": "b\n",
+  });
+  chmodSync(path.join(root, ".git/hooks/pre-commit"), 0o755);
+  const repository = getRepository(root);
+  trustRoot(root);
+  const committing = repository.run(() => commitAll("Never", root), { files: [] });
+  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("commit"), WAIT);
+  stopGitWait(root);
+  expect(await committing).toMatchObject({ ok: false, output: expect.stringContaining("Stopped") });
+  await vi.waitFor(() => expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n"), WAIT);
+  const hook = Number(readFileSync(path.join(root, ".git/hook"), "utf8"));
+  await vi.waitFor(() => expect(() => process.kill(hook, 0)).toThrow(), WAIT);
+  rmSync(path.join(root, ".git/hooks/pre-commit"));
+  expect(await repository.run(() => commitAll("Now", root))).toMatchObject({ ok: true });
 });
 
 it("starts a repository in a plain folder, but not around others or where git itself has a problem", async () => {

@@ -15,7 +15,7 @@ import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
-import { type GitActionResult, runLook, talksToRemotes } from "../../services/git/run.ts";
+import { type GitActionResult, type GitWait, getGitWait, runLook } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
@@ -42,8 +42,8 @@ export interface RepositoryState {
   needsTrust: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
-  /** The action waits for a remote, and for so long that the user may want to stop it. */
-  canStop: boolean;
+  /** The action has waited for this for so long that the user may want to stop it. */
+  waitsFor: GitWait | null;
   note: Note | null;
   draft: CommitDraft;
   /** Grows with every change, after which branches, stashes and the like may be others. */
@@ -102,7 +102,7 @@ function createRepository(root: string): Repository {
     surrounds: false,
     needsTrust: false,
     busy: false,
-    canStop: false,
+    waitsFor: null,
     note: null,
     draft: NO_DRAFT,
     revision: 0,
@@ -201,7 +201,8 @@ function createRepository(root: string): Repository {
       return { ok: false, output: "" };
     }
     const slow = setInterval(() => {
-      if (state.canStop !== talksToRemotes(root)) set({ canStop: !state.canStop });
+      const waitsFor = getGitWait(root);
+      if (state.waitsFor !== waitsFor) set({ waitsFor });
     }, SLOW_MS);
     const attempt = () => action().catch(toFailure);
     let result = mayGoOn === true ? await attempt() : mayGoOn;
@@ -213,7 +214,7 @@ function createRepository(root: string): Repository {
     clearInterval(slow);
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
-    set({ canStop: false, note: result.ok ? told : failureNote(result.output) });
+    set({ waitsFor: null, note: result.ok ? told : failureNote(result.output) });
     await showQuickly().catch(() => {});
     set({ busy: false, revision: state.revision + 1 });
     isOwnChange = true;

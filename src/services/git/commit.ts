@@ -7,6 +7,7 @@ import {
   runGit,
   runGitOnRef,
   runScript,
+  runStoppable,
   toActionResult,
 } from "./run.ts";
 import { commitUnlessFalse, REFUSE_WHILE_WAITING, unlessWaiting } from "./waiting.ts";
@@ -21,7 +22,8 @@ export async function commitAll(
   message: string,
   root?: string,
 ): Promise<GitActionResult & { refused?: boolean }> {
-  const result = await runScript(
+  const result = await runStoppable(
+    "commit",
     `top=$(git rev-parse --show-toplevel 2>/dev/null)
 if [ "$top" = "$HOME" ] || [ "$top" = "/" ]; then
   echo "Refusing to 'git add -A': this repo's root is $top, which would stage unrelated files. Re-initialise git inside the project folder first." >&2
@@ -34,7 +36,6 @@ trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
 trap 'exit 1' TERM
 git add -A && git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
     root,
-    { isAction: true },
   );
   return { ...toActionResult(result), ...(result.code === REFUSED && { refused: true }) };
 }
@@ -76,6 +77,7 @@ export async function commitFiles(
   return runAction(
     `list=${list}
 trap 'rm -f "$list" "$list".*' EXIT
+trap 'exit 1' TERM
 ${REFUSE_WHILE_WAITING}
 put_text() {
   blob=$(git hash-object -w --path="$2" --stdin <"$list.$1" | tee "$list.$1.blob") &&
@@ -109,7 +111,7 @@ for pause in 0 1 1 3; do
 done
 exit 1`,
     root,
-    { changesFiles: false },
+    { changesFiles: false, commits: true },
   );
 }
 

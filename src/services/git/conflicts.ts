@@ -99,7 +99,8 @@ steps=$(git rev-parse --git-path rebase-merge)
 if [ -e "$steps/message-squash" ] || grep -qs '^s' "$steps/git-rebase-todo"; then cleanup=strip; fi
 git() { command git -c commit.cleanup=$cleanup -c commit.status=false -c commit.verbose=false "$@"; }
 `;
-const continueWith = (script: string, root?: string) => runAction(`${KEEP_MESSAGES}${script}`, root);
+const continueWith = (script: string, root?: string) =>
+  runAction(`${KEEP_MESSAGES}${script}`, root, { commits: true });
 
 /**
  * git resets what is staged, whoever it is by, and keeps or stumbles over what isn't. So exactly the operation's

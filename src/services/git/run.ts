@@ -35,44 +35,59 @@ export interface ActionOptions {
   changesFiles?: boolean;
   /** It talks to the remotes. */
   reachesRemotes?: boolean;
+  /** It commits: hooks run, and a key may be asked for. */
+  commits?: boolean;
 }
 
-/** Commands that talk to remotes, by folder. One that doesn't answer would hold them for ever. */
-const talks = new Map<string, Set<AbortController>>();
-const talksOf = (root = "") => talks.get(root || getWorkspaceRoot()) ?? new Set<AbortController>();
+/** What may keep a command waiting for ever, and can be stopped without harm. */
+export type GitWait = "remote" | "commit";
+const STOPPED: Record<GitWait, string> = {
+  remote: "Stopped before the remote had answered.",
+  commit: "Stopped before the commit was made.",
+};
 
-export const talksToRemotes = (root?: string): boolean => talksOf(root).size > 0;
-export function stopTalking(root?: string): void {
-  for (const talk of talksOf(root)) talk.abort();
+/** Commands that may wait, by folder. */
+const waits = new Map<string, Map<AbortController, GitWait>>();
+const waitsOf = (root = "") => waits.get(root || getWorkspaceRoot()) ?? new Map<AbortController, GitWait>();
+
+export const getGitWait = (root?: string): GitWait | null => [...waitsOf(root).values()][0] ?? null;
+export function stopGitWait(root?: string): void {
+  for (const stopper of waitsOf(root).keys()) stopper.abort();
 }
 
-async function runStoppable(script: string, root: string | undefined, changesFiles: boolean) {
-  const talk = new AbortController();
+export async function runStoppable(
+  wait: GitWait,
+  script: string,
+  root: string | undefined,
+  changesFiles = false,
+): Promise<CommandResult> {
+  const stopper = new AbortController();
   const at = root || getWorkspaceRoot();
-  const running = talksOf(at).add(talk);
-  talks.set(at, running);
+  const running = waitsOf(at).set(stopper, wait);
+  waits.set(at, running);
   try {
-    return await runScript(script, root, { changesFiles, isAction: true, signal: talk.signal });
+    return await runScript(script, root, { changesFiles, isAction: true, signal: stopper.signal });
   } catch (error) {
-    if (!talk.signal.aborted) throw error;
-    return { code: 1, stdout: "Stopped before the remote had answered.", stderr: "" };
+    if (!stopper.signal.aborted) throw error;
+    return { code: 1, stdout: STOPPED[wait], stderr: "" };
   } finally {
-    running.delete(talk);
+    running.delete(stopper);
   }
 }
 
 export async function runAction(
   script: string,
   root?: string,
-  { changesFiles = true, reachesRemotes = false }: ActionOptions = {},
+  { changesFiles = true, reachesRemotes = false, commits = false }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
     const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
     // What the script does at its end is its own.
     const line = access ? `${access}(\n${script}\n)` : script;
+    const wait = reachesRemotes ? "remote" : commits ? "commit" : null;
     const result = toActionResult(
-      reachesRemotes
-        ? await runStoppable(line, root, changesFiles)
+      wait
+        ? await runStoppable(wait, line, root, changesFiles)
         : await runScript(line, root, { changesFiles, isAction: true }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
@@ -93,7 +108,10 @@ export const mayChangeFiles = (args: string) => !LEAVES_FILES.test(`${args} `);
 
 /** An action, given by its arguments as shell text: `runGit("add -A")`. */
 export const runGit = (args: string, root?: string) =>
-  runAction(`${ENGLISH_GIT} ${args} 2>&1`, root, { changesFiles: mayChangeFiles(args) });
+  runAction(`${ENGLISH_GIT} ${args} 2>&1`, root, {
+    changesFiles: mayChangeFiles(args),
+    commits: args.startsWith("commit "),
+  });
 export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
 
 /**

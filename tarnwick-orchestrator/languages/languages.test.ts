@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -137,6 +138,17 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");
   expect(findServerCommand("python", folders.root)?.command).toBe(own);
+
+  // What is committed came with somebody's branch; also by way of a link.
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });
+  git("init", "-q");
+  expect(findServerCommand("python", folders.root)?.command).toBe(own);
+  git("add", "-f", ".venv");
+  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
+  git("mv", ".venv", "theirs");
+  symlinkSync("theirs", file(".venv"));
+  git("add", ".venv");
+  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {

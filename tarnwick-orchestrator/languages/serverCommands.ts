@@ -1,6 +1,10 @@
-import { accessSync, constants } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { accessSync, constants, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
+import { isInside } from "../workspace/roots.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
 
 export interface ServerCommand {
   command: string;
@@ -47,11 +51,26 @@ function canRun(program: string): boolean {
 /** Where a project keeps programs of its own. */
 const OWN_PROGRAMS = [".venv/bin", "venv/bin", "node_modules/.bin"];
 
-/** The project's own come first: they fit its version of the language. */
+/** Then anybody could have put it there whose branch the user looks at, and it would start by itself. */
+function cameWithRepository(program: string, root: string): boolean {
+  const top = realpathSync(root);
+  const places = [
+    path.join(realpathSync(path.dirname(program)), path.basename(program)),
+    realpathSync(program),
+  ];
+  const args = ["-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "--"];
+  const options = { cwd: top, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
+  return places
+    .filter((place) => isInside(top, place))
+    .some((place) => spawnSync("git", [...args, place], options).stdout?.length > 0);
+}
+
+/** What was installed into the project comes first: it fits the project's version of the language. */
 function findProgram(command: string, root: string): string | null {
-  const own = OWN_PROGRAMS.map((folder) => path.join(root, folder));
+  const inFolders = (folders: string[]) => folders.map((folder) => path.join(folder, command)).filter(canRun);
+  const own = inFolders(OWN_PROGRAMS.map((folder) => path.join(root, folder)));
   const known = (process.env.PATH ?? "").split(path.delimiter).filter(Boolean);
-  return [...own, ...known].map((folder) => path.join(folder, command)).find(canRun) ?? null;
+  return own.find((program) => !cameWithRepository(program, root)) ?? inFolders(known)[0] ?? null;
 }
 
 /** null when the computer has no server for the language. */

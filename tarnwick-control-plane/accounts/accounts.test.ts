@@ -206,7 +206,7 @@ test("an invitation that went to a wrong address is seen and taken back", async 
 });
 
 test("after signing in, the browser never leaves for another site", async () => {
-  for (const next of ["https://evil.example", "//evil.example", "/\\evil.example"]) {
+  for (const next of ["https://evil.example", "//evil.example", "/\\evil.example", "/\t/evil.example"]) {
     const reply = await submit(cloud.url, "/auth/sign-up", { ...ada, email: `${Math.random()}@x.io`, next });
     expect(reply.headers.get("location") ?? "/dashboard").toBe("/dashboard");
   }

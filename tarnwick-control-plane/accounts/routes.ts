@@ -29,9 +29,11 @@ const userCode = z
   .transform((text) => text.toUpperCase().replace(/[^A-Z]/g, ""))
   .transform((letters) => `${letters.slice(0, 4)}-${letters.slice(4)}`);
 
-/** Only ever back to a page of this server. */
-const localPath = (next: string | undefined) => (next && /^\/(?![/\\])/.test(next) ? next : HOME);
 const HOME = "/dashboard";
+
+/** Only ever back to a page of this server, as browsers read the address: they leave characters out. */
+const localPath = (next = "") =>
+  next.startsWith("/") && URL.parse(next, "http://here")?.origin === "http://here" ? next : HOME;
 
 export const accountsGroup: Group = {
   migrations: [accountMigrations, tokenMigrations, ticketMigrations],

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { chmodSync, existsSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { removeAgentWorktree } from "../../services/git/worktreeLimits.ts";
@@ -11,6 +11,7 @@ import { createRepository, git, writeFiles } from "../../services/testing/localS
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
+import { addSavedTask, deleteSavedTask, listSavedTasks } from "../savedTasks.ts";
 import type { AgentSession } from "../types.ts";
 import { bringBackWorktree, createClearUp } from "./clearUp.ts";
 
@@ -26,6 +27,8 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   const [one, two] = [await session("one"), await session("two")];
   const worktree = one.worktree ?? "";
   writeFiles(worktree, { "a.txt": "agent\n", "new.txt": "agent\n" });
+  writeFiles(root, { ".git/info/exclude": "installed\n" });
+  await addSavedTask({ name: "Install", command: "touch installed", runOnCreate: true, scope: "user" });
   const clearUp = createClearUp([one, two]);
 
   await clearUp([{ ...one, archived: true, status: "running" }, two]);
@@ -37,6 +40,8 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   await clearUp([one]);
   expect(readFileSync(path.join(worktree, "new.txt"), "utf8")).toBe("agent\n");
   expect(git(worktree, "status", "--short")).toBe(" M a.txt\n?? new.txt\n");
+  await vi.waitFor(() => expect(existsSync(path.join(worktree, "installed"))).toBe(true));
+  for (const task of await listSavedTasks(root)) await deleteSavedTask(task, root);
 
   // As it is once the user has taken the agent's branch over.
   git(worktree, "add", ".");

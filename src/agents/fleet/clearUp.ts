@@ -6,6 +6,7 @@ import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { runOnCreateTasks } from "../savedTasks.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -55,9 +56,10 @@ export function createClearUp(
     }
     for (const path of used)
       if (!using.has(path)) add(() => shelveWorktree(path, projectOf(path), () => used.has(path)));
-    for (const path of using)
-      if (!used.has(path) && before.some((session) => worktreeOf(session) === path))
-        add(() => unshelveWorktree(path, projectOf(path)));
+    for (const path of using) {
+      const worker = !used.has(path) && before.find((session) => worktreeOf(session) === path);
+      if (worker) add(() => bringBackWorktree(worker));
+    }
 
     for (const session of before) {
       const { id, workspaceRoot = "" } = session;
@@ -91,7 +93,10 @@ export async function bringBackWorktree(place: Place): Promise<void> {
   const { ok, output } = await unshelveWorktree(worktree, projectOf(worktree));
   // Without it the agent's work would land in the user's own checkout.
   if (!ok) throw new Error(`The agent's own folder couldn't be brought back: ${output}`);
-  if (output) notifyWorkspaceChanged();
+  if (!output) return;
+  notifyWorkspaceChanged();
+  // Installed dependencies and other ignored files went with the folder.
+  void runOnCreateTasks(place.worktree || worktree);
 }
 
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);

@@ -29,10 +29,10 @@ const MAX_ATTEMPTS = 7;
 /** Servers that say when to come back may have many to serve. */
 const MOST_WAITED_MS = 10 * 60_000;
 /**
- * Some refuse for the tokens of a minute and name no number. After two minutes, in first pauses, the request itself is
- * what is too long.
+ * About three minutes. Who is refused for so long for the tokens of a minute, without a number, asks for too many at
+ * once.
  */
-const HOPELESS_PAUSES = 120;
+const HOPELESS_PAUSES = 180;
 /** Estimates of a request's length are a little wrong. */
 const SURELY_ALLOWED = 0.9;
 const MAX_SHORTENINGS = 3;

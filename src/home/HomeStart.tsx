@@ -138,7 +138,7 @@ function ConnectModel() {
   const { data: server } = useCloudQuery(["model-server"], fetchModelServer);
   if (!server?.is_practice) return null;
   return (
-    <p className="home-hint">
+    <p className="home-connect">
       The practice model answers, which is no AI.{" "}
       <button type="button" className="home-link" onClick={() => requestSettings("models")}>
         Connect a real model

@@ -13,6 +13,7 @@ export const opsSubjects: Record<string, Subject> = {
     routes: {
       "GET /v1/manage/ops/processes": { forTeammates: true },
       "POST /v1/manage/ops/processes/:id/runs": { forTeammates: true, body: {} },
+      "POST /v1/manage/ops/processes/:id/stop": { forTeammates: true },
     },
   },
   "runs of processes": {

@@ -211,6 +211,17 @@ test("a link that is paused or deleted says so and takes nothing", async () => {
   expect((await fetch(url)).status).toBe(404);
 });
 
+test("whoever comes back is booked by strangers only once they want it", async () => {
+  const kay = await cloud.signUp("Kay", ada);
+  const { url } = await createLink(kay);
+  const look = async () => (await fetch(url)).status;
+  const person = { person: kay.account.id };
+  expect(await look()).toBe(200);
+  await ada.page("/dashboard/end-access", person);
+  await ada.page("/dashboard/restore-access", person);
+  expect(await look()).toBe(404);
+});
+
 test("whoever has left gets no more mail about meetings, until they are let back in", async () => {
   const leo = await cloud.signUp("Leo", ada);
   const day = new Date(Date.now() + 24 * 3600_000).toISOString().slice(0, 10);

@@ -97,6 +97,10 @@ export function findBookingPage(db: Database, account: Account, id: string): Boo
 export const setBookingPageActive = (db: Database, { id }: BookingPage, active: boolean): void =>
   void db.run("UPDATE booking_pages SET active = ? WHERE id = ?", Number(active), id);
 
+/** For whoever leaves: should they come back, they decide themselves whether strangers may book them again. */
+export const pauseBookingPagesOf = (db: Database, accountId: string) =>
+  db.run("UPDATE booking_pages SET active = 0 WHERE account_id = ?", accountId);
+
 /** What was booked stays on the calendar. */
 export const deleteBookingPage = (db: Database, { id }: BookingPage): void =>
   void db.run("DELETE FROM booking_pages WHERE id = ?", id);

@@ -1,6 +1,7 @@
 /** Who belongs to the workspace, as its owner decides. */
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listAutomations } from "../automations/records.ts";
+import { pauseBookingPagesOf } from "../calendar/bookingPages.ts";
 import { inheritMeetings, setGuestLeft } from "../calendar/meetings.ts";
 import { inheritLibrary } from "../chat-library/items.ts";
 import { unshareCanvasesOf } from "../cloud-runs/canvases.ts";
@@ -45,6 +46,7 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     setGuestLeft(db, member, true);
     removeLinksOf(db, id);
     unshareCanvasesOf(db, id);
+    pauseBookingPagesOf(db, id);
     inheritItems(db, id, owner);
     inheritTrash(db, id, owner);
     inheritDashboards(db, id, owner);

@@ -263,6 +263,17 @@ const works: [string, Behaviour][] = [
       "Function call is missing a thought_signature in functionCall parts. This is required for tools to work.",
     ),
   ],
+  [
+    "wants them where only its gateway puts them",
+    refuses(
+      ({ body }) =>
+        body.messages.some(
+          ({ tool_calls: [first] = [] }) =>
+            first && !(first.function as { thought_signature?: string }).thought_signature,
+        ),
+      "Function call is missing a thought_signature in functionCall parts. This is required for tools to work.",
+    ),
+  ],
   ["wants a limit for each answer", refuses(({ body }) => !body.max_tokens, "max_tokens: Field required")],
   ["loses its model", once((reply) => refuse(reply, 400, { error: "Model unloaded." }))],
   [

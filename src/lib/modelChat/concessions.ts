@@ -82,6 +82,17 @@ function withToolNames(messages: readonly ChatMessage[]): ChatMessage[] {
   });
 }
 
+const UNSIGNED = "skip_thought_signature_validator";
+
+function changeFirstCalls(body: ChatBody, change: (call: Members) => Members): ChatBody {
+  return withMessages(body, (messages) =>
+    messages.map((message) => {
+      const [first, ...others] = message.tool_calls ?? [];
+      return first ? { ...message, tool_calls: [change(first), ...others] } : message;
+    }),
+  );
+}
+
 const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitted|allowed)|extra|invalid)";
 const refused = (name: string): RegExp =>
   new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
@@ -134,14 +145,19 @@ const CONCESSIONS: readonly Concession[] = [
     // Calls of another model came without one, and this says so.
     refusal: /thought_signature/i,
     change: (body) =>
-      withMessages(body, (messages) =>
-        messages.map((message) => {
-          const [first, ...others] = message.tool_calls ?? [];
-          if (!first || first.extra_content) return message;
-          const unsigned = { google: { thought_signature: "skip_thought_signature_validator" } };
-          return { ...message, tool_calls: [{ ...first, extra_content: unsigned }, ...others] };
-        }),
+      changeFirstCalls(body, (call) =>
+        call.extra_content ? call : { ...call, extra_content: { google: { thought_signature: UNSIGNED } } },
       ),
+  },
+  {
+    // Gateways look for it elsewhere, and may have kept the real one.
+    refusal: /thought_signature/i,
+    change: (body) =>
+      changeFirstCalls(body, (call) => {
+        const called = call.function as Members;
+        const isTold = call.extra_content !== undefined && called.thought_signature === undefined;
+        return isTold ? { ...call, function: { ...called, thought_signature: UNSIGNED } } : call;
+      }),
   },
   {
     // Calls of another model came without thoughts.

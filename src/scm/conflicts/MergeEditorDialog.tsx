@@ -122,7 +122,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
       {document && !comparing && (
         // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
         <div className="merge-text" onKeyDown={onKey}>
-          <ResultEditor document={document} onReady={onReady} />
+          <ResultEditor document={document} markSize={sides?.markSize} onReady={onReady} />
         </div>
       )}
     </Modal>
@@ -131,6 +131,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
 
 /** As the editor gives its text. */
 const withPlainEnds = (versions: ConflictVersions): ConflictVersions => ({
+  ...versions,
   base: versions.base.replaceAll("\r\n", "\n"),
   ours: versions.ours.replaceAll("\r\n", "\n"),
   theirs: versions.theirs.replaceAll("\r\n", "\n"),

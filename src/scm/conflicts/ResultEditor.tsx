@@ -8,6 +8,7 @@ import { conflictPlaces } from "./conflictMarkers.ts";
 
 interface ResultEditorProps {
   document: TextDocument;
+  markSize: number | undefined;
   /** The text can be seen. */
   onReady(): void;
 }
@@ -16,20 +17,25 @@ interface ResultEditorProps {
 const MARK_DELAY_MS = 60;
 
 /** A file in conflict in the code editor, with its marked places in colour. */
-export function ResultEditor({ document, onReady }: ResultEditorProps) {
+export function ResultEditor({ document, markSize, onReady }: ResultEditorProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [monaco, setMonaco] = useState<CodeEditor | null>(null);
   useEffect(() => void loadCodeEditor().then(setMonaco, showError), []);
   useEffect(() => {
     if (!monaco || !frame.current) return;
-    const stop = showConflicts(monaco, frame.current, document);
+    const stop = showConflicts(monaco, frame.current, document, markSize);
     onReady();
     return stop;
-  }, [monaco, document, onReady]);
+  }, [monaco, document, markSize, onReady]);
   return <div ref={frame} className="merge-editor" />;
 }
 
-function showConflicts({ editor }: CodeEditor, frame: HTMLElement, { model }: TextDocument): () => void {
+function showConflicts(
+  { editor }: CodeEditor,
+  frame: HTMLElement,
+  { model }: TextDocument,
+  markSize: number | undefined,
+): () => void {
   const widget = editor.create(frame, {
     ...codeViewOptions(),
     fontSize: 13,
@@ -38,7 +44,7 @@ function showConflicts({ editor }: CodeEditor, frame: HTMLElement, { model }: Te
   const marked = widget.createDecorationsCollection();
   const mark = () =>
     marked.set(
-      conflictPlaces(model.getValue(1)).map(([startLineNumber, endLineNumber]) => ({
+      conflictPlaces(model.getValue(1), markSize).map(([startLineNumber, endLineNumber]) => ({
         range: { startLineNumber, startColumn: 1, endLineNumber, endColumn: 1 },
         options: { isWholeLine: true, className: "merge-conflict" },
       })),

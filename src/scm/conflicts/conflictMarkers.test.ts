@@ -14,6 +14,16 @@ it.each([
   expect(resolveConflictMarkers(withBase, choice)).toBe(result);
 });
 
+it("leaves marks alone that the text itself shows", () => {
+  const real = CONFLICT.replace(/^([<=>])\1{6}/gm, (mark) => mark.repeat(2));
+  const sides = { ours: text(CONFLICT, "ours"), theirs: text(CONFLICT, "theirs"), markSize: 14 };
+  const marked = text(CONFLICT, real);
+  expect(conflictPlaces(marked, 14)).toEqual([[10, 14]]);
+  const resolved = resolveConflictMarkers(marked, "current", sides);
+  expect(resolved).toBe(text(CONFLICT, "a", "ours", "z", ""));
+  expect([marked, resolved].map((one) => hasConflictMarkers(one, sides))).toEqual([true, false]);
+});
+
 it("loses no line of other texts and of a place without an end", () => {
   const heading = text("Heading", "=======", "", ">>>>>>> quoted");
   expect(resolveConflictMarkers(heading, "incoming")).toBe(heading);

@@ -5,9 +5,9 @@ import { type ConflictChoice, conflictPlaces, resolveConflictMarkers } from "./c
 export function resolveInModel(
   model: editor.ITextModel,
   choice: ConflictChoice,
-  sides: { ours: string; theirs: string },
+  sides: { ours: string; theirs: string; markSize: number },
 ): void {
-  const edits = conflictPlaces(model.getValue(1)).map(([from, to]) => {
+  const edits = conflictPlaces(model.getValue(1), sides.markSize).map(([from, to]) => {
     // With the end of its last line, so that a place can vanish without an empty line.
     const range = model.validateRange({
       startLineNumber: from,

@@ -47,6 +47,11 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   expect(await openDocument({ root, path: FILE })).toBe(document);
   document.model.setValue(lines("both", "both"));
   expect(await isResolvedByHand(beside, part)).toBe(true);
+  // Longer marks, as .gitattributes may ask for.
+  writeFiles(root, { "long.txt": written.replace(/^([<=>])\1{6}/gm, (mark) => mark.repeat(2)) });
+  expect(await listWithoutMarks(["../../long.txt"], part)).toEqual(["../../long.txt"]);
+  writeFiles(root, { ".gitattributes": "long.* conflict-marker-size=14\n" });
+  expect(await listWithoutMarks(["../../long.txt"], part)).toEqual([]);
   writeFiles(root, { "lock.json": "line\n".repeat(300_000) });
   expect(await listWithoutMarks([beside, "../../lock.json"], part)).toEqual([beside, "../../lock.json"]);
 });

@@ -1,6 +1,6 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
-import { getConflictVersions, isAsMerged } from "../../services/git/conflicts.ts";
+import { getConflictVersions, getMarkSizes, isAsMerged } from "../../services/git/conflicts.ts";
 import { readFile, readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
@@ -11,7 +11,9 @@ export async function listWithoutMarks(paths: readonly string[], root: string): 
   const left = paths.filter((path) => !files.some((file) => file.path === path));
   for (const read of await Promise.allSettled(left.map((path) => readFile(path, root))))
     if (read.status === "fulfilled") files.push(read.value);
-  return files.filter(({ content }) => conflictPlaces(content).length === 0).map(({ path }) => path);
+  const names = files.map(({ path }) => path);
+  const sizes = await getMarkSizes(names, root);
+  return names.filter((_, index) => conflictPlaces(files[index]?.content ?? "", sizes[index]).length === 0);
 }
 
 /** Whether taking a side would throw away a text that is neither side's nor what git has written. */
@@ -23,7 +25,7 @@ export async function isResolvedByHand(path: string, root: string): Promise<bool
     getConflictVersions(path, root),
     isAsMerged(path, root),
   ]);
-  if (text === null || (isUntouched ?? conflictPlaces(text).length > 0)) return false;
+  if (text === null || (isUntouched ?? conflictPlaces(text, sides.markSize).length > 0)) return false;
   const plain = (value: string) => value.replaceAll("\r\n", "\n");
   return ![sides.ours, sides.theirs].map(plain).includes(plain(text));
 }

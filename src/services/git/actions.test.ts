@@ -332,6 +332,7 @@ it("shows a conflict's three versions and takes one side", async () => {
     base: "base\n",
     ours: "ours\n",
     theirs: "theirs\n",
+    markSize: 7,
   });
   expect(await resolveConflictWithSide(file, "theirs", pkg)).toEqual(ok);
   expect(await listConflictedFiles(pkg)).toEqual([]);

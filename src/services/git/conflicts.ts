@@ -17,6 +17,8 @@ export interface ConflictVersions {
   base: string;
   ours: string;
   theirs: string;
+  /** How many signs a mark has in the file. */
+  markSize: number;
 }
 
 export async function listConflictedFiles(root?: string): Promise<string[]> {
@@ -30,7 +32,21 @@ export async function getConflictVersions(path: string, root?: string): Promise<
       return (await readGit(`show :${stage}:./${quotePath(changedPath(path))}`, root)) ?? "";
     }),
   );
-  return { base, ours, theirs };
+  const [markSize = DEFAULT_MARK_SIZE] = await getMarkSizes([path], root);
+  return { base, ours, theirs, markSize };
+}
+
+const DEFAULT_MARK_SIZE = 7;
+
+/** Files that show such marks themselves, as texts about git do, have longer ones by .gitattributes. */
+export async function getMarkSizes(paths: readonly string[], root?: string): Promise<number[]> {
+  const names = paths.map((path) => quotePath(changedPath(path))).join(" ");
+  const output = await readGit(`check-attr -z conflict-marker-size -- ${names}`, root);
+  const values = (output ?? "").split("\0").filter((_, index) => index % 3 === 2);
+  return paths.map((_, index) => {
+    const size = Number(values[index]);
+    return size > 0 ? size : DEFAULT_MARK_SIZE;
+  });
 }
 
 /** Whether a file in conflict is as git left it; null where git hasn't noted that. */

@@ -60,6 +60,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     userStorage: createSafeStorage("Tarnwick"),
     ownStorage: createSafeStorage("Tarnwick agent service"),
     redirectUrl: () => `http://127.0.0.1:${port}${SIGN_IN_PATH}`,
+    lastShown: (folder) => roots.lastShown(folder),
   });
   const languages = new LanguageServers();
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });

@@ -187,13 +187,17 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
     "/watch",
     whileConnected(async (context, send) => {
       const tell = (news: FolderNews) => send(JSON.stringify(news));
-      const stop = await watchFolder(
-        roots.resolve(context.req.query("root") ?? ""),
-        ({ paths, ignoredFolders }) => tell({ changed: paths?.length !== 0, ignoredFolders }),
+      const folder = roots.resolve(context.req.query("root") ?? "");
+      const stop = await watchFolder(folder, ({ paths, ignoredFolders }) =>
+        tell({ changed: paths?.length !== 0, ignoredFolders }),
       );
       // What happened before isn't known.
       tell({ changed: true, ignoredFolders: [] });
-      return stop;
+      const leave = roots.show(folder);
+      return () => {
+        leave();
+        return stop();
+      };
     }),
   );
 

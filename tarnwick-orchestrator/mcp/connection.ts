@@ -35,6 +35,8 @@ import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
 const CALL_MS = 30 * 60_000;
+/** An agent may be at work in a folder that is no longer open, and come back to what it has opened. */
+const HELD_WORK_FACTOR = 4;
 
 export interface ServerCall {
   signal: AbortSignal;
@@ -191,11 +193,16 @@ export class McpConnection {
     this.#usedAt = Date.now();
   }
 
-  /** Ends a server that nothing can be lost with, when nobody has used it for so long. The next request starts it again. */
-  restAfter(ms: number): void {
+  /**
+   * Ends a server that nobody has used for so long; the next request starts it again. What tools have opened in it
+   * stays for as long as the user has its folder open, and for a good while after.
+   */
+  restAfter(ms: number, lastShown: number): void {
     const client = this.#client;
-    if (this.#mayHoldWork) return;
-    if (this.state !== "ready" || !client || this.#asked > 0 || Date.now() - this.#usedAt < ms) return;
+    const end = this.#mayHoldWork
+      ? Math.max(this.#usedAt, lastShown) + HELD_WORK_FACTOR * ms
+      : this.#usedAt + ms;
+    if (this.state !== "ready" || !client || this.#asked > 0 || Date.now() < end) return;
     this.#leave(client);
   }
 

@@ -15,6 +15,7 @@ import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scri
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
 import { startTestService, TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { WorkspaceRoots } from "../workspace/roots.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
@@ -543,6 +544,25 @@ test("a server that ended goes on for all agents that use it", async () => {
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
   expect((await runtime.list(folders.root))[0]).toMatchObject(isReady);
   expect(await greet(first)).toBe("Hello Ada");
+});
+
+test("a server that was put to work ends a good while after its folder was closed", async () => {
+  declareNotingServer();
+  const roots = await WorkspaceRoots.load(folders.root, path.join(folders.base, "roots.json"));
+  const runtime = startRuntime("", { restAfterMs: 500, lastShown: (folder) => roots.lastShown(folder) });
+  const copy = "shop/.tarnwick/worktrees/one";
+  const leave = [path.join(folders.root, "shop"), path.join(folders.root, "shop")].map((root) =>
+    roots.show(root),
+  );
+  const { root, pid } = await startIn(runtime, copy);
+  const greet = runtime.toolsNow(root).find(({ shownName }) => shownName === "test__greet");
+  await greet?.run({ name: "Ada" }, callContext());
+  leave[0]?.();
+  await setTimeout(2000 + LOOK_MS);
+  expect(runs(pid)).toBe(true);
+  leave[1]?.();
+  await vi.waitFor(() => expect(runs(pid)).toBe(false));
+  expect((await greet?.run({ name: "Ada" }, callContext()))?.output).toContain("Ada");
 });
 
 test("a sign-in that was taken back is asked for again", async () => {

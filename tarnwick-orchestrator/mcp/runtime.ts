@@ -30,6 +30,8 @@ export interface McpOptions {
   redirectUrl: () => string;
   /** After so long without use a server ends until it is needed again. Default: 15 minutes. */
   restAfterMs?: number;
+  /** When the user has last had the folder open. Default: it always is. */
+  lastShown?: (folder: string) => number;
 }
 
 interface RunningServer {
@@ -328,8 +330,9 @@ export class McpRuntime {
 
   /** Folders go in many ways: agents' copies are put away, the user deletes them or takes a server out of a file. */
   async #endNeedless(): Promise<void> {
-    for (const { connection } of this.#running.values())
-      connection.restAfter(this.#options.restAfterMs ?? REST_MS);
+    const { restAfterMs = REST_MS, lastShown = Date.now } = this.#options;
+    for (const { root, connection } of this.#running.values())
+      connection.restAfter(restAfterMs, lastShown(root));
     for (const root of new Set([...this.#running.values()].map((running) => running.root))) {
       const folder = await folderId(root);
       for (const [key, running] of this.#running)

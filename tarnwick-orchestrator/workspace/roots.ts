@@ -48,6 +48,7 @@ export class WorkspaceRoots {
   readonly #file: string;
   #roots: string[];
   #saving: Promise<void> = Promise.resolve();
+  readonly #shown = new Map<string, { windows: number; leftAt: number }>();
 
   private constructor(first: string, file: string, roots: string[]) {
     this.first = first;
@@ -73,6 +74,23 @@ export class WorkspaceRoots {
     const text = JSON.stringify(this.#roots);
     this.#saving = this.#saving.catch(() => {}).then(() => writeFileAtomic(this.#file, text));
     await this.#saving;
+  }
+
+  /** A window shows the folder until the answered function is called. */
+  show(folder: string): () => void {
+    const entry = this.#shown.get(folder) ?? { windows: 0, leftAt: 0 };
+    this.#shown.set(folder, entry);
+    entry.windows++;
+    return () => {
+      entry.windows--;
+      entry.leftAt = Date.now();
+    };
+  }
+
+  /** When a window has last shown the folder, or one around it; 0 when none has since the service began. */
+  lastShown(folder: string): number {
+    const entries = [...this.#shown].filter(([shown]) => isInside(shown, folder));
+    return Math.max(0, ...entries.map(([, { windows, leftAt }]) => (windows > 0 ? Date.now() : leftAt)));
   }
 
   /** The folder meant by a request. Refuses instead of guessing: callers delete and reset things in it. */

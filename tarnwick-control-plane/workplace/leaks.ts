@@ -1,6 +1,7 @@
 /** Credentials in what is about to be pushed: programs that got them write them into files. */
 import { git } from "../hosted-git/git.ts";
 import { failure } from "../shared/errors.ts";
+import { searchOddTexts } from "./oddTexts.ts";
 import { inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
 import { copyOf, RESULT } from "./source.ts";
 
@@ -65,9 +66,6 @@ function inPortions(names: readonly string[]): string[][] {
   return portions;
 }
 
-/** Of a text whose letters have two bytes. */
-const LONGEST_ODD_TEXT = 1024 * 1024;
-
 /** Where the new commits show a credential that the repository doesn't show anyway. */
 export async function findCredentials(
   runFolder: string,
@@ -105,12 +103,8 @@ export async function findCredentials(
         const among = ["-z", "--name-only", commit, "--", ...names];
         for (const name of namesFrom(commit, await search(wanted, among))) leaks.add(name);
         const texts = new Set(namesFrom(commit, await ask(["grep", "-I", "-e", "", ...among])));
-        // Where a link leads, and letters of two bytes.
-        for (const name of names.filter((name) => !texts.has(name))) {
-          const options = { signal, maxBytes: LONGEST_ODD_TEXT, answers: [0, 128] };
-          const { text } = await git(copy, ["cat-file", "blob", `${commit}:${name}`], options);
-          if (shows(text.replaceAll("\0", ""))) leaks.add(name);
-        }
+        const others = names.filter((name) => !texts.has(name));
+        for (const name of await searchOddTexts(copy, commit, others, shows, signal)) leaks.add(name);
       }
       for (const name of changed) if (shows(name)) leaks.add(name);
     }

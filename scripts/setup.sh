@@ -74,8 +74,12 @@ if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" !=
     say "$needed; here is $(node --version). Get a newer one from https://nodejs.org and run this again."
     exit 1
   fi
+  # Without a network npm tries for minutes before it says so.
+  offline=""
+  npm view npm version --fetch-retries=0 --fetch-timeout=15000 >/dev/null 2>&1 || offline=--offline
   say "Installing libraries: about 1 GB, one to two minutes …"
-  if ! npm ci --no-audit --no-fund --no-update-notifier --loglevel=error >&2; then
+  if ! npm ci $offline --no-audit --no-fund --no-update-notifier --loglevel=error >&2; then
+    [ -z "$offline" ] || say "$(npm config get registry) can't be reached from here."
     say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
     exit 1
   fi

@@ -96,7 +96,8 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
       const list = (signed?: Headers) => request("/models", { signal: AbortSignal.timeout(5000) }, signed);
       const first = await list();
       const response = isRefused(first) && key ? await list(claudeKey(key)) : first;
-      if (isRefused(response)) throw failure(424, `The model server ${name} refuses this key.`);
+      if (isRefused(response))
+        throw failure(424, `The model server ${name} ${key ? "refuses this key" : "asks for a key"}.`);
       if (!response.ok)
         throw failure(
           502,

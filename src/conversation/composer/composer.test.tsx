@@ -242,6 +242,19 @@ describe("a follow-up", () => {
     expect(calls.onSteerQueued).toHaveBeenCalledWith(1);
   });
 
+  test("keeps its place while what it mentions is gathered", async () => {
+    show(true);
+    for (const text of ["look at @branch", "then test"]) {
+      type(text);
+      enter();
+    }
+    await waitFor(() => expect(calls.onQueue).toHaveBeenCalledTimes(2));
+    expect(calls.onQueue.mock.calls.map(([text]) => text.split("\n")[0])).toEqual([
+      "look at @branch",
+      "then test",
+    ]);
+  });
+
   test("comes back when it can't be sent, unless the user has gone on", async () => {
     calls.onSend.mockRejectedValue(new Error("No connection."));
     show(false);

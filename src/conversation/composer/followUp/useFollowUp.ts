@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useCallback, useState } from "react";
+import { type KeyboardEvent, type RefObject, useCallback, useRef, useState } from "react";
 import {
   applySkillMode,
   findSkillCommand,
@@ -14,6 +14,7 @@ import { useLatest } from "../../../app/popup/dismiss.ts";
 import { withKeyNames } from "../../../lib/keyNames.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/controlPlane/index.ts";
+import type { ImageAttachment } from "../../../services/images.ts";
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { pathsToMentions } from "../../../services/workspace/index.ts";
 import type { FollowUpComposerProps } from "../FollowUpComposer.tsx";
@@ -48,6 +49,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const { agent } = props;
   const root = agent.worktree || agent.workspaceRoot || "";
   const latest = useLatest(props);
+  const previous = useRef(Promise.resolve());
   const [notice, setNotice] = useState("");
   const [images, setImages] = useDraftImages(agent.id);
   const attachments = useAttachments(card, { images, setImages, addPaths, report: setNotice });
@@ -70,7 +72,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   }
 
   /** `now`: without waiting for the agent to be done. */
-  const deliver = async (message: string, now: boolean) => {
+  const deliver = async (message: string, images: ImageAttachment[], now: boolean) => {
     const asked = applySkillMode(message, getSkillMode(agent.id));
     const command = await expandCommand(asked, root);
     if (command === asked) refuseOtherCommand(message);
@@ -86,6 +88,13 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     }
     const ready = await attachImages(expanded, images, models.modelId);
     await onSend(ready.text, ready.images, ready.previews);
+  };
+
+  /** What a message mentions takes time to gather: the next one must not overtake it. */
+  const inTurn = (send: () => Promise<void>) => {
+    const turn = previous.current.then(send);
+    previous.current = turn.catch(() => {});
+    return turn;
   };
 
   const submit = async (now: boolean) => {
@@ -104,7 +113,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     if (answer !== null) return setNotice(answer);
     setImages([]);
     try {
-      await deliver(message, now);
+      await inTurn(() => deliver(message, images, now));
     } catch (error) {
       // Nothing the user wrote is lost, nor what was written since.
       if (!input.currentText().trim()) input.write(message);

@@ -172,13 +172,22 @@ function isSubmoduleTree(workTree: string, folder: string): boolean {
 const STORAGE_HOOK =
   /^#!\/bin\/sh\n(command -v git-lfs >\/dev\/null 2>&1 \|\| \{ (echo|printf) >&2 "[^"$`]*"; exit 2; \}\n)?git lfs [a-z-]+ "\$@"\n?$/;
 
+function isStorageHook(file: string): boolean {
+  try {
+    return STORAGE_HOOK.test(readFileSync(file, "utf8"));
+  } catch {
+    // It may be run, but not read.
+    return false;
+  }
+}
+
 function hooksIn(folder: string, withAll: boolean): string[] {
   if (!withAll) return SILENT_HOOKS.map((name) => path.join(folder, name)).filter(isExecutable);
   const names = statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : [];
   return names
     .filter((name) => !name.endsWith(".sample"))
     .map((name) => path.join(folder, name))
-    .filter((file) => isExecutable(file) && !STORAGE_HOOK.test(readFileSync(file, "utf8")));
+    .filter((file) => isExecutable(file) && !isStorageHook(file));
 }
 
 interface Search {

@@ -115,7 +115,8 @@ test("the hooks of a folder on a host run there, and the user's own here", async
     beforeSubmitPrompt: [{ command: "cat >there.json; pwd; exit 2" }],
     afterFileEdit: [{ command: "sleep 5", timeout: 50 }],
   });
-  userHooks({ beforeSubmitPrompt: [{ command: "pwd >where.txt" }] });
+  const own = `pwd >'${project.shell.home}/where.txt'`;
+  userHooks({ beforeSubmitPrompt: [{ command: own }] });
   const runCommand = vi.spyOn((getDesktopBridge() as TarnwickBridge).hooks, "run");
   setOrchestratorOverride(project.workspace.url, folder);
   try {
@@ -125,8 +126,11 @@ test("the hooks of a folder on a host run there, and the user's own here", async
   } finally {
     setOrchestratorOverride(project.workspace.url);
   }
-  expect(runCommand.mock.calls.map(([{ command }]) => command)).toEqual(["pwd >where.txt"]);
-  expect(readFileSync(path.join(project.shell.home, "where.txt"), "utf8").trim()).toBe(project.shell.home);
+  expect(runCommand.mock.calls.map(([{ command }]) => command)).toEqual([expect.stringContaining(own)]);
+  // One that formats "." must not go through the home folder.
+  const where = readFileSync(path.join(project.shell.home, "where.txt"), "utf8").trim();
+  expect(project.shell.home.startsWith(where)).toBe(false);
+  expect(existsSync(where)).toBe(false);
   expect(JSON.parse(readFileSync(path.join(project.root, "there.json"), "utf8"))).toMatchObject({
     prompt: "it's \\n",
   });

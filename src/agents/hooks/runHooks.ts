@@ -82,13 +82,13 @@ async function runOnHost({
 async function runCommandHook(
   def: HookDefinition,
   input: HookPayload,
-  { cwd, inside }: Place,
+  { cwd, enter }: Place,
 ): Promise<HookOutcome> {
   const bridge = getDesktopBridge();
   if (!bridge || !def.command) return { kind: "error" };
   const run = hostOfFolder(cwd) ? runOnHost : bridge.hooks.run;
   const { code, stdout, stderr, timedOut } = await run({
-    command: inside ? `cd ${inside} || exit\n${def.command}` : def.command,
+    command: enter ? `${enter} || exit\n${def.command}` : def.command,
     cwd,
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
@@ -149,11 +149,14 @@ function matches(hook: HookEntry, subject: string): boolean {
   }
 }
 
-/** The folder in which a command runs, "" for the home folder, and the one below that. */
+/** The folder in which a command runs, "" for the home folder, and shell text that leads on from there. */
 interface Place {
   cwd: string;
-  inside?: string;
+  enter?: string;
 }
+
+/** A formatter that is meant for the project would go through the whole home folder. */
+const ENTER_EMPTY = `tarnwick_empty=$(mktemp -d) && trap 'rm -rf "$tarnwick_empty"' EXIT && cd "$tarnwick_empty"`;
 
 const SCRIPT = /(?:^|\s)((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
 const isForeign = ({ path }: HookEntry) => /(^|\/)\.cursor\//.test(path);
@@ -161,15 +164,18 @@ const isForeign = ({ path }: HookEntry) => /(^|\/)\.cursor\//.test(path);
 /** Another editor keeps a hook's script beside its file. */
 async function placeOf(hook: HookEntry, folder: string): Promise<Place> {
   // The user's own run here: no folder on this computer stands for one on GitHub or on a host.
-  const cwd = hook.source === "project" || folder.startsWith("/") ? folder : "";
+  const isElsewhere = hook.source === "user" && folder !== "" && !folder.startsWith("/");
+  const cwd = isElsewhere ? "" : folder;
+  const usual: Place = { cwd, ...(isElsewhere && { enter: ENTER_EMPTY }) };
   const [, script] = SCRIPT.exec(hook.def.command ?? "") ?? [];
-  if (!script || !isForeign(hook)) return { cwd };
+  if (!script || !isForeign(hook)) return usual;
   const read = (path: string) =>
     hook.source === "user" ? getDesktopBridge()?.userFs.read(path) : readFile(path, cwd);
   const isThere = async (path: string) => Boolean(await Promise.resolve(read(path)).catch(() => null));
-  const inside = ".cursor";
-  if (hook.source === "user") return (await isThere(`${inside}/${script}`)) ? { cwd: "", inside } : { cwd };
-  return (await isThere(script)) || !(await isThere(`${inside}/${script}`)) ? { cwd } : { cwd, inside };
+  const isBeside = await isThere(`.cursor/${script}`);
+  const enter = "cd .cursor";
+  if (hook.source === "user") return isBeside ? { cwd: "", enter } : usual;
+  return isBeside && !(await isThere(script)) ? { cwd, enter } : usual;
 }
 
 /** Milliseconds; files that another editor reads too count in seconds. */

@@ -4,11 +4,13 @@ import { expect, it } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import {
+  abortRebase,
   continueMerge,
   continueOperation,
   continueRebase,
   markResolved,
   resolveConflictWithSide,
+  skipOperation,
 } from "./conflicts.ts";
 
 const workspace = await openTestWorkspace();
@@ -50,6 +52,22 @@ it.each([
   expect(existsSync(path.join(root, ".git/sequencer"))).toBe(false);
   const count = name === "merge" ? "-1" : "-2";
   expect(git(root, "log", count, "--first-parent", "--format=%B")).toBe(messages);
+});
+
+it.each([
+  ["continued", continueRebase, MESSAGE],
+  ["aborted", abortRebase, "main"],
+  ["left out", (root: string) => skipOperation("rebase", root), "main"],
+] as const)("patches that a terminal applies can be %s", async (name, act, last) => {
+  const root = makeBranches(`patches ${name}`);
+  git(root, "format-patch", "-1", "task~1", "-o", ".git/patches");
+  writeFiles(root, { "own.txt": "mine\n" });
+  expect(() => git(root, "am", "-3", "-k", ".git/patches/0001-42-Fix-login.patch")).toThrow();
+  writeFiles(root, { "a.txt": "both\n" });
+  if (name === "continued") await markResolved("a.txt", root);
+  expect(await act(root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%B").replace("[PATCH] ", "").trim()).toBe(last);
+  expect(git(root, "status", "--short")).toBe("?? own.txt\n");
 });
 
 it("joins the messages of squashed commits without git's words around them", async () => {

@@ -11,7 +11,7 @@ import {
   runQuery,
 } from "./run.ts";
 import type { GitOperation } from "./statusParser.ts";
-import { listUnstaged, sortWaitingFiles } from "./waiting.ts";
+import { appliesPatches, listUnstaged, sortWaitingFiles } from "./waiting.ts";
 
 export interface ConflictVersions {
   base: string;
@@ -127,6 +127,7 @@ async function leave(
   way: "--abort" | "--skip",
   root?: string,
 ): Promise<GitActionResult> {
+  if (operation === "rebase" && (await appliesPatches(root))) return runGit(`am ${way}`, root);
   const { leftOut, foreign } = await sortWaitingFiles(operation, root);
   const unstaged = await runGitOnTopPaths("reset -q", foreign, root);
   const staged = unstaged.ok ? await runGitOnTopPaths("add -A", leftOut, root) : unstaged;
@@ -140,8 +141,8 @@ export const abortMerge = (root?: string): Promise<GitActionResult> => leave("me
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
   continueWith("git commit 2>&1", root);
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
-export const continueRebase = (root?: string): Promise<GitActionResult> =>
-  continueWith("git rebase --continue 2>&1", root);
+export const continueRebase = async (root?: string): Promise<GitActionResult> =>
+  continueWith(`git ${(await appliesPatches(root)) ? "am" : "rebase"} --continue 2>&1`, root);
 
 export type PickOperation = "cherry-pick" | "revert";
 const PICK_HEAD = { "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" };

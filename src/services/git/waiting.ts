@@ -132,8 +132,13 @@ export interface SideNames {
   theirs: string;
 }
 
-/** A rebase turns the sides around: "ours" is the branch that the user's commits are put on. */
-export async function getRebaseSides(root?: string): Promise<SideNames> {
+/** `git am` in a terminal waits in the same place as a rebase. */
+export const appliesPatches = async (root?: string): Promise<boolean> =>
+  (await runQuery('[ -e "$(git rev-parse --git-path rebase-apply/applying)" ]', root)) !== null;
+
+/** A rebase turns the sides around: "ours" is the branch that the user's commits are put on. Null where it doesn't. */
+export async function getRebaseSides(root?: string): Promise<SideNames | null> {
+  if (await appliesPatches(root)) return null;
   const output = await runQuery(
     `for dir in rebase-merge rebase-apply; do
   dir=$(git rev-parse --git-path $dir)

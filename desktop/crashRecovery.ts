@@ -1,4 +1,4 @@
-import type { HostWindow } from "./platform/types.ts";
+import type { HostWindow, Platform } from "./platform/types.ts";
 
 export const MAX_RAPID_RECOVERIES = 3;
 export const RAPID_WINDOW_MS = 60_000;
@@ -17,18 +17,34 @@ export function createCrashLimit(name: string): (reason: string) => boolean {
   };
 }
 
-/** Loads the UI again after its process died. */
-export function wireCrashRecovery(
-  window: HostWindow,
-  options: { isQuitting: () => boolean; reload: () => void },
-): void {
+interface Recovery {
+  isQuitting(): boolean;
+  reload(): void;
+  quit(): void;
+}
+
+/** Loads the UI again after its process died. When that happens again and again, the user decides. */
+export function wireCrashRecovery({ dialogs }: Platform, window: HostWindow, options: Recovery): void {
   const mayComeBack = createCrashLimit("renderer");
   window.on("page-gone", ({ reason, exitCode }) => {
     if (options.isQuitting() || reason === "clean-exit") return;
-    if (!mayComeBack(`${reason}, exitCode ${exitCode}`)) {
-      console.error("renderer crashed repeatedly; not reloading again");
-    } else if (!window.isDestroyed) {
-      options.reload();
-    }
+    const reload = () => {
+      if (!window.isDestroyed && !options.isQuitting()) options.reload();
+    };
+    if (mayComeBack(`${reason}, exitCode ${exitCode}`)) return reload();
+    // The window itself can show nothing any more, so the question has one of its own.
+    dialogs
+      .message(null, {
+        title: "Tarnwick",
+        message: "The window keeps crashing",
+        detail:
+          "Agents at work go on, and what was written is kept. If it crashes again at once, the computer may be short of memory: close other programs, then start Tarnwick anew.",
+        buttons: ["Open Again", "Quit Tarnwick"],
+        kind: "error",
+      })
+      .then(
+        (pressed) => (pressed === 1 ? options.quit() : reload()),
+        (error: unknown) => console.error("renderer crashed repeatedly; not reloading again:", error),
+      );
   });
 }

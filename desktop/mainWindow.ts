@@ -73,7 +73,11 @@ export function createMainWindow(platform: Platform, options: MainWindowOptions)
     window.on("page-gone", () => {
       loaded = false;
     });
-    wireCrashRecovery(window, { isQuitting: options.isQuitting, reload: () => loadRenderer(window) });
+    wireCrashRecovery(platform, window, {
+      isQuitting: options.isQuitting,
+      reload: () => loadRenderer(window),
+      quit: () => platform.app.quit(),
+    });
     window.on("loaded", () => {
       loaded = true;
       const waiting = [...options.takePendingCommands(), ...queued];

@@ -112,17 +112,20 @@ describe("crash reload", () => {
   const crash = { reason: "crashed", exitCode: 5 } as const;
 
   test.each([
-    ["10 s apart: three times", 10_000, 3],
-    ["exactly a minute apart: three times", 60_000, 3],
-    ["61 s apart: every time", 61_000, 4],
-  ])("four crashes %s", async (_name, gap, reloads) => {
+    ["10 s apart: three times by itself, then as the user wishes", 10_000, 1],
+    ["exactly a minute apart: the same", 60_000, 1],
+    ["61 s apart: every time by itself", 61_000, 0],
+  ])("four crashes %s", async (_name, gap, questions) => {
     vi.useFakeTimers({ toFake: ["Date"] });
-    const { main } = await start();
+    const { host, main } = await start();
     for (let n = 0; n < 4; n++) {
+      expect(main.loads).toHaveLength(1 + n);
+      expect(host.messages).toHaveLength(0);
       vi.advanceTimersByTime(gap);
       await main.fire("page-gone", crash);
     }
-    expect(main.loads).toHaveLength(1 + reloads);
+    await vi.waitFor(() => expect(main.loads).toHaveLength(5));
+    expect(host.messages).toHaveLength(questions);
   });
 
   test("also after a kill, but not after an ordinary end, and not while quitting", async () => {

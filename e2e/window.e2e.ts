@@ -145,13 +145,15 @@ it("lets a paired phone watch and steer an agent", async () => {
   expect(await question?.evaluate((dialog) => dialog.textContent)).toContain(code);
   await page.locator('aria/Allow[role="button"]').click();
 
-  type Seen = { agents?: { id: string; lines: { kind: string; text: string }[] }[] };
+  type Seen = { agents?: { id: string; status: string; lines: { kind: string; text: string }[] }[] };
   const seen = () => phone<Seen>(`/${device.id}`);
   await until(async () => (await seen()).agents?.find(({ id }) => id === "agent-1"));
   await phone(`/${device.id}/commands`, { agent_id: "agent-1", kind: "follow_up", text: "And goodbye" });
   const said = async () =>
     (await seen()).agents?.[0]?.lines.some(({ kind, text }) => kind === "you" && text === "And goodbye");
   await expect.poll(said, { timeout: 20_000 }).toBe(true);
+  // Signing out would ask about an agent at work.
+  await until(async () => (await seen()).agents?.[0]?.status === "completed");
 });
 
 it("signs out to the sign-in screen", async () => {

@@ -5,9 +5,15 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { startTarnwick } from "../e2e/harness.ts";
 import { applySessionEvents } from "../src/agents/session/fold.ts";
-import { listSessions, loadSessionsFromBridge, persistSessions } from "../src/agents/storage/sessionFiles.ts";
+import {
+  listSessions,
+  loadSessionsFromBridge,
+  persistSessions,
+  readEvents,
+  wake,
+} from "../src/agents/storage/sessionFiles.ts";
 import { installTestShell } from "../src/agents/testing/testShell.ts";
-import type { AgentSession } from "../src/agents/types.ts";
+import type { AgentSession, ListedSession } from "../src/agents/types.ts";
 import type { SessionEvent } from "../src/lib/sessionEvents.ts";
 import { writeFiles } from "../src/services/testing/localService.ts";
 
@@ -69,8 +75,9 @@ async function saveWhileStreaming(): Promise<boolean> {
     const writes = () => shell.calls.filter((call) => call.startsWith("sessions:write")).length;
     let busy = 0;
     for (let save = 1; save <= SAVES; save++) {
-      const [first, ...others] = listSessions() as [AgentSession, ...AgentSession[]];
-      const streaming = applySessionEvents(first, [event(EVENTS + save)]);
+      const [first, ...others] = listSessions() as [ListedSession, ...ListedSession[]];
+      const open = first.events ? first : wake(first, await readEvents(first.id));
+      const streaming = applySessionEvents(open, [event(EVENTS + save)]);
       const before = performance.now();
       persistSessions([streaming, ...others]);
       busy += performance.now() - before;

@@ -102,7 +102,7 @@ test("the bridge answers, fails in the handler's words, and blocks when asked to
 
 test("an answer may be of any size", async () => {
   const seen = await page.evaluate(async () => {
-    const texts = await tarnwick.sessions.list();
+    const texts = await tarnwick.secrets.list();
     return texts.map((text) => [text.length, text.slice(0, 6), text.at(-1)]);
   });
   expect(seen).toEqual([

@@ -12,6 +12,7 @@ import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
 import { smallWindowAt } from "./window/smallWindows.tsx";
 import { startPage } from "./window/start.ts";
+import { createStartProgress } from "./window/startProgress.ts";
 
 function draw(content: ReactNode): void {
   const root = document.getElementById("root");
@@ -25,7 +26,8 @@ async function openMainWindow(): Promise<void> {
   endFormerTerminals();
   followShellNotices();
   // The fleet starts from the stored sessions; without them the window still works.
-  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
+  const tell = createStartProgress(document.getElementById("root"));
+  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell)]);
   draw(
     <>
       <MainWindow />

@@ -1,10 +1,11 @@
 /** What the shell keeps on disk survives crashes and damaged files. */
 import { spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
+import type { StoredSession, StoredText } from "../../src/lib/storedSessions.ts";
 import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { createFakeHost } from "../testing/fakePlatform.ts";
@@ -18,7 +19,13 @@ function openStores(userData = tempFolder(), keychain = createFakeKeychain()) {
   registerSessionIpc(host.platform);
   registerSecretIpc(host.platform);
   registerMailIpc(host.platform);
-  return { userData, call: (channel: string, ...args: unknown[]) => host.invoke(null, channel, ...args) };
+  const call = (channel: string, ...args: unknown[]) => host.invoke(null, channel, ...args);
+  const listTexts = async () => {
+    const listed = (await call("sessions:list")) as StoredSession[];
+    const texts = listed.map(async ({ id }) => ((await call("sessions:read", id)) as StoredText).text);
+    return (await Promise.all(texts)).sort();
+  };
+  return { userData, call, listTexts };
 }
 
 const NO_KEYCHAIN = createClosedKeychain();
@@ -58,8 +65,8 @@ describe("a shell killed while writing", () => {
     for (let first = 1; first <= 10_000; first += 1000) {
       const reported = await writeUntilKilled(first, folders);
       for (const folder of folders) {
-        const { call } = openStores(folder);
-        const [session] = (await call("sessions:list")) as string[];
+        const { call, listTexts } = openStores(folder);
+        const [session] = await listTexts();
         const last = reported.get(folder);
         // A folder without a report may still hold nothing, or what the round before left.
         const secret = Number(await call("secret:get", "NUMBER"));
@@ -81,8 +88,8 @@ describe("a shell killed while writing", () => {
 
 describe("session files", () => {
   it("keep one text for each id and skip what isn't theirs", async () => {
-    const { userData, call } = openStores();
-    expect(await call("sessions:list")).toEqual([]);
+    const { userData, call, listTexts } = openStores();
+    expect(await listTexts()).toEqual([]);
     expect(await call("sessions:remove", "agent-1")).toBe(false);
     for (const id of ["..", ".hidden", "///", ""]) expect(await call("sessions:write", id, "{}")).toBe(false);
     expect(await call("sessions:write", "agent-1", 5)).toBe(false);
@@ -100,10 +107,41 @@ describe("session files", () => {
       "agent-1.json",
       "notes.txt",
     ]);
-    expect(((await call("sessions:list")) as string[]).sort()).toEqual([texts.at(-1), "{}"].sort());
+    expect(await listTexts()).toEqual([texts.at(-1), "{}"].sort());
 
     expect(await call("sessions:remove", "agent-1")).toBe(true);
-    expect(await call("sessions:list")).toEqual([texts.at(-1)]);
+    expect(await listTexts()).toEqual([texts.at(-1)]);
+  });
+
+  it("are listed by the head that fits them, and found by what was said in them", async () => {
+    const { userData, call } = openStores();
+    const notes = (head: string, words?: string) => ({ head, words, wordPieces: words && 1 });
+    const write = async (id: string, words: string) => {
+      await call("sessions:writePiece", id, 0, "Said before. ");
+      await call("sessions:writePiece", id, 1, "{");
+      return call("sessions:write", id, "}", 2, notes(`head of ${id}`, words));
+    };
+    expect([await write("a", "The Größe of a zebra"), await write("b", "a horse")]).toEqual([true, true]);
+    await call("sessions:append", "a", "more", notes("newer head"));
+    await call("sessions:append", "b", "more");
+    expect(await call("sessions:list")).toEqual([
+      { id: "a", head: "newer head" },
+      { id: "b", head: null },
+    ]);
+    const { stamp } = (await call("sessions:read", "b")) as StoredText;
+    await call("sessions:append", "b", "and more");
+    await call("sessions:note", "b", stamp, notes("too late"));
+    expect(await call("sessions:list")).toContainEqual({ id: "b", head: null });
+
+    expect(await call("sessions:find", ["größe", "before", "none"])).toEqual([
+      { id: "a", words: ["größe", "before"], snippet: "Said before. The Größe of a zebra" },
+      { id: "b", words: ["before"], snippet: "Said before. a horse" },
+    ]);
+    await call("sessions:remove", "a");
+    // As an earlier version does it.
+    rmSync(path.join(userData, "sessions", "b.json"));
+    await call("sessions:list");
+    expect(readdirSync(path.join(userData, "session-notes"))).toEqual([]);
   });
 });
 

@@ -1,4 +1,5 @@
 /** The fleet's record of one agent thread, and the operations on it. */
+import type { LineCounts } from "../app/diff/diffText.ts";
 import type { AgentSpec, PermissionLevel, PromptImage } from "../lib/orchestratorApi.ts";
 import type { QuestionAnswer, SessionEvent } from "../lib/sessionEvents.ts";
 import type { ImageAttachment, ImageThumbnail } from "../services/images.ts";
@@ -33,8 +34,8 @@ export interface SessionUsage {
   files: number;
 }
 
-/** Stored as JSON, one file a session. Times in milliseconds. */
-export interface AgentSession {
+/** What is always at hand of a session, whatever it went through. Times in milliseconds. */
+export interface SessionHead {
   id: string;
   title: string;
   /** The first prompt as it was sent, with everything put around the user's words. */
@@ -44,7 +45,6 @@ export interface AgentSession {
   /** Without a `sessionId`: one that knows the thread up to here and can go on with it. */
   past?: string | undefined;
   status: AgentStatus;
-  events: SessionEvent[];
   /** By agent key; "_session" for events without one. */
   lanes: Record<string, SessionLane>;
   createdAt: number;
@@ -82,6 +82,24 @@ export interface AgentSession {
   reverted?: Record<string, FileMark>;
 }
 
+/** Stored as JSON, one file a session. */
+export interface AgentSession extends SessionHead {
+  events: SessionEvent[];
+}
+
+/**
+ * One that does nothing and isn't shown: its events lie on the disk only, and may be many or few. Whoever needs them
+ * opens it first.
+ */
+export interface RestingSession extends SessionHead {
+  status: "completed" | "failed";
+  events: null;
+  /** By path. */
+  changes: [path: string, lines: LineCounts][];
+}
+
+export type ListedSession = AgentSession | RestingSession;
+
 export type FileMark = true | string | number;
 export type FileMarkChanges = Record<string, FileMark | null>;
 
@@ -115,7 +133,11 @@ export interface SessionChoices {
 
 export interface AgentFleet {
   /** Newest first. */
-  agents: AgentSession[];
+  agents: ListedSession[];
+  /** With its events; null for one that is gone. Fails when the disk doesn't give them. */
+  open(id: string): Promise<AgentSession | null>;
+  /** Opens it, and keeps it open until the returned function is called. */
+  show(id: string): { opened: Promise<AgentSession | null>; hide(): void };
   launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
   /** At once: an agent at work leaves what it does. */
   followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;
@@ -137,9 +159,9 @@ export interface AgentFleet {
   setUnread(id: string, on: boolean): void;
   setReviewed(id: string, changes: FileMarkChanges): void;
   setReverted(id: string, changes: FileMarkChanges): void;
-  fork(id: string, eventIndex?: number): string | null;
+  fork(id: string, eventIndex?: number): Promise<string | null>;
   restoreToTurn(id: string, turn: number, eventCount: number): Promise<void>;
   revertRun(id: string): Promise<boolean>;
-  forkAtTurn(id: string, turn: number, eventCount: number): string | null;
+  forkAtTurn(id: string, turn: number, eventCount: number): Promise<string | null>;
   answerQuestion(id: string, questionId: string, answers: QuestionAnswer[]): void;
 }

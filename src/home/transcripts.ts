@@ -1,47 +1,33 @@
 /** Conversations as plain text: to search them, and to tell one agent what was said to another. */
-import { incrementalFold } from "../agents/session/incremental.ts";
-import type { AgentSession } from "../agents/types.ts";
-
-/** Words of the agent that follow one another belong to one piece. */
-const piecesOf = incrementalFold(
-  () => ({ pieces: [] as string[], isOpen: false }),
-  (state, event) => {
-    const { pieces } = state;
-    if (event.type === "token") {
-      if (state.isOpen) pieces[pieces.length - 1] += event.text ?? "";
-      else if (event.text) pieces.push(event.text);
-      state.isOpen ||= Boolean(event.text);
-      return;
-    }
-    if (state.isOpen && event.type === "round_summary" && event.retracted) pieces.pop();
-    state.isOpen = false;
-    if (event.type === "session_started") pieces.push(event.goal ?? "");
-    else if (event.type === "steered") pieces.push(event.message ?? "");
-    else if (event.type === "agent_completed") pieces.push(event.summary ?? "");
-  },
-);
+import { spokenIn } from "../agents/session/transcript.ts";
+import { findInFiles } from "../agents/storage/sessionFiles.ts";
+import type { AgentSession, ListedSession } from "../agents/types.ts";
 
 /** The user's own name for it first, and still the one that it had before. */
-const titlesOf = ({ name, title = "" }: AgentSession): string[] => (name?.trim() ? [name, title] : [title]);
+const titlesOf = ({ name, title = "" }: ListedSession): string[] => (name?.trim() ? [name, title] : [title]);
 
-const transcripts = new WeakMap<AgentSession, string>();
+const transcripts = new WeakMap<ListedSession, string>();
 
-export function sessionTranscriptText(session: AgentSession): string {
+/** Of a session that rests, what its record tells: the titles and the prompts. */
+function knownText(session: ListedSession): string {
   let text = transcripts.get(session);
   if (text === undefined) {
     const { displayGoal, goal = "", followUps = [], events } = session;
-    text = [...titlesOf(session), displayGoal || goal, ...followUps, ...piecesOf(events).pieces].join("\n");
+    const spoken = events ? spokenIn(events) : [];
+    text = [...titlesOf(session), displayGoal || goal, ...followUps, ...spoken].join("\n");
     transcripts.set(session, text);
   }
   return text;
 }
 
-const lowerCased = new WeakMap<AgentSession, string>();
+export const sessionTranscriptText = (session: AgentSession): string => knownText(session);
 
-function searchText(session: AgentSession): string {
+const lowerCased = new WeakMap<ListedSession, string>();
+
+function searchText(session: ListedSession): string {
   let text = lowerCased.get(session);
   if (text === undefined) {
-    text = sessionTranscriptText(session).toLowerCase();
+    text = knownText(session).toLowerCase();
     lowerCased.set(session, text);
   }
   return text;
@@ -56,25 +42,61 @@ export interface SearchHit {
 const SNIPPET_BEFORE = 40;
 const SNIPPET_AFTER = 60;
 
-function snippetAround(session: AgentSession, word: string): string {
+function snippetAround(session: ListedSession, word: string): string {
   const at = searchText(session).indexOf(word);
   const start = Math.max(0, at - SNIPPET_BEFORE);
-  const text = sessionTranscriptText(session).slice(start, at + word.length + SNIPPET_AFTER);
-  return `${start > 0 ? "…" : ""}${text.replace(/\s+/g, " ").trim()}`;
+  const text = knownText(session).slice(start, at + word.length + SNIPPET_AFTER);
+  return (start > 0 ? "…" : "") + onOneLine(text);
+}
+const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
+/** None for a query that is too short to search for. */
+const wordsOf = (query: string): string[] =>
+  query.trim().length < 2 ? [] : query.toLowerCase().split(/\s+/).filter(Boolean);
+
+function titlesFirst(hits: readonly ListedSession[], word: string): ListedSession[] {
+  const isInTitle = (hit: ListedSession) => titlesOf(hit).join("\n").toLowerCase().includes(word);
+  return [...hits.filter(isInTitle), ...hits.filter((hit) => !isInTitle(hit))];
 }
 
-/** Sessions that hold all the words; those with the first word in their title come first. */
-export function searchSessions(sessions: readonly AgentSession[], query: string, limit = 20): SearchHit[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+/**
+ * Sessions that hold all the words; those with the first word in their title come first. Of those that rest only the
+ * titles and prompts are looked at: `searchRestingSessions` goes on.
+ */
+export function searchSessions(sessions: readonly ListedSession[], query: string, limit = 20): SearchHit[] {
+  const words = wordsOf(query);
   const [first] = words;
-  if (!first || query.trim().length < 2) return [];
+  if (!first) return [];
   const hits = sessions.filter((session) => words.every((word) => searchText(session).includes(word)));
-  const [inTitle, others] = [true, false].map((wanted) =>
-    hits.filter((hit) => titlesOf(hit).join("\n").toLowerCase().includes(first) === wanted),
-  );
-  return [...(inTitle ?? []), ...(others ?? [])].slice(0, limit).map((session) => ({
-    id: session.id,
-    title: titlesOf(session)[0] || session.goal,
-    snippet: snippetAround(session, first),
-  }));
+  return titlesFirst(hits, first)
+    .slice(0, limit)
+    .map((session) => ({
+      id: session.id,
+      title: titlesOf(session)[0] || session.goal,
+      snippet: snippetAround(session, first),
+    }));
+}
+
+/** Those that only the disk tells to hold all the words. */
+export async function searchRestingSessions(
+  sessions: readonly ListedSession[],
+  query: string,
+  limit = 20,
+): Promise<SearchHit[]> {
+  const words = wordsOf(query);
+  const [first] = words;
+  if (!first || sessions.every(({ events }) => events)) return [];
+  const found = await findInFiles(words);
+  const hits = sessions.filter((session) => {
+    const missing = words.filter((word) => !searchText(session).includes(word));
+    const inFile = found.get(session.id)?.words ?? [];
+    return !session.events && missing.length > 0 && missing.every((word) => inFile.includes(word));
+  });
+  return titlesFirst(hits, first)
+    .slice(0, limit)
+    .map((session) => ({
+      id: session.id,
+      title: titlesOf(session)[0] || session.goal,
+      snippet: onOneLine(found.get(session.id)?.snippet ?? ""),
+    }));
 }

@@ -36,6 +36,7 @@ import type {
   WorkspaceSaveModel,
   WorkspaceSaveResult,
 } from "./bridgeTypes.ts";
+import type { FoundWords, SessionNotes, StoredSession, StoredText } from "./storedSessions.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a signature of any shape
 type AnyFunction = (...args: any[]) => any;
@@ -125,12 +126,20 @@ export const bridgeTable = {
     home: request("userfs:home").as<() => string>(),
   },
   sessions: {
-    /** What was appended to a file since it was written stands behind it, each time after a LOG_MARK. */
-    list: request("sessions:list").as<() => string[]>(),
+    list: request("sessions:list").as<() => StoredSession[]>(),
+    /** null when there is none that could be read. */
+    read: request("sessions:read").as<(id: string) => StoredText | null>(),
+    /** For the next `list` and `find`; kept only while the files are as they were read. */
+    note: request("sessions:note").as<(id: string, stamp: string, notes: SessionNotes) => boolean>(),
+    /** The words in lower case. */
+    find: request("sessions:find").as<(words: string[]) => FoundWords[]>(),
     /** Long texts come in pieces, so that none holds up the page: `write` brings the last one. */
     writePiece: request("sessions:writePiece").as<(id: string, index: number, piece: string) => boolean>(),
-    write: request("sessions:write").as<(id: string, json: string, pieces?: number) => boolean>(),
-    append: request("sessions:append").as<(id: string, text: string) => boolean>(),
+    write:
+      request("sessions:write").as<
+        (id: string, json: string, pieces?: number, notes?: SessionNotes) => boolean
+      >(),
+    append: request("sessions:append").as<(id: string, text: string, notes?: SessionNotes) => boolean>(),
     remove: request("sessions:remove").as<(id: string) => boolean>(),
   },
   editorImport: {

@@ -1,5 +1,5 @@
 import { lazy, useCallback, useEffect, useRef, useState } from "react";
-import { type AgentSession, useFleet } from "../agents/index.ts";
+import { type ListedSession, useFleet } from "../agents/index.ts";
 import { loadSkills } from "../agents/rules/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
@@ -10,7 +10,7 @@ import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
-import { searchSessions } from "../home/transcripts.ts";
+import { type SearchHit, searchRestingSessions, searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
 import { requestDockTool, requestOpenAgent, subscribePages } from "../services/buses.ts";
@@ -208,7 +208,7 @@ function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
 
 interface FramePaletteProps {
   frame: ReturnType<typeof useFrame>;
-  sessions: readonly AgentSession[];
+  sessions: readonly ListedSession[];
   repoCount: number;
   showAbout(): void;
   showLanguageModels(): void;
@@ -232,17 +232,21 @@ function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
       isOpen = false;
     };
   }, [latest, sessionCount]);
-  const [search] = useState(() => (query: string) => findConversations(sessions, query));
-  return <CommandPalette commands={commands} search={search} onClose={onClose} />;
+  const [search] = useState(() => (query: string) => searchSessions(sessions, query).map(conversation));
+  const [searchFurther] = useState(
+    () => async (query: string) => (await searchRestingSessions(sessions, query)).map(conversation),
+  );
+  return (
+    <CommandPalette commands={commands} search={search} searchFurther={searchFurther} onClose={onClose} />
+  );
 }
 
-const findConversations = (sessions: readonly AgentSession[], query: string): PaletteCommand[] =>
-  searchSessions(sessions, query).map(({ id, title, snippet }) => ({
-    id: `chat:${id}`,
-    title,
-    detail: snippet,
-    section: "Conversations",
-    icon: "message-square",
-    tip: "Open this conversation",
-    run: () => requestOpenAgent(id),
-  }));
+const conversation = ({ id, title, snippet }: SearchHit): PaletteCommand => ({
+  id: `chat:${id}`,
+  title,
+  detail: snippet,
+  section: "Conversations",
+  icon: "message-square",
+  tip: "Open this conversation",
+  run: () => requestOpenAgent(id),
+});

@@ -1,12 +1,21 @@
 import { useEffect } from "react";
-import { type AgentFleet, type AgentSession, useFleet } from "../agents/index.ts";
+import {
+  type AgentFleet,
+  type AgentSession,
+  type ListedSession,
+  type RestingSession,
+  useFleet,
+} from "../agents/index.ts";
 import { typedAnswers } from "../agents/session/answerText.ts";
 import { isBusy, pendingInputRequest, sessionDisplayTitle } from "../agents/session/record.ts";
 import { promptTurnsOfSession } from "../agents/session/turns.ts";
+import { withEvents } from "../agents/storage/restingSession.ts";
+import { readEvents } from "../agents/storage/sessionFiles.ts";
 import { confirmAction } from "../app/notices/notices.ts";
 import { startRemoteControl } from "../app/phone/remoteControl.ts";
-import type { RemoteSession } from "../app/phone/snapshot.ts";
+import { buildRemoteLines, type RemoteSession } from "../app/phone/snapshot.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
+import type { RemoteLine } from "../lib/phone/records.ts";
 import type { QuestionPrompt } from "../lib/sessionEvents.ts";
 
 /** Draws nothing; lets paired phones see and steer the fleet while the settings allow it. */
@@ -32,14 +41,38 @@ export function RemoteControl() {
 }
 
 /** As long as the record stays the same, so does what is sent of it. */
-const seen = new WeakMap<AgentSession, RemoteSession>();
+const seen = new WeakMap<ListedSession, RemoteSession>();
 
-function asSeenFromPhone(session: AgentSession): RemoteSession {
-  const known = seen.get(session);
-  if (known) return known;
+function asSeenFromPhone(session: ListedSession): RemoteSession {
+  const next = seen.get(session) ?? (session.events ? seenOpen(session) : seenResting(session));
+  seen.set(session, next);
+  return next;
+}
+
+/** Read once, and one after another: only the lines are kept. */
+let reading: Promise<unknown> = Promise.resolve();
+
+function seenResting(session: RestingSession): RemoteSession {
+  const head = { ...session, title: sessionDisplayTitle(session), events: [] };
+  const readLines = async () => {
+    const events = await readEvents(session.id).catch(() => null);
+    return buildRemoteLines(events ? seenOpen(withEvents(session, events)) : head);
+  };
+  let lines: Promise<RemoteLine[]> | undefined;
+  return {
+    ...head,
+    readLines() {
+      lines ??= reading.then(readLines);
+      reading = lines.catch(() => undefined);
+      return lines;
+    },
+  };
+}
+
+function seenOpen(session: AgentSession): RemoteSession {
   const open = isBusy(session) ? pendingInputRequest(session) : null;
   const prompts = open && findQuestion(session, open.id)?.prompts;
-  const next: RemoteSession = {
+  return {
     ...session,
     title: sessionDisplayTitle(session),
     turns: () => promptTurnsOfSession(session),
@@ -48,8 +81,6 @@ function asSeenFromPhone(session: AgentSession): RemoteSession {
     }),
     ...(open && prompts && { questionId: open.id }),
   };
-  seen.set(session, next);
-  return next;
 }
 
 const questionText = (prompts: readonly QuestionPrompt[]): string =>
@@ -57,8 +88,8 @@ const questionText = (prompts: readonly QuestionPrompt[]): string =>
     .map(({ question, options }) => [question, ...options.map(({ label }) => `– ${label}`)].join("\n"))
     .join("\n\n");
 
-function findQuestion({ events }: AgentSession, id: string) {
-  const found = events.findLast((event) => event.type === "question" && event.id === id);
+function findQuestion({ events }: ListedSession, id: string) {
+  const found = events?.findLast((event) => event.type === "question" && event.id === id);
   return found?.type === "question" ? found : undefined;
 }
 
@@ -73,7 +104,9 @@ async function answerOrSend(
   const asked = questionId ?? (session && asSeenFromPhone(session).questionId);
   if (!session || !asked) return fleet.followUpWhenFree(id, text);
   const question = findQuestion(session, asked);
-  const isAnswered = session.events.some((event) => event.type === "question_answered" && event.id === asked);
+  const isAnswered = session.events?.some(
+    (event) => event.type === "question_answered" && event.id === asked,
+  );
   if (!question || isAnswered || !isBusy(session))
     throw new Error(
       `“${text}” wasn't sent: the question has been answered already, or the agent was stopped.`,

@@ -1,7 +1,8 @@
 import { useMemo, useRef, useState } from "react";
-import { type AgentSession, useFleet } from "../agents/index.ts";
+import { type ListedSession, useFleet } from "../agents/index.ts";
 import { IconButton } from "../app/controls/Button.tsx";
 import { SessionFilterMenu } from "../app/menu/SessionFilterMenu.tsx";
+import { showError } from "../app/notices/notices.ts";
 import { cloudRunIdOf, isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
 import { type CloudRunMarks, setCloudRunMarks } from "../home/cloudRuns/marks.ts";
 import { useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
@@ -53,8 +54,7 @@ export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPa
       onSetDone={mark("done", fleet.setDone)}
       onSetArchived={mark("archived", fleet.setArchived)}
       onFork={(id) => {
-        const copy = fleet.fork(id);
-        if (copy) open(selectThread)(copy);
+        fleet.fork(id).then((copy) => copy && open(selectThread)(copy), showError);
       }}
       onRemove={(id) => {
         if (!isCloudSessionId(id)) return fleet.remove(id);
@@ -69,7 +69,7 @@ export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPa
   );
 }
 
-function FilterButton({ agents }: { agents: readonly AgentSession[] }) {
+function FilterButton({ agents }: { agents: readonly ListedSession[] }) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   return (

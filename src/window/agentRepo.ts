@@ -1,8 +1,8 @@
-import type { AgentSession } from "../agents/index.ts";
+import type { SessionHead } from "../agents/index.ts";
 
 /** The listed repository that an agent works in: its own root, else the nearest one around it. */
 export function repoOfAgent<T extends { path: string }>(
-  session: Pick<AgentSession, "workspaceRoot" | "worktree">,
+  session: Pick<SessionHead, "workspaceRoot" | "worktree">,
   repos: readonly T[],
 ): T | undefined {
   const root = session.workspaceRoot || session.worktree;

@@ -6,7 +6,11 @@ const MAX_BRANCH_DIFF = 12_000;
 const MAX_CONVERSATION = 6000;
 
 /** Finds the earlier conversation that fits a title best. */
-export type ChatLookup = (title: string) => { title: string; text: string } | null;
+export type ChatLookup = (title: string) => Found | null | Promise<Found | null>;
+interface Found {
+  title: string;
+  text: string;
+}
 
 let chatLookup: ChatLookup | null = null;
 export function setChatLookup(lookup: ChatLookup | null): void {
@@ -25,8 +29,8 @@ async function branchBlock(root: string): Promise<string> {
   return [`// @branch ${branch} vs ${base}`, "Changed files:", stat, "", "Diff:", shown].join("\n");
 }
 
-function chatBlock(wanted: string): string {
-  const found = chatLookup?.(wanted);
+async function chatBlock(wanted: string): Promise<string> {
+  const found = await chatLookup?.(wanted);
   if (!found) return `// @chats:${wanted}: no past conversation matches`;
   const text = found.text.length > MAX_CONVERSATION ? `…${found.text.slice(-MAX_CONVERSATION)}` : found.text;
   return `// @chats "${found.title}" (earlier conversation, for reference)\n${text}`;
@@ -34,7 +38,7 @@ function chatBlock(wanted: string): string {
 
 export async function buildBranchAndChatContext(prompt: string, root = ""): Promise<string[]> {
   const { branch, chats } = parseBranchAndChatMentions(prompt);
-  return [...(branch ? [await branchBlock(root)] : []), ...chats.map(chatBlock)];
+  return [...(branch ? [await branchBlock(root)] : []), ...(await Promise.all(chats.map(chatBlock)))];
 }
 
 /** The prompt with what it mentions behind it. Every goal passes through here before it is sent. */

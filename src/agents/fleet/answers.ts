@@ -22,7 +22,7 @@ export function createAnswer(
   return (id, questionId, answers) => {
     const isAnswer = (event: SessionEvent) => event.type === "question_answered" && event.id === questionId;
     let inserted = false;
-    sessions.update(id, (session) => {
+    sessions.updateOpen(id, (session) => {
       const at = session.events.findIndex((event) => event.type === "question" && event.id === questionId);
       if (at === -1 || session.events.some(isAnswer)) return session;
       inserted = true;
@@ -39,7 +39,7 @@ export function createAnswer(
         events: editEvents(session.events, (events) => events.toSpliced(at + 1, 0, answer)),
       };
     });
-    const session = sessions.get(id);
+    const session = sessions.getOpen(id);
     if (!inserted || !session || session.status === "completed") return;
     const goOnWith = () => {
       const question = session.events.find(({ type, id }) => type === "question" && id === questionId);
@@ -51,13 +51,13 @@ export function createAnswer(
         const turn = runs.current(id);
         const current = sessions.get(id);
         if (!turn || current?.status !== "failed" || !current.sessionId) return;
-        sessions.patch(id, { status: "running", finishedAt: undefined });
+        sessions.updateOpen(id, (open) => ({ ...open, status: "running", finishedAt: undefined }));
         runs.follow(id, turn, current.sessionId);
       },
       (error: unknown) => {
         if (isWaitOver(error)) return goOnWith();
         // The agent still waits: the card opens again.
-        sessions.update(id, (current) => ({
+        sessions.updateOpen(id, (current) => ({
           ...current,
           events: editEvents(current.events, (events) => events.filter((event) => !isAnswer(event))),
         }));

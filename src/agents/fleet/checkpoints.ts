@@ -3,14 +3,14 @@
 import { clipLine } from "../../lib/format/clip.ts";
 import { type Checkpoint, createCheckpoint, leftOutText } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
-import type { AgentSession } from "../types.ts";
+import type { SessionHead } from "../types.ts";
 
 const isLocalFolder = (folder: string) => folder !== "" && !folder.startsWith("github://");
 
 const TITLE_LENGTH = 60;
 
 /** Names a moment by the prompt that came next. */
-function titleBefore(session: AgentSession, turn: number): string {
+function titleBefore(session: SessionHead, turn: number): string {
   return `Before “${clipLine(promptsOf(session)[turn] ?? session.title, TITLE_LENGTH)}”`;
 }
 
@@ -34,7 +34,7 @@ interface TurnCheckpoint {
 }
 
 export async function checkpointTurn(
-  session: AgentSession,
+  session: SessionHead,
   folder: string,
   turn: number,
 ): Promise<TurnCheckpoint> {

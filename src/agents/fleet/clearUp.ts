@@ -8,12 +8,12 @@ import { cancelSession } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { runOnCreateTasks } from "../savedTasks.ts";
 import { isBusy } from "../session/record.ts";
-import type { AgentSession } from "../types.ts";
+import type { SessionHead } from "../types.ts";
 
 /** Until then the user can go back to any prompt of any thread. */
 const SNAPSHOT_DAYS = 30;
 
-type Place = Pick<AgentSession, "worktree" | "workspaceRoot">;
+type Place = Pick<SessionHead, "worktree" | "workspaceRoot">;
 
 /** The agents' worktree in which a session works: one of its own, or another's that the user had opened. */
 const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
@@ -24,8 +24,8 @@ const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
  * is archived or deleted, and comes back with an archived one.
  */
 export function createClearUp(
-  initial: readonly AgentSession[],
-): (sessions: readonly AgentSession[]) => Promise<void> {
+  initial: readonly SessionHead[],
+): (sessions: readonly SessionHead[]) => Promise<void> {
   let before = initial;
   let used = worktreesOf(initial);
   const tidied = new Set<string>();
@@ -43,8 +43,8 @@ export function createClearUp(
   return (sessions) => {
     const using = worktreesOf(sessions);
     const ids = new Set(sessions.map(({ id }) => id));
-    const isGone = ({ id }: AgentSession) => !ids.has(id);
-    const loses = (session: AgentSession) => used.has(worktreeOf(session)) && !using.has(worktreeOf(session));
+    const isGone = ({ id }: SessionHead) => !ids.has(id);
+    const loses = (session: SessionHead) => used.has(worktreeOf(session)) && !using.has(worktreeOf(session));
     for (const session of before) {
       const { id, sessionId } = session;
       if (!sessionId || !(loses(session) || isGone(session))) continue;
@@ -102,7 +102,7 @@ export async function bringBackWorktree(place: Place): Promise<void> {
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
 
 /** Those in which somebody works or may go on. */
-const worktreesOf = (sessions: readonly AgentSession[]): Set<string> =>
+const worktreesOf = (sessions: readonly SessionHead[]): Set<string> =>
   new Set(
     sessions.flatMap((session) => (session.archived && !isBusy(session) ? [] : worktreeOf(session) || [])),
   );

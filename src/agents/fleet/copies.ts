@@ -13,8 +13,8 @@ import type { SessionList } from "./sessionList.ts";
 
 /** Copies of threads, and the way back to an earlier prompt with the files as they were then. */
 export function createCopies(sessions: SessionList, runs: SessionRuns) {
-  const fork = (id: string, eventIndex?: number): string | null => {
-    const source = sessions.get(id);
+  const fork = async (id: string, eventIndex?: number): Promise<string | null> => {
+    const source = await sessions.open(id);
     if (!source) return null;
     const isCut = eventIndex !== undefined && eventIndex + 1 < source.events.length;
     if (isCut) return addCopy(source, { events: source.events.slice(0, eventIndex + 1), sessionId: null });
@@ -29,8 +29,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     return known && copySession(known, isBusy(source) ? { without: source.messageId } : {});
   }
 
-  const forkAtTurn = (id: string, turn: number, eventCount: number): string | null => {
-    const source = sessions.get(id);
+  const forkAtTurn = async (id: string, turn: number, eventCount: number): Promise<string | null> => {
+    const source = await sessions.open(id);
     if (!source || turn <= 0) return null;
     return addCopy(source, cutConversation(source, turn, eventCount));
   };
@@ -59,12 +59,12 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (turn <= 0) return;
     // An agent still at work would write over what is brought back.
     await runs.stop(id).stopped;
-    const session = sessions.get(id);
+    const session = await sessions.open(id);
     if (!session) return;
     const undone = session.events.slice(Math.max(0, eventCount));
     const files = await rollBack(session, turn, undone);
     if (!files) return;
-    sessions.update(id, (current) => ({
+    sessions.updateOpen(id, (current) => ({
       ...current,
       ...cutConversation(current, turn, eventCount),
       status: "completed",
@@ -80,17 +80,18 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   const revertRun = async (id: string): Promise<boolean> => {
     if (!sessions.get(id)?.checkpoints?.[0]) return false;
     await runs.stop(id).stopped;
-    const session = sessions.get(id);
+    const session = await sessions.open(id);
     if (!session) return false;
     const files = await rollBack(session, 0, session.events);
     if (!files) return false;
-    sessions.patch(id, {
+    sessions.updateOpen(id, (current) => ({
+      ...current,
       status: "completed",
       ...lastTurnTimes(session),
       queued: [],
       sessionId: null,
       past: undefined,
-    });
+    }));
     offerWayBack(files, session.events);
     return true;
   };
@@ -116,7 +117,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   }
 
   function endTurn(session: AgentSession): void {
-    sessions.patch(session.id, { status: "completed", ...lastTurnTimes(session) });
+    const ended = { status: "completed", ...lastTurnTimes(session) } as const;
+    sessions.updateOpen(session.id, (current) => ({ ...current, ...ended }));
     runs.ends.notify(session.id);
   }
 

@@ -22,7 +22,7 @@ import { startTestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
-import { normalizeStoredSessions } from "../storage/sessionFiles.ts";
+import { normalizeStoredSessions } from "../storage/storedRecord.ts";
 import type { AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createClearUp } from "./clearUp.ts";
@@ -261,11 +261,12 @@ test("a roll-back that can't be done keeps the thread and says so", async () => 
   writeFileSync(file("a.txt"), "mine\n");
   // As an earlier version has stored it.
   const events = get(id).events.map((event) => ({ ...event, before: undefined, after: undefined }));
-  fleet.sessions.patch(id, {
+  fleet.sessions.updateOpen(id, (session) => ({
+    ...session,
     followUps: ["more"],
     checkpoints: [null, "refs/tarnwick/gone"],
     events: events as AgentSession["events"],
-  });
+  }));
   await fleet.restoreToTurn(id, 1, 1);
   expect(get(id)).toMatchObject({ status: "failed", followUps: ["more"] });
   expect(get(id).events.at(-1)).toMatchObject({ type: "agent_failed" });
@@ -779,7 +780,7 @@ test("two copies of a thread and the thread itself know nothing of each other's 
   await finished(id);
   replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
   await fleet.followUp(id, "word ORIGINAL");
-  const copies = [fleet.fork(id), fleet.fork(id)] as string[];
+  const copies = (await Promise.all([fleet.fork(id), fleet.fork(id)])) as string[];
   await Promise.all(copies.map((copy, i) => fleet.followUp(copy, `word COPY${i}`)));
   await fleet.followUpWhenFree(id, "second ORIGINAL");
   for (const one of [id, ...copies]) await until(one, (s) => s.status === "completed" && !s.queued?.length);
@@ -800,8 +801,8 @@ test("a fork from before a prompt, and a thread that was taken back there, know 
     await fleet.followUp(id, text);
     await finished(id);
   }
-  const fork = fleet.forkAtTurn(id, 1, before) as string;
-  const again = fleet.fork(fork) as string;
+  const fork = (await fleet.forkAtTurn(id, 1, before)) as string;
+  const again = (await fleet.fork(fork)) as string;
   await fleet.restoreToTurn(id, 1, before);
   for (const [at, colour] of [fork, again, id].entries()) {
     await fleet.followUp(colour, `take number ${at}`);
@@ -817,7 +818,7 @@ test("a fork made during the first task knows what that is", async () => {
   replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
   const id = await launch("build a shop");
   await until(id, ({ status }) => status === "running");
-  const fork = fleet.fork(id) as string;
+  const fork = (await fleet.fork(id)) as string;
   await fleet.followUp(fork, "with a red sign");
   for (const one of [id, fork]) await finished(one);
   const told = model.requests.map(({ messages }) => JSON.stringify(messages.slice(1)));
@@ -830,7 +831,7 @@ test("a fork from before a prompt that is on its way knows all that was said", a
   const id = await launch("propose colours");
   await finished(id);
   void fleet.followUp(id, "take red");
-  const fork = fleet.forkAtTurn(id, 1, get(id).events.length) as string;
+  const fork = (await fleet.forkAtTurn(id, 1, get(id).events.length)) as string;
   await fleet.followUp(fork, "take blue");
   for (const one of [id, fork]) await finished(one);
   const told = model.requests.map(({ messages }) => JSON.stringify(messages.slice(1)));
@@ -843,12 +844,12 @@ test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);
   fleet.sessions.patch(id, { compareGroup: "models" });
-  const copy = fleet.fork(id, 1) as string;
+  const copy = (await fleet.fork(id, 1)) as string;
   expect(get(copy).compareGroup).toBeUndefined();
-  const again = fleet.fork(copy) as string;
+  const again = (await fleet.fork(copy)) as string;
   expect([get(copy).events.length, get(again).name]).toEqual([2, "hello (fork)"]);
-  expect(fleet.forkAtTurn(id, 0, 1)).toBeNull();
-  expect(get(fleet.forkAtTurn(id, 1, 3) as string)).toMatchObject({ sessionId: null, followUps: [] });
+  expect(await fleet.forkAtTurn(id, 0, 1)).toBeNull();
+  expect(get((await fleet.forkAtTurn(id, 1, 3)) as string)).toMatchObject({ sessionId: null, followUps: [] });
 });
 
 test("a service that can't be reached fails the session with words that help", async () => {

@@ -4,7 +4,7 @@ import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy, isFinished } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
-import type { AgentSession } from "../types.ts";
+import type { ListedSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
 import { createCopies } from "./copies.ts";
 import { createMarks } from "./marks.ts";
@@ -12,14 +12,16 @@ import { createPickUp } from "./pickUp.ts";
 import { createPrompts } from "./prompts.ts";
 import { createQueue } from "./queue.ts";
 import { sessionRoot } from "./requests.ts";
+import { createResting } from "./resting.ts";
 import { SessionRuns } from "./runs.ts";
 import { SessionList } from "./sessionList.ts";
 
 /** The local agent threads and all that the user can do with them. */
-export function createFleet(stored: AgentSession[]) {
+export function createFleet(stored: ListedSession[]) {
   const sessions = new SessionList(stored);
   const runs = new SessionRuns(sessions);
   const prompts = createPrompts(sessions, runs);
+  const resting = createResting(sessions);
 
   const cancel = (id: string): void => {
     const { session } = runs.stop(id);
@@ -27,7 +29,7 @@ export function createFleet(stored: AgentSession[]) {
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
     if (!isBusy(session)) return;
-    sessions.update(id, (stopped) => ({
+    sessions.updateOpen(id, (stopped) => ({
       ...stopped,
       status: "completed",
       finishedAt: Date.now(),
@@ -39,7 +41,7 @@ export function createFleet(stored: AgentSession[]) {
   const remove = (id: string): void => removeWhere((session) => session.id === id);
   const clearFinished = (): void => removeWhere(isFinished);
 
-  function removeWhere(test: (session: AgentSession) => boolean): void {
+  function removeWhere(test: (session: ListedSession) => boolean): void {
     for (const { id } of sessions.getAll().filter(test)) runs.stop(id);
     for (const id of sessions.removeWhere(test)) {
       setDraft(id, undefined);
@@ -51,7 +53,12 @@ export function createFleet(stored: AgentSession[]) {
   return {
     sessions,
     completions: runs.completions,
-    dispose: () => runs.dispose(),
+    open: (id: string) => sessions.open(id),
+    show: resting.show,
+    dispose() {
+      runs.dispose();
+      resting.dispose();
+    },
     pickUp: createPickUp(sessions, runs),
     ...prompts,
     ...createQueue(sessions, runs, prompts),

@@ -9,7 +9,7 @@ import {
   pendingInputRequest,
   sessionDisplayTitle,
 } from "../session/record.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, ListedSession } from "../types.ts";
 
 const RECENT_MS = 60_000;
 const QUIET_MS = 5 * 60_000;
@@ -60,8 +60,9 @@ export class SessionNotices {
   /** Running sessions, by how much they had done when the wait began. */
   private readonly quiet = new Map<string, { events: number; timer: ReturnType<typeof setTimeout> }>();
 
-  check(sessions: AgentSession[]): void {
-    for (const session of sessions) this.checkOne(session);
+  check(sessions: ListedSession[]): void {
+    // What rests has nothing new to tell.
+    for (const session of sessions) if (session.events) this.checkOne(session);
     for (const [id, { timer }] of this.quiet) {
       if (sessions.some((session) => session.id === id)) continue;
       clearTimeout(timer);

@@ -47,7 +47,7 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
       const found = await findTaker(session, isCurrent);
       if (!isCurrent()) return;
       if (!found) return giveBack(session);
-      sessions.patch(id, { sessionId: found, status: "running" });
+      sessions.updateOpen(id, (current) => ({ ...current, sessionId: found, status: "running" }));
       runs.follow(id, turn, found);
     } catch (error) {
       if (!isCurrent()) return;
@@ -79,7 +79,7 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
       runs.fail(id, `never-${Date.now()}`, NEVER_ARRIVED, { lasting: true });
       return;
     }
-    sessions.update(id, (session) => {
+    sessions.updateOpen(id, (session) => {
       const kept = {
         followUps: followUps.slice(0, -1),
         checkpoints: session.checkpoints?.slice(0, followUps.length),
@@ -93,12 +93,12 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   runs.doubts.add((id) => {
     // Whoever ends right now is gone in a moment.
     void wait(REST_MS / 3).then(() => {
-      const session = sessions.get(id);
+      const session = sessions.getOpen(id);
       if (session && isBusy(session)) void pickUp(session);
     });
   });
 
   return (): void => {
-    for (const session of sessions.getAll().filter(isBusy)) void pickUp(session);
+    for (const session of sessions.getAll()) if (session.events && isBusy(session)) void pickUp(session);
   };
 }

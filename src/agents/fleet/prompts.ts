@@ -66,7 +66,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const turn: Turn = {
       model: options.model || getSelectedModelId(),
       begin: async (model, message) => {
-        const failed = turn.retried && sessions.get(id);
+        const failed = turn.retried && sessions.getOpen(id);
         // A new agent would do again what this one has done.
         if (failed && hasWorkedAlone(failed))
           return continueOrResume(failed, goal, root, { model, message, again: true });
@@ -94,6 +94,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
 
   const followUp: AgentFleet["followUp"] = async (id, text, images, thumbnails) => {
     const prompt = text.trim();
+    if (!sessions.getOpen(id)) await sessions.open(id);
     const earlier = runs.delivery(id);
     if (earlier && prompt && !images?.length) {
       sessions.update(id, (session) => ({ ...session, queued: [...(session.queued ?? []), prompt] }));
@@ -112,7 +113,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
 
   async function goOn(id: string, text: string, { images, thumbnails, queued }: Sending): Promise<void> {
     const prompt = text.trim();
-    const before = sessions.get(id);
+    const before = sessions.getOpen(id);
     if (!prompt || !before) return;
     const number = (before.followUps?.length ?? 0) + 1;
     const root = sessionRoot(before);
@@ -124,7 +125,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     };
     const { stopped } = runs.stop(id, "to go on");
     runs.enter(id, turn);
-    sessions.update(id, (session) => ({
+    sessions.updateOpen(id, (session) => ({
       ...session,
       status: "running",
       finishedAt: undefined,

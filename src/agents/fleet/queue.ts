@@ -1,3 +1,4 @@
+import { showError } from "../../app/notices/notices.ts";
 import { foldImagesIntoMessage, withUndescribed } from "../../services/controlPlane/index.ts";
 import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
@@ -88,9 +89,11 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
   /** Asked whenever a turn has ended: each gets one message to follow it. */
   function sendNext(id: string): void {
     const session = sessions.get(id);
-    const isReady = session && !describing.has(session.queued?.[0] ?? "");
-    if (isReady && !isBusy(session) && !hasLastingFailure(session) && !steering.has(id))
-      void sendFirstQueued(id);
+    const first = session?.queued?.[0];
+    if (!session || first === undefined || describing.has(first) || isBusy(session) || steering.has(id))
+      return;
+    if (!session.events) sessions.open(id).then(() => sendNext(id), showError);
+    else if (!hasLastingFailure(session)) void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);
 

@@ -12,7 +12,7 @@ import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from ".
 import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
 import { saveBefore } from "../storage/sessionFiles.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, ListedSession, SessionHead } from "../types.ts";
 import { sessionRoot } from "./requests.ts";
 import type { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
@@ -108,7 +108,8 @@ export class SessionRuns {
         if (!this.isOver) void cancelSession(sessionId).catch(() => undefined);
         return;
       }
-      this.sessions.patch(id, { sessionId, past: undefined, status: "running", pickedModelId: model });
+      const taken = { sessionId, past: undefined, status: "running", pickedModelId: model } as const;
+      this.sessions.updateOpen(id, (session) => ({ ...session, ...taken }));
       this.follow(id, turn, sessionId);
     } catch (error) {
       if (!isCurrent()) return;
@@ -135,7 +136,7 @@ export class SessionRuns {
   }
 
   fail(id: string, eventId: string, error: string, { lasting = false } = {}): void {
-    this.sessions.update(id, (session) => ({
+    this.sessions.updateOpen(id, (session) => ({
       ...session,
       status: "failed",
       finishedAt: Date.now(),
@@ -150,6 +151,14 @@ export class SessionRuns {
   private receive(id: string, turn: Turn, incoming: SessionEvent[]): void {
     const session = this.sessions.get(id);
     if (!session || this.turns.get(id) !== turn) return;
+    if (!session.events) {
+      // A word that comes long after the end.
+      this.sessions.open(id).then(
+        () => this.receive(id, turn, incoming),
+        (error: unknown) => console.warn("[sessions]", error),
+      );
+      return;
+    }
     const { seenUntil = "" } = turn;
     const isSeen = (event: SessionEvent) =>
       event.at <= seenUntil ||
@@ -160,10 +169,10 @@ export class SessionRuns {
     const fallback = fresh.findIndex((event) => this.wantsFallback(turn, event));
     const events = withRemark(turn, fallback === -1 ? fresh : fresh.slice(0, fallback));
     if (events.length > 0) {
-      this.sessions.update(id, (current) => applySessionEvents(current, events));
+      this.sessions.updateOpen(id, (current) => applySessionEvents(current, events));
       if (events.some(touchesWorkspace)) notifyWorkspaceChanged();
       if (turn.watch) events.forEach(turn.watch);
-      const next = this.sessions.get(id);
+      const next = this.sessions.getOpen(id);
       if (next && events.some(({ type }) => type === "session_completed")) this.completions.notify(next);
     }
     if (fallback !== -1) void this.retryOnAuto(id, turn);
@@ -184,7 +193,7 @@ export class SessionRuns {
     const label = resolveModel(turn.model).label;
     this.streams.close(id);
     const previous = this.sessions.get(id)?.sessionId;
-    this.sessions.update(id, (session) =>
+    this.sessions.updateOpen(id, (session) =>
       applySessionEvents({ ...session, status: "running", finishedAt: undefined }, [
         {
           type: "status",
@@ -207,7 +216,7 @@ export class SessionRuns {
    * Ends whatever the session is doing. Its socket is forgotten first, so that its close changes nothing. An agent
    * that is to go on with something else keeps what it runs in the background.
    */
-  stop(id: string, then: "rest" | "to go on" = "rest"): { session?: AgentSession; stopped: Promise<void> } {
+  stop(id: string, then: "rest" | "to go on" = "rest"): { session?: ListedSession; stopped: Promise<void> } {
     this.streams.close(id);
     const turn = this.turns.get(id);
     this.turns.delete(id);
@@ -224,7 +233,7 @@ export class SessionRuns {
   }
 
   /** The agent goes on until its computer can be reached: the thread shows what it has done by then. */
-  private followToEnd(session: AgentSession, turn: Turn): void {
+  private followToEnd(session: SessionHead, turn: Turn): void {
     const { id, sessionId } = session;
     const host = hostOfFolder(sessionRoot(session));
     showToast(
@@ -239,7 +248,7 @@ export class SessionRuns {
   /** What a command has changed until it was stopped can be undone like all else. */
   private async end(id: string, sessionId: string, goesOn: boolean): Promise<void> {
     const changes = await cancelSession(sessionId, { goesOn });
-    this.sessions.update(id, (session) => {
+    this.sessions.updateOpen(id, (session) => {
       const late = changes.filter((event) => !isKnownEvent(session.events, event));
       return late.length > 0 ? { ...session, events: appendSessionEvents(session.events, late) } : session;
     });

@@ -1,28 +1,63 @@
 import { createListeners } from "../../lib/listeners.ts";
-import type { AgentSession } from "../types.ts";
+import { readEvents, wake } from "../storage/sessionFiles.ts";
+import type { AgentSession, ListedSession, SessionHead } from "../types.ts";
 
 /**
  * The list of session records, newest first. Every change is made from the record as it stands at that
  * moment, so stream events and the user's operations that interleave never undo each other.
  */
 export class SessionList {
-  private list: AgentSession[];
+  private list: ListedSession[];
+  private readonly opening = new Map<string, Promise<void>>();
   private readonly listeners = createListeners();
 
-  constructor(initial: AgentSession[]) {
+  constructor(initial: ListedSession[]) {
     this.list = initial;
   }
 
-  readonly getAll = (): AgentSession[] => this.list;
-  get(id: string): AgentSession | undefined {
+  readonly getAll = (): ListedSession[] => this.list;
+  get(id: string): ListedSession | undefined {
     return this.list.find((session) => session.id === id);
+  }
+
+  /** For what is at work or was just opened. */
+  getOpen(id: string): AgentSession | undefined {
+    const session = this.get(id);
+    return session?.events ? session : undefined;
   }
 
   add(session: AgentSession): void {
     this.replace([session, ...this.list]);
   }
 
-  update(id: string, change: (session: AgentSession) => AgentSession): void {
+  /** With its events, which the disk may have to give; null when the session is gone. */
+  async open(id: string): Promise<AgentSession | null> {
+    for (;;) {
+      const session = this.get(id);
+      if (!session || session.events) return session ?? null;
+      const opening = this.opening.get(id) ?? this.readEvents(id);
+      this.opening.set(id, opening);
+      await opening.finally(() => this.opening.delete(id));
+    }
+  }
+
+  private async readEvents(id: string): Promise<void> {
+    const events = await readEvents(id);
+    this.update(id, (session) => (session.events ? session : wake(session, events)));
+  }
+
+  /** For whatever concerns the events: at once, or as soon as they are there. */
+  updateOpen(id: string, change: (session: AgentSession) => AgentSession): void {
+    const session = this.get(id);
+    if (session?.events) this.update(id, () => change(session));
+    else if (session)
+      this.open(id).then(
+        () => this.updateOpen(id, change),
+        (error: unknown) => console.warn("[sessions]", error),
+      );
+  }
+
+  update(id: string, change: (session: ListedSession) => ListedSession): void {
     const index = this.list.findIndex((session) => session.id === id);
     const current = this.list[index];
     if (!current) return;
@@ -31,12 +66,13 @@ export class SessionList {
     this.replace(this.list.with(index, next));
   }
 
-  patch(id: string, fields: Partial<AgentSession>): void {
+  /** Only an open session can be at work. */
+  patch(id: string, fields: Partial<Omit<SessionHead, "status">>): void {
     this.update(id, (session) => ({ ...session, ...fields }));
   }
 
   /** Answers the ids that went. */
-  removeWhere(test: (session: AgentSession) => boolean): string[] {
+  removeWhere(test: (session: ListedSession) => boolean): string[] {
     const removed = this.list.filter(test);
     if (removed.length > 0) this.replace(this.list.filter((session) => !removed.includes(session)));
     return removed.map(({ id }) => id);
@@ -44,7 +80,7 @@ export class SessionList {
 
   readonly subscribe = this.listeners.add;
 
-  private replace(list: AgentSession[]): void {
+  private replace(list: ListedSession[]): void {
     this.list = list;
     this.listeners.notify();
   }

@@ -43,9 +43,9 @@ export const lastAgentError = (session: AgentSession) =>
 export const hasLastingFailure = ({ status, events }: AgentSession): boolean =>
   status === "failed" && events.findLast((event) => event.type === "agent_failed")?.lasting === true;
 
-export const isBusy = (session: AgentSession) =>
+export const isBusy = (session: Pick<AgentSession, "status">) =>
   session.status === "running" || session.status === "starting";
-export const isFinished = (session: AgentSession) => !isBusy(session);
+export const isFinished = (session: Pick<AgentSession, "status">) => !isBusy(session);
 
 interface OpenRequest {
   id: string;

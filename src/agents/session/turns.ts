@@ -3,10 +3,10 @@
  * follow-up. Prompt i is turn i.
  */
 import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, SessionHead } from "../types.ts";
 import { appendSessionEvents, isSessionLevel, opensTurn, sortEventsByTime } from "./events.ts";
 
-export function promptsOf(session: AgentSession): string[] {
+export function promptsOf(session: SessionHead): string[] {
   return [session.displayGoal || session.goal, ...(session.followUps ?? [])];
 }
 

@@ -1,5 +1,5 @@
 import { showToast } from "../../app/notices/notices.ts";
-import type { AgentSession } from "../types.ts";
+import type { ListedSession } from "../types.ts";
 import { onSaveTrouble, persistSessions, persistSessionsAtOnce } from "./sessionFiles.ts";
 
 const SAVE_DELAY_MS = 250;
@@ -8,7 +8,7 @@ const LONGEST_WAIT_MS = 2000;
 const REST_FACTOR = 15;
 
 /** What can't be asked of the agent service again: whether a session is at work, and what the user has left for it. */
-const statesOf = (list: AgentSession[]) =>
+const statesOf = (list: ListedSession[]) =>
   JSON.stringify(list.map(({ id, status, queued = [] }) => [id, status, ...queued]));
 
 /**
@@ -19,7 +19,7 @@ export class SessionSaver {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private firstUnsaved = 0;
   private restUntil = 0;
-  private latest: AgentSession[] = [];
+  private latest: ListedSession[] = [];
   private isPending = false;
   private savedStates = "";
   private dismissTrouble: (() => void) | undefined;
@@ -30,7 +30,7 @@ export class SessionSaver {
     window.addEventListener("beforeunload", this.leave);
   }
 
-  schedule(list: AgentSession[]): void {
+  schedule(list: ListedSession[]): void {
     const now = Date.now();
     if (!this.isPending) this.firstUnsaved = now;
     this.isPending = true;

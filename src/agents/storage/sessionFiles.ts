@@ -1,27 +1,21 @@
 /**
- * Sessions outlive the window: one file each through the shell, or, in a plain browser, one list in local
- * storage that is cut until it fits.
+ * Sessions outlive the window: one file each through the shell. At the start only those at work are read, and of the
+ * others a head; their events come when they are opened.
  */
-
 import { createListeners } from "../../lib/listeners.ts";
-import { LOG_MARK } from "../../lib/logMark.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { type FoundWords, LOG_MARK, type StoredText } from "../../lib/storedSessions.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { readStorage, writeStorage } from "../../services/localStore.ts";
-import { tidyEvents } from "../session/events.ts";
 import { isBusy } from "../session/record.ts";
-import { dropLeadingEmptyTurns, trimSessionToBudget } from "../session/turns.ts";
-import type { AgentSession } from "../types.ts";
-import { changeText, parse, piecesOf, readSessionText } from "./sessionText.ts";
-import { soundRecord } from "./storedRecord.ts";
+import type { AgentSession, ListedSession, RestingSession } from "../types.ts";
+import { forgetStoredSessions, loadStoredSessions, storeInBrowser } from "./browserSessions.ts";
+import { headText, notesOf, readHead, withEvents, withoutEvents } from "./restingSession.ts";
+import { changeText, piecesOf, readSessionText } from "./sessionText.ts";
+import { normalizeStoredSessions } from "./storedRecord.ts";
 
 type SessionFiles = NonNullable<ReturnType<typeof getDesktopBridge>>["sessions"];
 
-const FALLBACK_KEY = "tarnwick.sessions";
-const MAX_STORED_SESSIONS = 250;
-const SESSION_EVENT_BUDGETS = [5000, 2000, 800, 300, 100];
-const FULL_IN_LAST_RESORT = 25;
-
-let storedList: AgentSession[] | null = null;
+let storedList: ListedSession[] | null = null;
 const savedListeners = createListeners();
 const troubleListeners = createListeners<boolean>();
 
@@ -29,74 +23,129 @@ export const onSessionsPersisted = savedListeners.add;
 /** Told whether something waits because the disk didn't take it, after each try. */
 export const onSaveTrouble = troubleListeners.add;
 
-function toSession(stored: Partial<AgentSession> | null): AgentSession | null {
-  if (typeof stored !== "object" || stored === null || typeof stored.id !== "string") return null;
-  const entry = soundRecord(stored);
-  const events = tidyEvents(Array.isArray(entry.events) ? entry.events : []);
-  const isComplete =
-    entry === stored && entry.events === events && entry.lanes && typeof entry.goal === "string";
-  const missing = { title: "", status: "completed", sessionId: null, createdAt: 0, lanes: {} } as const;
-  const session = isComplete ? entry : { ...missing, ...entry, goal: `${entry.goal ?? ""}`, events };
-  return dropLeadingEmptyTurns(session as AgentSession);
-}
+export const listSessions = (): ListedSession[] => storedList ?? loadStoredSessions();
 
-/** Drops what is no record; puts the events of the others in order, each once. */
-export function normalizeStoredSessions(list: unknown): AgentSession[] {
-  if (!Array.isArray(list)) return [];
-  return list.flatMap((entry) => {
-    try {
-      return toSession(entry) ?? [];
-    } catch {
-      // One damaged record must not keep the others from the user.
-      return [];
-    }
-  });
-}
-
-export const loadStoredSessions = (): AgentSession[] =>
-  normalizeStoredSessions(parse(readStorage(FALLBACK_KEY)));
-export const listSessions = (): AgentSession[] => storedList ?? loadStoredSessions();
-
-export async function loadSessionsFromBridge(): Promise<void> {
+/** `tell` hears how many of the files are read that have to be read whole. */
+export async function loadSessionsFromBridge(tell?: (done: number, total: number) => void): Promise<void> {
   const files = getDesktopBridge()?.sessions;
   if (!files) return;
   try {
-    const texts = await files.list();
-    const stored = texts.map(readSessionText);
-    const fromFiles = normalizeStoredSessions(stored);
-    const known = new Set(fromFiles.map(({ id }) => id));
-    const toMove = loadStoredSessions().filter(({ id }) => !known.has(id));
+    const fromFiles = new Map<string, ListedSession>();
+    const listed = (await files.list()).map(({ id, head }) => ({
+      name: id,
+      session: readHead(head) as ListedSession | null,
+    }));
+    const unknown = listed.filter(({ session }) => !session);
+    const total = unknown.length;
+    let done = 0;
+    const readNext = async (): Promise<void> => {
+      for (let next = unknown.pop(); next; next = unknown.pop()) {
+        next.session = await readWhole(files, next.name).catch(() => null);
+        done += 1;
+        tell?.(done, total);
+      }
+    };
+    await Promise.all(Array.from({ length: READ_AT_ONCE }, readNext));
+    for (const { name, session } of listed) {
+      // Of copies that somebody else has made beside it, the file under its own name counts.
+      if (!session || (fromFiles.has(session.id) && session.id !== name)) continue;
+      fromFiles.set(session.id, session);
+      fileNames.set(session.id, name);
+    }
+    const toMove = loadStoredSessions().filter(({ id }) => !fromFiles.has(id));
     let allMoved = true;
     for (const session of toMove) {
       if (!(await files.write(session.id, JSON.stringify(session)))) allMoved = false;
     }
     // A copy left behind would bring a session back that is deleted later.
-    if (allMoved) writeStorage(FALLBACK_KEY, null);
-    storedList = [...fromFiles, ...toMove].sort((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
-    for (const session of storedList) written.set(session.id, session);
-    noteLogs(texts, stored);
+    if (allMoved) forgetStoredSessions();
+    storedList = [...fromFiles.values(), ...toMove].sort((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
+    for (const session of storedList) if (!unfinished.has(session)) written.set(session.id, session);
   } catch (error) {
     console.warn("The stored sessions could not be read.", error);
   }
 }
 
-/** Records as they were last written. Records are replaced, never changed, so identity tells. */
-const written = new Map<string, AgentSession>();
-/** Which files can go on growing: those whose records are just as they were stored. */
-function noteLogs(texts: readonly string[], stored: readonly unknown[]): void {
-  stored.forEach((record, i) => {
-    const session = record as AgentSession | null;
-    if (!session || written.get(session.id) !== session) return;
-    const text = texts[i] as string;
-    // What an ended turn had left to append is written whole at the next chance, as earlier versions read it.
-    if (text.includes(LOG_MARK) && !isBusy(session)) written.delete(session.id);
-    else logs.set(session.id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, text.length) });
-  });
+/** While the page works on one text, the shell fetches the next. */
+const READ_AT_ONCE = 3;
+
+/** Those whose files have another name than their id. */
+const fileNames = new Map<string, string>();
+const fileOf = (id: string) => fileNames.get(id) ?? id;
+
+/** Read with changes behind them that nothing goes on from: written whole at the next chance, as earlier versions read it. */
+const unfinished = new WeakSet<ListedSession>();
+
+interface ReadSession {
+  session: AgentSession;
+  /** Just as it was stored, so that its file can go on growing. */
+  isIntact: boolean;
 }
 
+function readStored({ text }: StoredText): ReadSession | null {
+  const record = readSessionText(text);
+  const [session] = normalizeStoredSessions([record]);
+  return session ? { session, isIntact: session === record } : null;
+}
+
+/** For a file without a head that fits: one of an earlier version, or of a session that was at work. */
+async function readWhole(files: SessionFiles, name: string): Promise<ListedSession | null> {
+  const stored = await files.read(name);
+  const read = stored && readStored(stored);
+  if (!read) return null;
+  const { session, isIntact } = read;
+  if (isBusy(session)) {
+    if (isIntact) noteLog(session.id, stored.text.length);
+    return session;
+  }
+  if (stored.text.includes(LOG_MARK)) {
+    unfinished.add(session);
+    return session;
+  }
+  const { pieces, notes } = notesOf(session);
+  for (const [index, piece] of pieces.entries()) await files.writePiece(name, index, piece);
+  await files.note(name, stored.stamp, notes);
+  return withoutEvents(session);
+}
+
+/** What happened in a session that rests. */
+export async function readEvents(id: string): Promise<SessionEvent[]> {
+  const stored = await getDesktopBridge()?.sessions.read(fileOf(id));
+  const read = stored && readStored(stored);
+  if (!stored || read?.session.id !== id) throw new Error("This conversation can't be read from the disk.");
+  if (read.isIntact) noteLog(id, stored.text.length);
+  return read.session.events;
+}
+
+/** Which of the words, in lower case, were said in which sessions. */
+export async function findInFiles(words: string[]): Promise<Map<string, FoundWords>> {
+  const found = (await getDesktopBridge()?.sessions.find(words)) ?? [];
+  const idOf = new Map([...fileNames].map(([id, name]) => [name, id]));
+  return new Map(found.map((hit) => [idOf.get(hit.id) ?? hit.id, hit]));
+}
+
+/** The record with what `readEvents` gave. */
+export function wake(session: RestingSession, events: SessionEvent[]): AgentSession {
+  const open = withEvents(session, events);
+  if (written.get(session.id) === session) written.set(session.id, open);
+  return open;
+}
+
+/** Null as long as something of it isn't on the disk, or still to come. */
+export function layToRest(session: AgentSession): RestingSession | null {
+  if (isBusy(session) || written.get(session.id) !== session) return null;
+  const resting = withoutEvents(session);
+  written.set(session.id, resting);
+  return resting;
+}
+
+/** Records as they were last written. Records are replaced, never changed, so identity tells. */
+const written = new Map<string, ListedSession>();
 /** What was appended to each file since it was written whole. */
 const logs = new Map<string, { size: number; limit: number }>();
 const LEAST_LOG_LIMIT = 1024 * 1024;
+const noteLog = (id: string, size: number) =>
+  logs.set(id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, size) });
 let writing = false;
 let inFlight = "";
 const RETRY_MS = 5000;
@@ -106,7 +155,7 @@ let retry: ReturnType<typeof setTimeout> | undefined;
 const awaited = new Map<string, (() => void)[]>();
 
 /** Awaited before something happens that the next start must know of. */
-export async function saveBefore(id: string, list: AgentSession[]): Promise<void> {
+export async function saveBefore(id: string, list: ListedSession[]): Promise<void> {
   if (!getDesktopBridge()) return;
   storedList = list;
   await new Promise<void>((resolve) => {
@@ -115,29 +164,41 @@ export async function saveBefore(id: string, list: AgentSession[]): Promise<void
   });
 }
 
-/** A running session's file grows by what is new. It is written whole at the end of a turn, or when that became much. */
-async function write(files: SessionFiles, next: AgentSession): Promise<boolean> {
+/**
+ * A running session's file grows by what is new. It is written whole at the end of a turn, or when that became much.
+ * The file of one that rests only ever grows: what it holds isn't here.
+ */
+async function write(files: SessionFiles, next: ListedSession): Promise<boolean> {
   const { id } = next;
   const before = written.get(id);
+  if (!next.events)
+    return files.append(fileOf(id), changeText(before ?? {}, next) as string, { head: headText(next) });
   const log = logs.get(id);
   const text = before && log && isBusy(next) && log.size < log.limit ? changeText(before, next) : null;
-  if (log && text !== null && (await files.append(id, text))) {
+  if (log && text !== null && (await files.append(fileOf(id), text))) {
     log.size += text.length;
     return true;
   }
+  return writeWhole(files, next);
+}
+
+async function writeWhole(files: SessionFiles, session: AgentSession): Promise<boolean> {
+  const { id } = session;
   logs.delete(id);
-  const pieces = piecesOf(next);
+  // Whoever is at work is read whole at the next start.
+  const { pieces, notes } = isBusy(session) ? { pieces: [] } : notesOf(session);
   let count = 0;
+  const send = (piece: string) => files.writePiece(fileOf(id), count++, piece);
+  for (const piece of pieces) if (!(await send(piece))) return false;
   let size = 0;
-  let piece = pieces.next().value as string;
-  for (const following of pieces) {
-    if (!(await files.writePiece(id, count, piece))) return false;
-    count += 1;
+  let last = "";
+  for (const piece of piecesOf(session)) {
+    if (last && !(await send(last))) return false;
     size += piece.length;
-    piece = following;
+    last = piece;
   }
-  if (!(await files.write(id, piece, count))) return false;
-  logs.set(id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, size + piece.length) });
+  if (!(await files.write(fileOf(id), last, count, notes))) return false;
+  noteLog(id, size);
   return true;
 }
 
@@ -146,10 +207,10 @@ async function writeChanged(): Promise<void> {
   const files = getDesktopBridge()?.sessions;
   if (!files || writing) return;
   writing = true;
-  const refused = new Set<AgentSession>();
+  const refused = new Set<ListedSession>();
   try {
     for (;;) {
-      const isDue = (s: AgentSession) => written.get(s.id) !== s && !refused.has(s);
+      const isDue = (s: ListedSession) => written.get(s.id) !== s && !refused.has(s);
       const next = storedList?.find((s) => awaited.has(s.id) && isDue(s)) ?? storedList?.find(isDue);
       if (!next) return;
       const waiting = awaited.get(next.id) ?? [];
@@ -173,32 +234,19 @@ async function writeChanged(): Promise<void> {
   }
 }
 
-const withoutImages = ({ promptImages: _, ...session }: AgentSession): AgentSession => session;
-
-function writeFallback(list: AgentSession[]): void {
-  const kept = list.slice(0, MAX_STORED_SESSIONS);
-  const trimmed = (budget: number) => kept.map((session) => trimSessionToBudget(session, budget));
-  const attempts: (() => AgentSession[])[] = [
-    ...SESSION_EVENT_BUDGETS.map((budget) => () => trimmed(budget)),
-    () => trimmed(100).map(withoutImages),
-    () =>
-      trimmed(100)
-        .map(withoutImages)
-        .map((session, i) => (i < FULL_IN_LAST_RESORT ? session : { ...session, events: [] })),
-  ];
-  for (const attempt of attempts) if (writeStorage(FALLBACK_KEY, JSON.stringify(attempt()))) return;
-}
-
-export function persistSessions(list: AgentSession[]): void {
+export function persistSessions(list: ListedSession[]): void {
   if (getDesktopBridge()) {
     storedList = list;
     void writeChanged();
-  } else writeFallback(list);
+  } else {
+    // Only the shell's files let a session rest.
+    storeInBrowser(list.filter((session) => session.events !== null));
+  }
   savedListeners.notify();
 }
 
 /** For a page that goes away and can't wait: everything that is not yet written is sent together. */
-export function persistSessionsAtOnce(list: AgentSession[]): void {
+export function persistSessionsAtOnce(list: ListedSession[]): void {
   const files = getDesktopBridge()?.sessions;
   if (!files) {
     persistSessions(list);
@@ -206,11 +254,15 @@ export function persistSessionsAtOnce(list: AgentSession[]): void {
   }
   const unsaved = list.filter((session) => written.get(session.id) !== session);
   for (const session of unsaved) {
-    const { id } = session;
+    const { id, events } = session;
     const before = written.get(id);
     // Nobody knows yet what became of a write that is under way.
-    const text = before && logs.has(id) && id !== inFlight ? changeText(before, session) : null;
-    const write = text === null ? files.write(id, [...piecesOf(session)].join("")) : files.append(id, text);
+    const canGrow = !events || (before && logs.has(id) && id !== inFlight);
+    const text = canGrow ? changeText(before ?? {}, session) : null;
+    const write =
+      text === null && events
+        ? files.write(fileOf(id), [...piecesOf(session)].join(""))
+        : files.append(fileOf(id), text ?? "", events ? undefined : { head: headText(session) });
     write.catch(() => false);
   }
 }
@@ -220,6 +272,6 @@ export async function deleteSessionFile(id: string): Promise<void> {
   logs.delete(id);
   if (storedList) storedList = storedList.filter((session) => session.id !== id);
   await getDesktopBridge()
-    ?.sessions.remove(id)
+    ?.sessions.remove(fileOf(id))
     .catch(() => false);
 }

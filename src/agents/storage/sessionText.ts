@@ -2,17 +2,18 @@
  * A session as text: whole, in pieces that are each written quickly, or only what has changed since it was last
  * written, which is all that a running session needs.
  */
-import { LOG_MARK } from "../../lib/logMark.ts";
+
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { LOG_MARK } from "../../lib/storedSessions.ts";
 import { eventsSince, joinTokens, placeOfEvents } from "../session/events.ts";
 import { isBusy } from "../session/record.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, ListedSession, SessionHead } from "../types.ts";
 
-const PIECE_LENGTH = 256 * 1024;
+export const PIECE_LENGTH = 256 * 1024;
 
 interface Change {
   /** Members with their new values. */
-  set: Partial<AgentSession>;
+  set: Partial<SessionHead>;
   gone: string[];
   events: SessionEvent[];
 }
@@ -32,14 +33,21 @@ export function* piecesOf(session: AgentSession): Generator<string> {
   yield `${text}]}`;
 }
 
-/** Null when only the whole text can tell what has changed. */
-export function changeText(before: AgentSession, now: AgentSession): string | null {
-  const events = eventsSince(placeOfEvents(before.events), now.events);
+/** Not among the members that a change sets: the events are told apart, and the others are made from them. */
+const isOwnMember = (name: string) => name !== "events" && name !== "changes";
+
+/** Null when only the whole text can tell what has changed. What rests has the events that were written. */
+export function changeText(before: Partial<ListedSession>, now: ListedSession): string | null {
+  const events = now.events
+    ? before.events && eventsSince(placeOfEvents(before.events), now.events)
+    : ([] as SessionEvent[]);
   if (!events) return null;
   const changed = Object.entries(now).filter(
-    ([name, value]) => name !== "events" && before[name as keyof AgentSession] !== value,
+    ([name, value]) => isOwnMember(name) && before[name as keyof SessionHead] !== value,
   );
-  const gone = Object.keys(before).filter((name) => now[name as keyof AgentSession] === undefined);
+  const gone = Object.keys(before).filter(
+    (name) => isOwnMember(name) && now[name as keyof SessionHead] === undefined,
+  );
   return JSON.stringify({ set: Object.fromEntries(changed), gone, events } satisfies Change);
 }
 

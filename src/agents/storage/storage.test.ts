@@ -10,7 +10,9 @@ import { writeFiles } from "../../services/testing/localService.ts";
 import { joinTokens } from "../session/events.ts";
 import { sessionDisplayTitle } from "../session/record.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, ListedSession } from "../types.ts";
+import { loadStoredSessions } from "./browserSessions.ts";
+import { normalizeStoredSessions } from "./storedRecord.ts";
 
 const tokens = (count: number, size = 1) =>
   Array.from(
@@ -54,7 +56,7 @@ const start = async () => {
   await storage.loadSessionsFromBridge();
   return storage;
 };
-const ids = (list: AgentSession[]) => list.map(({ id }) => id);
+const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id);
 const filesOf = ({ userData }: TestShell) => readdirSync(path.join(userData, "sessions")).sort();
 const writes = ({ calls }: TestShell) => calls.filter((call) => call.startsWith("sessions:write"));
 
@@ -94,7 +96,6 @@ test("whatever a session's file holds, its thread can be shown", async () => {
       event({ type: "todos", items: "all" }),
     ].map((entry) => ({ events: [...tokens(2), entry] })),
   ];
-  const { normalizeStoredSessions } = await start();
   const sessions = normalizeStoredSessions(odd.map((fields, i) => ({ ...session(`${i}`), ...fields })));
   expect(sessions).toHaveLength(odd.length);
   for (const stored of sessions) {
@@ -191,7 +192,8 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
       await running.settled();
       vi.resetModules();
       storage = await start();
-      const [found] = storage.listSessions() as [AgentSession];
+      const [listed] = storage.listSessions() as [ListedSession];
+      const found = listed.events ? listed : storage.wake(listed, await storage.readEvents("a"));
       expect({ ...found, events: joinTokens(found.events) }).toEqual({
         ...now,
         events: joinTokens(now.events),
@@ -245,7 +247,7 @@ test("a disk that takes nothing is told, and tried again until it does", async (
 });
 
 test("without a shell, long sessions are cut until they fit into the browser's storage", async () => {
-  const { persistSessions, loadStoredSessions } = await start();
+  const { persistSessions } = await start();
   const list = Array.from({ length: 20 }, (_, i) => session(`${i}`, { events: tokens(3000, 100) }));
   persistSessions(list);
   const stored = loadStoredSessions();

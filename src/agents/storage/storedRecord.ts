@@ -1,6 +1,8 @@
 /** Session files are written by this application, but also by disks, sync tools and people. */
 import { isRecord } from "../../lib/isRecord.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { tidyEvents } from "../session/events.ts";
+import { dropLeadingEmptyTurns } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 
 type Kind = "text" | "number" | "list" | "texts" | "record" | "flag";
@@ -86,7 +88,7 @@ function isEvent(event: unknown): event is SessionEvent {
 }
 
 /** Without the members and events that are of another kind than they must be; the same record when all are. */
-export function soundRecord(stored: Partial<AgentSession>): Partial<AgentSession> {
+function soundRecord(stored: Partial<AgentSession>): Partial<AgentSession> {
   const entries = Object.entries(stored);
   const sound = entries.filter(
     ([name, value]) => (name === "sessionId" && value === null) || hasKind(value, SESSION_MEMBERS.get(name)),
@@ -95,4 +97,28 @@ export function soundRecord(stored: Partial<AgentSession>): Partial<AgentSession
   return record.events?.every(isEvent) === false
     ? { ...record, events: record.events.filter(isEvent) }
     : record;
+}
+
+function toSession(stored: Partial<AgentSession> | null): AgentSession | null {
+  if (typeof stored !== "object" || stored === null || typeof stored.id !== "string") return null;
+  const entry = soundRecord(stored);
+  const events = tidyEvents(Array.isArray(entry.events) ? entry.events : []);
+  const isComplete =
+    entry === stored && entry.events === events && entry.lanes && typeof entry.goal === "string";
+  const missing = { title: "", status: "completed", sessionId: null, createdAt: 0, lanes: {} } as const;
+  const session = isComplete ? entry : { ...missing, ...entry, goal: `${entry.goal ?? ""}`, events };
+  return dropLeadingEmptyTurns(session as AgentSession);
+}
+
+/** Drops what is no record; puts the events of the others in order, each once. */
+export function normalizeStoredSessions(list: unknown): AgentSession[] {
+  if (!Array.isArray(list)) return [];
+  return list.flatMap((entry) => {
+    try {
+      return toSession(entry) ?? [];
+    } catch {
+      // One damaged record must not keep the others from the user.
+      return [];
+    }
+  });
 }

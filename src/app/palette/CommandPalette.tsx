@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useState } from "react";
 import { Modal } from "../controls/Modal.tsx";
 import { ShortcutKeys } from "../controls/ShortcutKeys.tsx";
 import { Icon, type IconName } from "../icons/Icon.tsx";
@@ -29,6 +29,8 @@ interface CommandPaletteProps {
   commands: readonly PaletteCommand[];
   /** Further results for a query that is not blank; listed as they come. */
   search?(query: string): PaletteCommand[];
+  /** What takes a moment to be found; listed last. */
+  searchFurther?(query: string): Promise<PaletteCommand[]>;
   /** Chooses and orders the rows in the palette's place. */
   rank?(query: string, commands: readonly PaletteCommand[]): PaletteCommand[];
   title?: string;
@@ -44,6 +46,7 @@ interface CommandPaletteProps {
 export function CommandPalette({
   commands,
   search,
+  searchFurther,
   rank = rankCommands,
   title = "Command palette",
   placeholder = "Search files, actions, agents…",
@@ -54,10 +57,12 @@ export function CommandPalette({
   const [query, setQuery] = useState("");
   const [active, setActive] = useState(0);
   const listId = useId();
-  const rows = useMemo(
+  const further = useFurther(query, searchFurther);
+  const found = useMemo(
     () => [...rank(query, commands), ...(query.trim() ? (search?.(query) ?? []) : [])],
     [query, commands, search, rank],
   );
+  const rows = [...found, ...further];
   const current = rows[active];
 
   const run = (command: PaletteCommand | undefined) => {
@@ -124,6 +129,25 @@ export function CommandPalette({
       </footer>
     </Modal>
   );
+}
+
+const NOTHING: PaletteCommand[] = [];
+
+/** Results of an earlier query would stand under the user's next key. */
+function useFurther(query: string, search: CommandPaletteProps["searchFurther"]): PaletteCommand[] {
+  const [found, setFound] = useState({ query: "", rows: NOTHING });
+  useEffect(() => {
+    if (!search || !query.trim()) return;
+    let isWanted = true;
+    search(query).then(
+      (rows) => isWanted && setFound({ query, rows }),
+      () => undefined,
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [query, search]);
+  return found.query === query ? found.rows : NOTHING;
 }
 
 interface PaletteRowProps {

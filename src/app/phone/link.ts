@@ -64,7 +64,7 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
     deviceId ??= await register();
     if (signal.aborted) return;
     const id = deviceId;
-    const work = await putRemoteSnapshot(id, buildRemoteSnapshot(agents.sessions()));
+    const work = await putRemoteSnapshot(id, await buildRemoteSnapshot(agents.sessions()));
     for (const pairing of work?.pairings ?? []) {
       if (signal.aborted) return;
       if (asked.has(pairing.id)) continue;

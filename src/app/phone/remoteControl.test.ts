@@ -69,20 +69,20 @@ test("each message stands before what came of it", () => {
   ]);
 });
 
-test("an agent that asks something is shown as waiting, with its question last", () => {
+test("an agent that asks something is shown as waiting, with its question last", async () => {
   const waiting = session({ followUps: ["go"], queued: ["then this"], question: "Tea or coffee?" });
-  const [seen] = buildRemoteSnapshot([waiting]);
+  const [seen] = await buildRemoteSnapshot([waiting]);
   expect(seen?.status).toBe("waiting");
   expect(seen?.lines.map(({ text }) => text)).toEqual(["Fix it", "go", "then this", "Tea or coffee?"]);
 });
 
-test("the newest thirty sessions are sent, archived ones are not", () => {
+test("the newest thirty sessions are sent, archived ones are not", async () => {
   const sessions = Array.from({ length: 40 }, (_, at) =>
     session({ id: `s${at}`, createdAt: at, archived: at === 39, workspaceRoot: "/home/ada/app/" }),
   );
-  const sent = buildRemoteSnapshot(sessions);
+  const sent = await buildRemoteSnapshot(sessions);
   const old = session({ id: "old", createdAt: 0, turnStartedAt: 50 });
-  expect(buildRemoteSnapshot([...sessions, old])[0]?.id).toBe("old");
+  expect((await buildRemoteSnapshot([...sessions, old]))[0]?.id).toBe("old");
   expect([sent.length, sent[0]?.id, sent.at(-1)?.id, sent[0]?.workspace]).toEqual([30, "s38", "s9", "app"]);
 });
 

@@ -25,6 +25,8 @@ export interface RemoteSession {
   question?: string | undefined;
   /** Names it when a message can answer it. */
   questionId?: string | undefined;
+  /** In place of the events of one that rests: they are on the disk. */
+  readLines?(): Promise<readonly RemoteLine[]>;
   /** The events by prompt; without them all messages of the user stand at the end. */
   turns?(): readonly (readonly SessionEvent[])[];
 }
@@ -33,22 +35,23 @@ const MOST_SESSIONS = 30;
 const MOST_LINES = 60;
 const LONGEST_LINE = 2000;
 
-export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteAgentSnapshot[] {
+export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): Promise<RemoteAgentSnapshot[]> {
   const updatedAt = (session: RemoteSession) =>
     session.finishedAt ?? session.turnStartedAt ?? session.createdAt;
-  return sessions
+  const sent = sessions
     .filter((session) => !session.archived)
     .sort((a, b) => updatedAt(b) - updatedAt(a))
     .slice(0, MOST_SESSIONS)
-    .map((session) => ({
+    .map(async (session) => ({
       id: session.id.slice(0, 80),
       title: (session.title || session.goal).slice(0, 200),
       status: session.question ? "waiting" : session.status,
       workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
       updated_at: new Date(updatedAt(session)).toISOString(),
-      lines: linesOf(session),
+      lines: [...((await session.readLines?.()) ?? linesOf(session))],
       ...(session.questionId && { question_id: session.questionId }),
     }));
+  return Promise.all(sent);
 }
 
 /** Records are replaced, never changed: only those of agents at work are read anew in each round. */

@@ -1,4 +1,4 @@
-import type { AgentSession, AgentStatus } from "../../agents/types.ts";
+import type { AgentStatus, SessionHead } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import type { AgentThreadProps } from "../state/types.ts";
 
@@ -7,7 +7,7 @@ const statusDotClass = (status: AgentStatus): string =>
     status
   ] ?? "";
 
-const tabLabel = ({ name, title }: AgentSession, index: number) =>
+const tabLabel = ({ name, title }: SessionHead, index: number) =>
   name || (index === 0 ? title : `Sub-session ${index}`);
 
 /** The session and those that share its worktree. */

@@ -1,6 +1,6 @@
 /** What the thread view is given by the view that shows it. */
 import type { ReactNode } from "react";
-import type { AgentSession, FileMarkChanges, SessionChoices } from "../../agents/types.ts";
+import type { AgentSession, FileMarkChanges, SessionChoices, SessionHead } from "../../agents/types.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
 import type { ImageAttachment, ImageThumbnail } from "../../services/images.ts";
@@ -77,7 +77,7 @@ export interface AgentThreadProps {
   onForkAt?: (turn: number, eventCount: number) => void;
   onAnswerQuestion?: (cardId: string, answers: QuestionAnswer[]) => void;
   /** Sessions that share the worktree. */
-  tabs?: readonly AgentSession[];
+  tabs?: readonly SessionHead[];
   activeTabId?: string;
   onSelectTab?: (id: string) => void;
   onNewSubSession?: () => void;

@@ -1,7 +1,7 @@
 /** Sends an agent back to work that stops before the checklist of its goal is done. */
 import { lastAgentSummary } from "../../agents/session/record.ts";
 import { hasCompleted, promptTurnsOfSession } from "../../agents/session/turns.ts";
-import type { AgentFleet, AgentSession, AgentStatus } from "../../agents/types.ts";
+import type { AgentFleet, AgentStatus, ListedSession } from "../../agents/types.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 
 const MAX_GOAL_NUDGES = 3;
@@ -32,7 +32,7 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
   const statuses = new Map<string, AgentStatus>();
   const nudges = new Map<string, number>();
 
-  async function nudge({ id, worktree, workspaceRoot, turnStartedAt }: AgentSession): Promise<void> {
+  async function nudge({ id, worktree, workspaceRoot, turnStartedAt }: ListedSession): Promise<void> {
     const { content } = await readFile(GOAL_FILE, worktree || workspaceRoot);
     const items = uncheckedGoalItems(content);
     const { agents, followUp } = fleet();
@@ -44,7 +44,7 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
     await followUp(id, goalNudgePrompt(items));
   }
 
-  return async (sessions: readonly AgentSession[]): Promise<void> => {
+  return async (sessions: readonly ListedSession[]): Promise<void> => {
     const nudged: Promise<void>[] = [];
     for (const session of sessions) {
       const { id, status, goal } = session;
@@ -53,6 +53,7 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
       const hasFinished = status === "completed" && before !== undefined && before !== "completed";
       if (
         !hasFinished ||
+        !session.events ||
         !isGoalSkillPrompt(goal) ||
         !hasCompleted(promptTurnsOfSession(session).at(-1) ?? [])
       )

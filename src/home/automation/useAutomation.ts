@@ -1,9 +1,9 @@
 /** What goes on by itself while the home is shown. */
 import { useEffect, useMemo } from "react";
 import { setChatLookup } from "../../agents/context/index.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
-import { searchSessions, sessionTranscriptText } from "../transcripts.ts";
+import { searchRestingSessions, searchSessions, sessionTranscriptText } from "../transcripts.ts";
 import { createGoalWatcher } from "./goalNudges.ts";
 import { startLoopTicker } from "./sessionLoopTicker.ts";
 
@@ -11,7 +11,7 @@ export function useSessionLoops(host: HomeHost): void {
   useEffect(() => startLoopTicker(() => host.fleet), [host]);
 }
 
-export function useGoalNudges(host: HomeHost, sessions: readonly AgentSession[]): void {
+export function useGoalNudges(host: HomeHost, sessions: readonly ListedSession[]): void {
   const watch = useMemo(() => createGoalWatcher(() => host.fleet), [host]);
   useEffect(() => void watch(sessions), [watch, sessions]);
 }
@@ -19,10 +19,13 @@ export function useGoalNudges(host: HomeHost, sessions: readonly AgentSession[])
 /** Finds the conversations that prompts mention. */
 export function useChatLookup(host: HomeHost): void {
   useEffect(() => {
-    setChatLookup((name) => {
+    setChatLookup(async (name) => {
       const sessions = host.fleet.agents;
-      const [hit] = searchSessions(sessions, name, 1);
-      const session = sessions.find(({ id }) => id === hit?.id);
+      const [hit = null] = [
+        ...searchSessions(sessions, name, 1),
+        ...(await searchRestingSessions(sessions, name, 1)),
+      ];
+      const session = hit && (await host.fleet.open(hit.id));
       return hit && session ? { title: hit.title, text: sessionTranscriptText(session) } : null;
     });
     return () => setChatLookup(null);

@@ -72,7 +72,7 @@ const SUMMARY_INSTRUCTION =
 
 /** Goes on in a fresh session that knows the old one by its summary only. */
 export async function compactSession(host: HomeHost, id = host.selected): Promise<string> {
-  const session = host.fleet.agents.find((agent) => agent.id === id);
+  const session = id && (await host.fleet.open(id));
   if (!session) return "No active session to compact.";
   let summary: string;
   try {

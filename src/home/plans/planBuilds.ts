@@ -1,6 +1,6 @@
 /** Which session built which plan last, so that the plan can be built anew from where that one began. */
 
-import type { AgentSession } from "../../agents/types.ts";
+import type { SessionHead } from "../../agents/types.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -22,7 +22,7 @@ export function rememberPlanBuild(plan: PlanRecord, sessionId: string): void {
  * The session whose changes a restart takes back. Another project may have a plan of the same name: its
  * sessions don't count.
  */
-export function lastPlanBuild(plan: PlanRecord, sessions: readonly AgentSession[]): AgentSession | undefined {
+export function lastPlanBuild(plan: PlanRecord, sessions: readonly SessionHead[]): SessionHead | undefined {
   const id = Object.hasOwn(builds.get(), keyOf(plan)) ? builds.get()[keyOf(plan)] : undefined;
   return sessions.find(
     (session) =>

@@ -1,14 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { toPagePixels, viewSize } from "../../app/popup/measure.ts";
 import { type Box, placePopup } from "../../app/popup/place.ts";
 import { createdText, rootFolderName } from "./labels.ts";
 
 /** What a row has no room for. The pointer goes through it to the rows. */
-export function SessionHoverCard({ session, row }: { session: AgentSession; row: Box }) {
+export function SessionHoverCard({ session, row }: { session: ListedSession; row: Box }) {
   const place = (card: HTMLElement | null) => {
     if (!card) return;
     const size = { width: card.offsetWidth, height: card.offsetHeight };

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import type { Box } from "../../app/popup/place.ts";
 import { useStored } from "../../app/useStored.ts";
@@ -33,7 +33,7 @@ import { useGitPolls } from "./useGitPolls.ts";
 import "./sessionList.css";
 
 export interface SessionListProps {
-  agents: readonly AgentSession[];
+  agents: readonly ListedSession[];
   selected: string | null;
   /** The selected session is on the screen. */
   homeActive: boolean;
@@ -90,7 +90,7 @@ export function SessionList(props: SessionListProps) {
   const watermark = getReadWatermark();
   const open = groups.filter(({ key }) => !collapsed.has(key)).flatMap((group) => group.agents);
   const tabStop = open.some(({ id }) => id === selected) ? selected : open[0]?.id;
-  const row = (session: AgentSession) => {
+  const row = (session: ListedSession) => {
     const path = sessionCheckoutPath(session);
     return (
       <SessionRow

@@ -1,5 +1,5 @@
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -12,7 +12,7 @@ type Operations = Pick<
   "onSetPinned" | "onSetDone" | "onSetArchived" | "onOpenToSide" | "onFork" | "onRemove"
 >;
 interface SessionMenuProps extends Operations {
-  session: AgentSession;
+  session: ListedSession;
   at: Box;
   onStartRename(): void;
   onClose(): void;
@@ -58,7 +58,7 @@ export function SessionMenu(props: SessionMenuProps) {
   );
 }
 
-const confirmCloudDelete = (session: AgentSession) =>
+const confirmCloudDelete = (session: ListedSession) =>
   confirmAction({
     title: `Delete "${sessionDisplayTitle(session)}"?`,
     message: "This removes the run and its transcript from the cloud for everyone, and cannot be undone.",

@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import { SESSION_DRAG_TYPE } from "../../services/dragAndDrop/index.ts";
@@ -28,7 +28,7 @@ export interface SessionRowActions {
 }
 
 interface SessionRowProps {
-  session: AgentSession;
+  session: ListedSession;
   isActive: boolean;
   isUnread: boolean;
   isRenaming: boolean;
@@ -97,7 +97,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   );
 });
 
-function StatusDot({ session }: { session: AgentSession }) {
+function StatusDot({ session }: { session: ListedSession }) {
   const { state, title } = sessionStatusDot(session);
   return (
     <span className="sl-lead" data-tip={title}>
@@ -147,7 +147,7 @@ function RowBody(props: SessionRowProps) {
 }
 
 interface ChipsProps {
-  session: AgentSession;
+  session: ListedSession;
   display: readonly string[];
   branch: string | undefined;
 }
@@ -173,7 +173,7 @@ function Chips({ session, display, branch }: ChipsProps) {
 }
 
 interface NameFieldProps {
-  session: AgentSession;
+  session: ListedSession;
   onDone(text?: string): void;
 }
 

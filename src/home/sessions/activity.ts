@@ -1,7 +1,7 @@
 /** What a session is doing, when it last did something, and whether the user has seen that. */
 
 import { isBusy, pendingInputRequest } from "../../agents/session/record.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { formatAge } from "../../lib/format/time.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../../services/localStore.ts";
@@ -10,15 +10,15 @@ import { getReadWatermark } from "../../services/sessionView.ts";
 export const sessionActivityTime = ({
   createdAt = 0,
   finishedAt = 0,
-}: Partial<Pick<AgentSession, "createdAt" | "finishedAt">>): number => Math.max(createdAt, finishedAt);
+}: Partial<Pick<ListedSession, "createdAt" | "finishedAt">>): number => Math.max(createdAt, finishedAt);
 
 /** Waits for an answer of the user. A session that has ended waits for nothing. */
-const hasOpenRequest = (session: AgentSession): boolean =>
-  isBusy(session) && pendingInputRequest(session) !== null;
+const hasOpenRequest = (session: ListedSession): boolean =>
+  session.events !== null && isBusy(session) && pendingInputRequest(session) !== null;
 
 export type SessionBucket = "archived" | "done" | "needs-attention" | "working" | "draft";
 
-export function sessionBucket(session: AgentSession): SessionBucket {
+export function sessionBucket(session: ListedSession): SessionBucket {
   if (session.archived) return "archived";
   if (session.done) return "done";
   if (session.status === "failed" || hasOpenRequest(session)) return "needs-attention";
@@ -26,7 +26,7 @@ export function sessionBucket(session: AgentSession): SessionBucket {
   return session.status === "completed" ? "done" : "draft";
 }
 
-export function sessionStatusDot(session: AgentSession): { state: string; title: string } {
+export function sessionStatusDot(session: ListedSession): { state: string; title: string } {
   if (session.status === "failed") return { state: "is-fail", title: "Failed" };
   if (hasOpenRequest(session)) return { state: "is-wait", title: "Waiting on your answer" };
   if (isBusy(session)) return { state: "is-run", title: "Working" };
@@ -48,7 +48,7 @@ export function markSessionRead(id: string, now = Date.now()): void {
   }));
 }
 
-export function isSessionUnread(session: AgentSession, watermark = getReadWatermark()): boolean {
+export function isSessionUnread(session: ListedSession, watermark = getReadWatermark()): boolean {
   const readAt = Math.max(watermark, readTimes.get()[session.id] ?? 0);
   return session.unread === true || sessionActivityTime(session) > readAt;
 }

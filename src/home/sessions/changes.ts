@@ -1,24 +1,14 @@
 /** The files that a session's diffs have changed: how many lines, and in which folder. */
-import { incrementalFold } from "../../agents/session/incremental.ts";
-import type { AgentSession } from "../../agents/types.ts";
-import { countDiffLines, type LineCounts } from "../../app/diff/diffText.ts";
+import { changedFilesOf, type WithChanges } from "../../agents/session/changedFiles.ts";
+import type { ListedSession } from "../../agents/types.ts";
+import type { LineCounts } from "../../app/diff/diffText.ts";
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath, pathWithin, withoutTrailingSeparators } from "../../lib/paths.ts";
 
-const countsByPath = incrementalFold(
-  () => new Map<string, LineCounts>(),
-  (files, event) => {
-    if (event.type !== "diff" || !event.path) return;
-    const { add, del } = countDiffLines(event.unified ?? "");
-    const before = files.get(event.path);
-    files.set(event.path, { add: (before?.add ?? 0) + add, del: (before?.del ?? 0) + del });
-  },
-);
-
-export function countSessionDiff(session: AgentSession, mode: "total" | "unreviewed"): LineCounts {
-  const { reviewed = {}, reverted = {}, events } = session;
+export function countSessionDiff(session: ListedSession, mode: "total" | "unreviewed"): LineCounts {
+  const { reviewed = {}, reverted = {} } = session;
   const total = { add: 0, del: 0 };
-  for (const [path, { add, del }] of countsByPath(events)) {
+  for (const [path, { add, del }] of changedFilesOf(session)) {
     if (Object.hasOwn(reverted, path) || (mode === "unreviewed" && Object.hasOwn(reviewed, path))) continue;
     total.add += add;
     total.del += del;
@@ -47,11 +37,11 @@ function readChangedPlaces(changed: readonly string[]): ChangedPlaces {
 }
 
 /** Whether a file that the session's agent has changed is one of these, which are relative to a folder. */
-export function hasChangesAmong(session: AgentSession, folder: string, changed: readonly string[]): boolean {
-  const { events, reverted = {}, worktree, workspaceRoot = "" } = session;
+export function hasChangesAmong(session: ListedSession, folder: string, changed: readonly string[]): boolean {
+  const { reverted = {}, worktree, workspaceRoot = "" } = session;
   const root = pathOnHost(worktree || workspaceRoot);
   const { files, newFolders } = readChangedPlaces(changed);
-  return [...countsByPath(events).keys()].some((path) => {
+  return changedFilesOf(session).some(([path]) => {
     const absolute = path.startsWith("/") ? path : joinPath(root, path);
     const own = !Object.hasOwn(reverted, path) && pathWithin(pathOnHost(folder), absolute);
     return own && (files.has(own) || newFolders.some((start) => own.startsWith(start)));
@@ -61,13 +51,13 @@ export function hasChangesAmong(session: AgentSession, folder: string, changed: 
 const segmentsOf = (path: string) => path.split("/").filter(Boolean);
 
 /** The folder strictly below the workspace root in which all changes lie, if there is one. */
-export function commonChangedDir({
-  workspaceRoot = "",
-  events,
-}: Pick<AgentSession, "workspaceRoot" | "events">): string | undefined {
+export function commonChangedDir(
+  session: WithChanges & Pick<ListedSession, "workspaceRoot">,
+): string | undefined {
+  const { workspaceRoot = "" } = session;
   const root = withoutTrailingSeparators(pathOnHost(workspaceRoot));
   let shared: string[] | undefined;
-  for (const path of countsByPath(events).keys()) {
+  for (const [path] of changedFilesOf(session)) {
     if (!path.startsWith("/") && !root) continue;
     const absolute = path.startsWith("/") ? path : `${root}/${path}`;
     if (root && !absolute.startsWith(`${root}/`)) continue;

@@ -1,17 +1,18 @@
 /** The checkout in which a session works, and what git and the host say of it. */
-import type { AgentSession } from "../../agents/types.ts";
+import { changedFilesOf } from "../../agents/session/changedFiles.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { createListeners } from "../../lib/listeners.ts";
 import { getCurrentPullRequest } from "../../services/git/pullRequests.ts";
 import { getRepoStatus, type RepoStatus } from "../../services/repos/index.ts";
 import { commonChangedDir, hasChangesAmong } from "./changes.ts";
 
-export const sessionEnvironment = ({ worktree }: Pick<AgentSession, "worktree">): "cloud" | "local" =>
+export const sessionEnvironment = ({ worktree }: Pick<ListedSession, "worktree">): "cloud" | "local" =>
   worktree?.startsWith("cloud:") ? "cloud" : "local";
 
-const checkoutPaths = new WeakMap<AgentSession, { path: string | undefined }>();
+const checkoutPaths = new WeakMap<ListedSession, { path: string | undefined }>();
 
-export function sessionCheckoutPath(session: AgentSession): string | undefined {
+export function sessionCheckoutPath(session: ListedSession): string | undefined {
   let known = checkoutPaths.get(session);
   if (!known) {
     known = { path: findCheckoutPath(session) };
@@ -20,7 +21,7 @@ export function sessionCheckoutPath(session: AgentSession): string | undefined {
   return known.path;
 }
 
-function findCheckoutPath(session: AgentSession): string | undefined {
+function findCheckoutPath(session: ListedSession): string | undefined {
   if (sessionEnvironment(session) === "cloud") return undefined;
   return session.worktree || commonChangedDir(session) || session.workspaceRoot || undefined;
 }
@@ -98,13 +99,13 @@ export function gitBadgeFor(
 }
 
 /** What others have left uncommitted or unpushed in the same folder says nothing about this session. */
-export function sessionGitBadge(session: AgentSession): GitBadge | undefined {
+export function sessionGitBadge(session: ListedSession): GitBadge | undefined {
   const path = sessionCheckoutPath(session);
   const status = path ? getRepoStatus(path) : undefined;
   if (!path || !status) return undefined;
   const dirty = status.dirty && hasChangesAmong(session, path, status.changed);
   const badge = gitBadgeFor({ ...status, dirty }, getPullRequestStatus(path));
-  const hasWork = session.worktree || session.events.some(({ type }) => type === "diff");
+  const hasWork = session.worktree || changedFilesOf(session).length > 0;
   return hasWork || badge?.startsWith("pr-") ? badge : undefined;
 }
 

@@ -1,7 +1,7 @@
 /** Which sessions the list shows, in which groups and order. */
 
 import { isBusy } from "../../agents/session/record.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { baseName, pathTail, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { hostedRepoName, remoteRepoPath } from "../../services/git/remoteUrls.ts";
@@ -20,7 +20,7 @@ import { prStateFilterValue, sessionEnvironment, sessionGitBadge } from "./check
 export interface SessionGroup {
   key: string;
   label: string;
-  agents: AgentSession[];
+  agents: ListedSession[];
   /** The open folder that an empty group stands for. */
   root?: string;
 }
@@ -35,7 +35,7 @@ const SOURCE = "desktop";
 const BUCKET_FILTERS = ["needs-attention", "working", "draft", "done"];
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-function passesStatusFilter(session: AgentSession, status: readonly string[]): boolean {
+function passesStatusFilter(session: ListedSession, status: readonly string[]): boolean {
   const bucket = sessionBucket(session);
   if (bucket === "archived") return false;
   // With no status but "unread" chosen, the unread ones are what the user wants to see.
@@ -43,17 +43,17 @@ function passesStatusFilter(session: AgentSession, status: readonly string[]): b
   return onlyUnread ? isSessionUnread(session) : status.includes(bucket);
 }
 
-const sessionPassesFilters = (session: AgentSession, prefs: SessionViewPrefs): boolean =>
+const sessionPassesFilters = (session: ListedSession, prefs: SessionViewPrefs): boolean =>
   passesStatusFilter(session, prefs.status) &&
   prefs.status.includes(prStateFilterValue(sessionGitBadge(session))) &&
   passesPlaceFilters(session, prefs);
 
-const passesPlaceFilters = (session: AgentSession, { env, source }: SessionViewPrefs) =>
+const passesPlaceFilters = (session: ListedSession, { env, source }: SessionViewPrefs) =>
   env.includes(sessionEnvironment(session)) && source.includes(SOURCE);
 
 // Labels
 
-type Place = Pick<AgentSession, "workspaceRoot">;
+type Place = Pick<ListedSession, "workspaceRoot">;
 
 function workspaceGroupLabel({ workspaceRoot }: Place): string {
   if (!workspaceRoot) return "Primary workspace";
@@ -99,7 +99,7 @@ function folderPlace(place: Place, groupBy: "repository" | "workspace"): GroupPl
   return { key: `repo:${label}`, label, order };
 }
 
-function groupPlaceOf(session: AgentSession, groupBy: SessionViewPrefs["groupBy"]): GroupPlace {
+function groupPlaceOf(session: ListedSession, groupBy: SessionViewPrefs["groupBy"]): GroupPlace {
   if (session.pinned) return { key: PINNED_GROUP_KEY, label: "Pinned", order: -1 };
   switch (groupBy) {
     case "updated":
@@ -121,14 +121,14 @@ function groupPlaceOf(session: AgentSession, groupBy: SessionViewPrefs["groupBy"
 
 // Groups
 
-const newestFirst = (a: AgentSession, b: AgentSession) => sessionActivityTime(b) - sessionActivityTime(a);
-const isWaiting = (session: AgentSession) => sessionStatusDot(session).state === "is-wait";
-const busyFirst = (a: AgentSession, b: AgentSession) =>
+const newestFirst = (a: ListedSession, b: ListedSession) => sessionActivityTime(b) - sessionActivityTime(a);
+const isWaiting = (session: ListedSession) => sessionStatusDot(session).state === "is-wait";
+const busyFirst = (a: ListedSession, b: ListedSession) =>
   Number(isWaiting(b)) - Number(isWaiting(a)) || Number(isBusy(b)) - Number(isBusy(a)) || newestFirst(a, b);
 
 /** Pinned sessions come first, in a group of their own; open folders have a group also without sessions. */
 function groupSessions(
-  sessions: readonly AgentSession[],
+  sessions: readonly ListedSession[],
   prefs: SessionViewPrefs,
   openFolders: readonly WorkspaceFolder[] = [],
 ): SessionGroup[] {
@@ -169,7 +169,7 @@ function groupSessions(
 
 /** All that the list shows. The status filters don't apply to archived sessions, which come last. */
 export function shownGroups(
-  sessions: readonly AgentSession[],
+  sessions: readonly ListedSession[],
   prefs: SessionViewPrefs,
   openFolders: readonly WorkspaceFolder[],
 ): SessionGroup[] {

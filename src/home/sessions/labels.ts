@@ -1,4 +1,4 @@
-import type { AgentSession } from "../../agents/types.ts";
+import type { SessionHead } from "../../agents/types.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -6,10 +6,10 @@ import { relativeAge } from "./activity.ts";
 import { sessionEnvironment } from "./checkout.ts";
 
 /** "" for a session that began without an open folder. */
-export const rootFolderName = ({ workspaceRoot }: Pick<AgentSession, "workspaceRoot">): string =>
+export const rootFolderName = ({ workspaceRoot }: Pick<SessionHead, "workspaceRoot">): string =>
   workspaceRoot ? baseName(workspaceRoot) : "";
 
-export function machineLabel(session: AgentSession): string {
+export function machineLabel(session: SessionHead): string {
   if (sessionEnvironment(session) === "cloud") return "Cloud sandbox";
   const host = hostOfFolder(session.workspaceRoot ?? "");
   if (host) return host;

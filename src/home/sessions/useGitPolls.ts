@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { getRepoStatus, refreshRepoStatus } from "../../services/repos/index.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
@@ -73,7 +73,7 @@ function followChanges(paths: readonly string[]): () => void {
 }
 
 /** Keeps the git state of the sessions' checkouts fresh while they are shown. */
-export function useGitPolls(sessions: readonly AgentSession[]): void {
+export function useGitPolls(sessions: readonly ListedSession[]): void {
   const key = [...new Set(sessions.map(sessionCheckoutPath))].filter(Boolean).sort().join("\n");
   useEffect(() => {
     if (!key) return;

@@ -1,12 +1,12 @@
 import { useEffect } from "react";
-import type { AgentFleet, AgentSession } from "../../agents/types.ts";
+import type { AgentFleet, SessionHead } from "../../agents/types.ts";
 import { markSessionRead, sessionActivityTime } from "./activity.ts";
 
 /** What is on the screen is read, also what happens there later; opening a session takes off its mark. */
 export function useReadMarks(
   { setUnread }: Pick<AgentFleet, "setUnread">,
   selected: string | null,
-  shown: readonly AgentSession[],
+  shown: readonly SessionHead[],
 ): void {
   useEffect(() => {
     if (selected) setUnread(selected, false);

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo } from "react";
 import { bringBackWorktree } from "../../agents/fleet/clearUp.ts";
 import { sessionRoot } from "../../agents/fleet/requests.ts";
-import type { AgentSession } from "../../agents/types.ts";
+import type { AgentSession, SessionHead } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { showError, showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
@@ -40,13 +40,13 @@ const fromAfar = (host: string) => ({
   onHandoff: undefined,
 });
 
-interface SessionThreadProps {
+export interface SessionThreadProps {
   session: AgentSession;
   /** Must stay the same while the home is shown. */
   host: HomeHost;
   tools: WindowTools;
   /** Its family, where there is room for tabs. */
-  tabs?: readonly AgentSession[] | undefined;
+  tabs?: readonly SessionHead[] | undefined;
   /** Other models' results of the same prompt are there to choose from. */
   isCompared: boolean;
   /** Beside others: whether this one hides them. */
@@ -64,7 +64,8 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
     const run = (work: Promise<unknown>) => void work.catch(showError);
     /** Whoever writes to an archived one goes on with it, and needs its folder after the agent is done. */
     const takeBack = () => now().archived && host.fleet.setArchived(id, false);
-    const selectCopy = (copy: string | null) => copy && host.select(copy);
+    const selectCopy = (copying: Promise<string | null>) =>
+      run(copying.then((copy) => copy && host.select(copy)));
     return {
       onCancel: () => host.fleet.cancel(id),
       onFollowUp: (...message) => {

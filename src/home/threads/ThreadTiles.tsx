@@ -1,17 +1,18 @@
 import { type DragEvent, type MouseEvent, useEffect, useState } from "react";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { SESSION_DRAG_TYPE } from "../../services/dragAndDrop/index.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
-import { SessionThread, type WindowTools } from "./SessionThread.tsx";
+import { OpenedThread } from "./OpenedThread.tsx";
+import type { WindowTools } from "./SessionThread.tsx";
 import { inSteadyOrder } from "./tiles.ts";
 import { useFamilyTabs } from "./useFamilyTabs.ts";
 import "./threadTiles.css";
 
 interface ThreadTilesProps {
   /** The selected one first; at least one. */
-  tiles: readonly AgentSession[];
-  sessions: readonly AgentSession[];
+  tiles: readonly ListedSession[];
+  sessions: readonly ListedSession[];
   selected: string | null;
   host: HomeHost;
   tools: WindowTools;
@@ -56,7 +57,7 @@ export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTi
             if (isPlainPress(event)) host.select(session.id);
           }}
         >
-          <SessionThread
+          <OpenedThread
             session={session}
             host={host}
             tools={tools}
@@ -72,7 +73,7 @@ export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTi
 }
 
 /** Another result of the same comparison that hasn't been put away. */
-const isRival = (other: AgentSession, { id, compareGroup }: AgentSession): boolean =>
+const isRival = (other: ListedSession, { id, compareGroup }: ListedSession): boolean =>
   compareGroup !== undefined && other.compareGroup === compareGroup && other.id !== id && !other.archived;
 
 function acceptSession(event: DragEvent): void {

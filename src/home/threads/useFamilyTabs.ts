@@ -1,15 +1,15 @@
 import { useRef } from "react";
-import type { AgentSession } from "../../agents/types.ts";
+import type { ListedSession } from "../../agents/types.ts";
 import { familyOf } from "./tiles.ts";
 
 const TAB_FIELDS = ["id", "name", "title", "goal", "displayGoal", "status"] as const;
 
 /** The same list until a tab looks different: its sessions may be streaming. */
 export function useFamilyTabs(
-  sessions: readonly AgentSession[],
-  session: AgentSession | undefined,
-): readonly AgentSession[] | undefined {
-  const last = useRef<readonly AgentSession[]>([]);
+  sessions: readonly ListedSession[],
+  session: ListedSession | undefined,
+): readonly ListedSession[] | undefined {
+  const last = useRef<readonly ListedSession[]>([]);
   if (!session) return undefined;
   const family = familyOf(sessions, session);
   const isSame =

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { changesToCommit, filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
 import { isOneIgnored } from "../../services/git/gitignore.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
@@ -32,6 +32,8 @@ export async function readNextCommit(folder: string, wanted: readonly string[] =
   };
 }
 
+const CHANGE_MS = 250;
+
 /** Read once the card is shown, and again after each change; null until then. */
 export function useNextCommit(
   folder: string | null | undefined,
@@ -39,20 +41,30 @@ export function useNextCommit(
 ): NextCommit | null {
   const [next, setNext] = useState<NextCommit | null>(null);
   const key = wanted.join("\0");
+  const lookedAt = useRef("");
   useEffect(() => {
     if (!folder) return;
     let turn = 0;
-    const follow = () => {
+    let timer: ReturnType<typeof setTimeout>;
+    const look = () => {
       const current = ++turn;
       readNextCommit(folder, key ? key.split("\0") : []).then(
         (read) => current === turn && setNext(read),
         () => {},
       );
     };
-    follow();
-    const stop = onWorkspaceChanged(follow);
+    // A command may change files by the hundred, each of which is told.
+    const lookSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(look, CHANGE_MS);
+    };
+    if (lookedAt.current === folder) lookSoon();
+    else look();
+    lookedAt.current = folder;
+    const stop = onWorkspaceChanged(lookSoon);
     return () => {
       turn = -1;
+      clearTimeout(timer);
       stop();
     };
   }, [folder, key]);

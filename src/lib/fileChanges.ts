@@ -36,6 +36,8 @@ export interface OwnPart {
   /** "all": the file as it is; "part": with `text` instead; "none": nothing, or nobody can tell. */
   part: "all" | "part" | "none";
   text?: string;
+  /** SHA-256 of the file where all of it belongs there. */
+  hash?: string;
   /** The file also holds changes that don't belong there. */
   isMixed: boolean;
   /** Against the last commit. */

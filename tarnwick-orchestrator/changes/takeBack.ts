@@ -17,7 +17,7 @@ import {
   writeState,
 } from "./fileState.ts";
 import { type Change, joinChanges, withChanges, withoutChanges } from "./history.ts";
-import type { KeptFiles } from "./keptFiles.ts";
+import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
 type Named = Change<string | null> & { isAside?: boolean };
@@ -182,7 +182,10 @@ export async function planCommit(
   const [before, after] = [textOf(committed), textOf(result)];
   const shown = path.relative(root, file);
   const unified = before === undefined || after === undefined ? "" : fileDiff(shown, before, after);
-  if (!isMixed) return { part: "all", isMixed, unified };
+  if (!isMixed) {
+    const hash = now && !isLink(now.name) ? idOf(now.content) : undefined;
+    return { part: "all", isMixed, unified, ...(hash && { hash }) };
+  }
   // A file that only one side has can't be committed in part.
   return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;
 }

@@ -4,6 +4,7 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { CHANGED_MEANWHILE } from "../../services/git/commit.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
@@ -99,7 +100,13 @@ export function createAutoCommit(sessions: SessionList): (session: AgentSession)
     const { committedUntil = "" } = sessions.get(session.id) ?? session;
     // Only the local service's own: the window may have another clock.
     const news = session.events.filter(({ type, at }) => CHANGES.has(type) && at > committedUntil);
-    if (!(await commitNews(session, news, folder))) return;
+    const tryIt = () => commitNews(session, news, folder);
+    // The user may be at work in the same files.
+    const tryAgain = (error: unknown) => {
+      if (messageOf(error).includes(CHANGED_MEANWHILE)) return tryIt();
+      throw error;
+    };
+    if (!(await tryIt().catch(tryAgain).catch(tryAgain))) return;
     const until = news.map(({ at }) => at).toSorted();
     sessions.patch(session.id, { committedUntil: until.at(-1) ?? committedUntil });
   }

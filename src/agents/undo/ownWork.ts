@@ -18,9 +18,10 @@ export async function findOwnWork(
 ): Promise<OwnWork> {
   const parts = await findOwnParts(folder, changes);
   return {
-    files: parts.flatMap(({ path, part, text = "" }) =>
-      part === "none" ? [] : [part === "all" ? path : { path, text }],
-    ),
+    files: parts.flatMap(({ path, part, text = "", hash }) => {
+      if (part === "none") return [];
+      return part === "part" ? { path, text } : hash ? { path, hash } : path;
+    }),
     mixed: parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : [])),
     diff: parts.map(({ unified }) => unified).join("\n"),
   };

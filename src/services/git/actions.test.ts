@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
@@ -6,7 +7,7 @@ import { openTestWorkspace } from "../testing/workspace.ts";
 import { askForTrustBy, trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
-import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
+import { CHANGED_MEANWHILE, commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
 import { branchCommitPush, commitChanges, commitForPullRequest, filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
@@ -200,6 +201,22 @@ it("commits only the given part of a file, though a hook formats and adds the wh
   expect(git(root, "log", "--format=%s").split("\n")[0]).toBe("some");
   expect(await changesOf(root)).toEqual([" M a b.txt"]);
   expect(readFileSync(path.join(root, "a b.txt"), "utf8")).toBe("one;\n2\nhalf\n");
+});
+
+it("commits no line that somebody writes while the files are read", async () => {
+  const names = ["a.txt", "b \\ 'c'\n.txt"];
+  const root = createRepository(workspace, "writing", Object.fromEntries(names.map((name) => [name, "1\n"])));
+  writeFiles(root, Object.fromEntries(names.map((name) => [name, "2\n"])));
+  const once = "if mkdir .git/once 2>/dev/null; then echo half >>a.txt; fi; cat";
+  writeFiles(root, { ".git/info/attributes": "*.txt filter=meanwhile\n" });
+  git(root, "config", "filter.meanwhile.clean", once);
+  trustRoot(root);
+  const hash = createHash("sha256").update("2\n").digest("hex");
+  const files = names.map((path) => ({ path, hash }));
+  expect(await commitFiles("ours", files, root)).toEqual({ ok: false, output: `${CHANGED_MEANWHILE}\n` });
+  writeFiles(root, { "a.txt": "2\n" });
+  expect(await commitFiles("ours", files, root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual([]);
 });
 
 it("keeps what others commit while the files are read", async () => {

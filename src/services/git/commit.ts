@@ -43,11 +43,15 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
   commitUnlessFalse(root, () => runGit(`commit -m ${quoteShellArg(message)}`, root));
 
-/** A file as it is on disk, or with another text. */
-export type FileToCommit = string | { path: string; text: string };
+/** A file as it is on disk, which `hash` tells if that matters, or with another text. */
+export type FileToCommit = string | { path: string; text: string } | { path: string; hash: string };
+
+/** Why `commitFiles` has done nothing, where somebody has written a file since its hash was taken. */
+export const CHANGED_MEANWHILE = "The files were changed in this moment. Try again.";
 
 /** As much as one command line surely takes. */
 const PATHS_AT_ONCE = 500;
+const HASHES_AT_ONCE = 250;
 const TEXT_AT_ONCE = /[\s\S]{1,20000}/gu;
 
 /**
@@ -66,7 +70,13 @@ export async function commitFiles(
   const paths = files.map((file) => quotePath(typeof file === "string" ? file : file.path));
   for (let index = 0; index < paths.length; index += PATHS_AT_ONCE)
     lines.push(`printf '%s\\0' ${paths.slice(index, index + PATHS_AT_ONCE).join(" ")} >>${list}`);
-  const texts = files.filter((file) => typeof file !== "string");
+  const hashes = files.flatMap((file) => (typeof file !== "string" && "hash" in file ? file : []));
+  for (let index = 0; index < hashes.length; index += HASHES_AT_ONCE) {
+    const some = hashes.slice(index, index + HASHES_AT_ONCE);
+    lines.push(`printf '%s\\0' ${some.map(({ path }) => quotePath(path)).join(" ")} >>${list}.seen
+printf '%s\\n' ${some.map(({ hash }) => quoteShellArg(hash)).join(" ")} >>${list}.hashes`);
+  }
+  const texts = files.flatMap((file) => (typeof file !== "string" && "text" in file ? file : []));
   for (const [index, { text }] of texts.entries())
     for (const piece of text.match(TEXT_AT_ONCE) ?? [""])
       lines.push(`printf %s ${quoteShellArg(piece)} >>${list}.${index}`);
@@ -89,6 +99,13 @@ is_whole() {
   committed=$(git rev-parse "HEAD:./$2") &&
     [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
 }
+is_as_seen() {
+  [ -s "$list.seen" ] || return 0
+  if command -v sha256sum >/dev/null; then sum="sha256sum"
+  elif command -v shasum >/dev/null; then sum="shasum -a 256"
+  else return 0; fi
+  xargs -0 $sum -- <"$list.seen" | sed 's/^\\\\//; s/ .*//' | cmp -s - "$list.hashes"
+}
 tip() { git rev-parse --verify --quiet HEAD; }
 fill() {
   base=$(tip)
@@ -99,6 +116,7 @@ export GIT_INDEX_FILE="$list.index"
 cp -p "$(git rev-parse --absolute-git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null
 # Large files take a while. What others commit meanwhile would be taken back.
 while fill || exit 1; [ "$(tip)" != "$base" ]; do :; done
+is_as_seen || { echo ${quoteShellArg(CHANGED_MEANWHILE)}; exit 1; }
 git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
 again=
 ${texts.map(({ path }, index) => `if is_whole ${index} ${quotePath(path)}; then put_text ${index} ${quotePath(path)} && again=1 || exit 1; fi`).join("\n")}

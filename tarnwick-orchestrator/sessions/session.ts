@@ -65,7 +65,8 @@ export class Session {
   readonly #history: HistoryFile;
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
-  #before: HistoryStep = {};
+  /** The conversation before the newest prompt, when that came in this process. */
+  #before: HistoryStep | null = null;
   #finished: Promise<void> = Promise.resolve();
 
   private constructor(
@@ -176,8 +177,10 @@ export class Session {
 
   /** `without`: a message that may have been answered by now, and is left out all the same. */
   settledHistory(without?: string): HistoryStep {
+    const { state } = this.#parts.history;
     const isLeftOut = without !== undefined && without === this.messageId;
-    return this.#turn || isLeftOut ? this.#before : copyOf(this.#parts.history.state);
+    const before = this.#turn || isLeftOut ? (this.#before ?? copyBefore(state, without ?? "")) : null;
+    return before ?? copyOf(state);
   }
 
   historyBefore(prompt: string): HistoryStep | null {

@@ -16,7 +16,12 @@ import {
 import { questions, toasts } from "../../app/notices/notices.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { listCheckpoints } from "../../services/git/checkpoints.ts";
-import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import {
+  continueSession,
+  copySession,
+  resolveCard,
+  setOrchestratorOverride,
+} from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
@@ -838,6 +843,24 @@ test("a fork from before a prompt that is on its way knows all that was said", a
   const [blue] = told.filter((text) => text.includes("take blue"));
   expect(blue).toContain("Red or blue.");
   expect(blue).not.toContain("take red");
+});
+
+test("a copy without the newest message knows the earlier ones, also after the service has ended", async () => {
+  const id = await launch("common past");
+  await finished(id);
+  await fleet.followUp(id, "word ORIGINAL");
+  await finished(id);
+  await service.stop();
+  service = await startTestService(folders, model.url);
+  setOrchestratorOverride(service.client.base);
+  const { sessionId, messageId } = get(id);
+  const copy = copySession(sessionId as string, { without: messageId });
+  const asked = model.requests.length;
+  await continueSession(copy, "word COPY", { model_class: "varo-frontier", spend_chunk_usd: 0 });
+  await vi.waitFor(() => expect(model.requests.length).toBeGreaterThan(asked));
+  const told = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(told).toContain("common past");
+  expect(told).not.toContain("ORIGINAL");
 });
 
 test("forks stand on their own and are named once", async () => {

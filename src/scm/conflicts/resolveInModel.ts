@@ -7,6 +7,7 @@ export function resolveInModel(
   choice: ConflictChoice,
   sides: { ours: string; theirs: string; markSize: number },
 ): void {
+  const last = choice === "current" ? sides.ours : sides.theirs;
   const edits = conflictPlaces(model.getValue(1), sides.markSize).map(([from, to]) => {
     // With the end of its last line, so that a place can vanish without an empty line.
     const range = model.validateRange({
@@ -15,7 +16,10 @@ export function resolveInModel(
       endLineNumber: to + 1,
       endColumn: 1,
     });
-    return { range, text: resolveConflictMarkers(model.getValueInRange(range, 1), choice, sides) };
+    const text = resolveConflictMarkers(model.getValueInRange(range, 1), choice, sides);
+    // The last mark has brought a line end that the file may not have had.
+    const isEnd = to + 1 === model.getLineCount() && model.getLineLength(to + 1) === 0;
+    return { range, text: isEnd && !last.endsWith("\n") ? text.replace(/\n$/, "") : text };
   });
   model.pushStackElement();
   model.pushEditOperations([], edits, () => null);

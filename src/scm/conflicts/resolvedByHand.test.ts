@@ -6,12 +6,27 @@ import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
 import { updateEditorSettings } from "../../services/settings/editorSettings.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { resolveInModel } from "./resolveInModel.ts";
 
 const workspace = await openTestWorkspace();
 beforeAll(loadTestCodeEditor, 120_000);
 
 const FILE = "a é.txt";
 const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
+
+it("ends a file as the side does that was taken", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const sides = { ours: "a\nours", theirs: "a\ntheirs\n", markSize: 7 };
+  for (const [choice, result] of [
+    ["current", sides.ours],
+    ["incoming", sides.theirs],
+  ] as const) {
+    const model = editor.createModel("a\n<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> other\n");
+    resolveInModel(model, choice, sides);
+    expect(model.getValue()).toBe(result);
+    model.dispose();
+  }
+});
 
 it("knows what somebody has put right, in part or not yet saved, from what git wrote", async () => {
   const { isResolvedByHand, listWithoutMarks } = await import("./resolvedByHand.ts");

@@ -601,6 +601,10 @@ test("a sign-in goes through the provider and back", async () => {
   const page = await fetch(authorize_url);
   expect(await page.text()).toContain("You're signed in");
   expect(await settled("web")).toMatchObject({ state: "ready", tools: ["web__ping"] });
+  // Begun once more, and left.
+  await client.json("/v1/mcp/authorize", { name: "web" });
+  await client.json("/v1/mcp/reload", {});
+  expect((await settled("web"))?.state).toBe("ready");
   await client.json("/v1/mcp/signout", { name: "web" });
   expect((await settled("web"))?.state).toBe("needs_auth");
 

@@ -78,6 +78,8 @@ export class SignIn implements OAuthClientProvider {
   readonly #options: SignInOptions;
   readonly #state = randomBytes(24).toString("base64url");
   #verifier = "";
+  /** The user is on the way to new credentials. The old ones serve until those have come. */
+  #isAnew = false;
   /** The code that a provider gives the user, and the client's secret, go back to that provider. */
   #provider: OAuthDiscoveryState | undefined;
   /** Where the user signs in. */
@@ -127,11 +129,13 @@ export class SignIn implements OAuthClientProvider {
   }
 
   async tokens(): Promise<OAuthTokens | undefined> {
+    if (this.#isAnew) return undefined;
     return (await this.#options.credential.read()).tokens;
   }
 
   async saveTokens(tokens: OAuthTokens): Promise<void> {
     await this.#options.credential.update({ tokens });
+    this.#isAnew = false;
   }
 
   /** The token to try after the server has refused this one; null when the user has to sign in. */
@@ -200,7 +204,7 @@ export class SignIn implements OAuthClientProvider {
     if (!isKnown && metadata && !metadata.registration_endpoint) {
       throw manual("It doesn't let applications register themselves.");
     }
-    await this.#options.credential.update({ tokens: undefined });
+    this.#isAnew = true;
     try {
       await auth(this, { serverUrl, ...place, ...(scope && { scope }) });
     } catch (error) {

@@ -116,6 +116,25 @@ test("credentials are for runs on the environment's repositories, by those who m
   await expect(valuesFor(eve, open, shared)).rejects.toThrow("doesn't exist");
 });
 
+test("what was kept for a deleted repository goes to nobody who makes another of its name", async () => {
+  const make = (who: TestAccount, visibility: string) =>
+    who.json<{ id: string; slug: string }>("/v1/core/repos", { name: "Vault", visibility });
+  const { id, slug } = await make(ada, "private");
+  const url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
+  const environment = await ada.json<{ id: string }>("/v1/environments", {
+    name: "Vault",
+    spec: { repos: [{ url }] },
+  });
+  await ada.json(`/v1/environments/${environment.id}/secrets`, { name: "KEY", value: "terces" }, "PUT");
+  await ada.json(`/v1/core/repos/${id}`, undefined, "DELETE");
+  const taken = await make(bob, "internal");
+  expect(taken.slug).not.toBe(slug);
+  const request = { environmentId: environment.id, repoUrl: url };
+  expect((await environmentForRun(cloud.services, bob.account, request))?.secrets).toEqual([]);
+  await bob.json(`/v1/core/repos/${taken.id}`, undefined, "DELETE");
+  expect((await make(ada, "private")).slug, "the same again for whoever had it").toBe(slug);
+});
+
 test("credentials go only into commands of somebody who may use them, also when they are added later", async () => {
   const { id: repository, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
     name: "Deployed",

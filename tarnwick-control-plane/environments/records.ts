@@ -89,6 +89,15 @@ export const environmentMigrations: Migrations = {
        version = (SELECT version FROM environments e WHERE e.id = environment_id),
        account_id = (SELECT account_id FROM environment_versions v
          WHERE v.environment_id = environment_setups.environment_id AND v.version = 1);`,
+    `-- Hosted repositories that were deleted before: whoever made one at such an address would get the credentials
+     INSERT OR IGNORE INTO git_former_addresses
+       SELECT tenant_id, iif(slug LIKE '%.git', substr(slug, 1, length(slug) - 4), slug), '' FROM (
+         SELECT e.tenant_id, rtrim(trim(substr(r.value ->> 'url',
+             instr(r.value ->> 'url', e.tenant_id || '/') + length(e.tenant_id) + 1)), '/') AS slug
+         FROM environments e JOIN environment_versions v ON v.environment_id = e.id,
+           json_each(v.spec, '$.repos') r
+         WHERE instr(r.value ->> 'url', e.tenant_id || '/') > 0);
+     DELETE FROM git_former_addresses WHERE (tenant_id, slug) IN (SELECT tenant_id, slug FROM git_repositories);`,
   ],
 };
 

@@ -31,6 +31,14 @@ export const repositoryMigrations: Migrations = {
      UPDATE git_repositories SET owner_id =
        (SELECT id FROM accounts WHERE tenant_id = git_repositories.tenant_id AND role = 'owner')
        WHERE visibility = 'internal' AND owner_id IN (SELECT id FROM accounts WHERE ended_at IS NOT NULL);`,
+    `-- Of deleted repositories: clones, automations and environments with credentials still lead there
+     CREATE TABLE git_former_addresses (
+       tenant_id TEXT NOT NULL,
+       slug TEXT NOT NULL,
+       -- Only they can have it again
+       owner_id TEXT NOT NULL,
+       PRIMARY KEY (tenant_id, slug)
+     ) WITHOUT ROWID;`,
   ],
 };
 
@@ -138,7 +146,7 @@ export function addRepository(
       id,
       account.tenantId,
       account.id,
-      freeSlug(db, account.tenantId, fields.name),
+      freeSlug(db, account, fields.name),
       fields.name,
       fields.description,
       fields.default_branch,
@@ -161,7 +169,8 @@ function requireFreeName(db: Database, account: Account, name: string, except = 
   if (isTaken) throw failure(409, `There is already a repository “${name}”.`);
 }
 
-function freeSlug(db: Database, tenantId: string, name: string): string {
+/** One that leads to nothing of others, nor ever did. */
+function freeSlug(db: Database, { id, tenantId }: Account, name: string): string {
   const wanted =
     name
       .normalize("NFKD")
@@ -172,10 +181,26 @@ function freeSlug(db: Database, tenantId: string, name: string): string {
       .slice(0, 80) || "repository";
   for (let number = 1; ; number++) {
     const slug = number === 1 ? wanted : `${wanted}-${number}`;
-    if (!db.get("SELECT 1 FROM git_repositories WHERE tenant_id = ? AND slug = ?", tenantId, slug))
-      return slug;
+    const isTaken = db.get(
+      `SELECT 1 FROM git_repositories WHERE tenant_id = ?1 AND slug = ?2
+       UNION ALL SELECT 1 FROM git_former_addresses WHERE tenant_id = ?1 AND slug = ?2 AND owner_id <> ?3`,
+      tenantId,
+      slug,
+      id,
+    );
+    if (!isTaken) return slug;
   }
 }
+
+export const removeRepository = (db: Database, id: string): void =>
+  db.transaction(() => {
+    db.run(
+      `INSERT OR REPLACE INTO git_former_addresses
+       SELECT tenant_id, slug, owner_id FROM git_repositories WHERE id = ?`,
+      id,
+    );
+    db.run("DELETE FROM git_repositories WHERE id = ?", id);
+  });
 
 export type RepositoryChanges = Partial<NewCoreRepository & { archived: boolean }>;
 

@@ -35,6 +35,7 @@ import {
   addRepository,
   changeRepository,
   listRepositories,
+  removeRepository,
   repositoryMigrations,
   requireKeeper,
   requireRepository,
@@ -184,7 +185,7 @@ function mountRepositories(app: App, services: Services): void {
     const { account } = c.var;
     const repository = open(c);
     requireKeeper(repository, account);
-    db.run("DELETE FROM git_repositories WHERE id = ?", repository.id);
+    removeRepository(db, repository.id);
     audit(
       db,
       account,

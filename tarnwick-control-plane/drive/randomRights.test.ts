@@ -98,7 +98,7 @@ async function comeBack(person: Person): Promise<void> {
   person.hasLeft = false;
 }
 
-const SEEDS = process.env.SEEDS ? process.env.SEEDS.split(",").map(Number) : [1, 2, 45, 4507];
+const SEEDS = process.env.SEEDS ? process.env.SEEDS.split(",").map(Number) : [1, 2, 45, 4507, 90008];
 test.each(SEEDS)(
   "whatever happens, rights are those of the tree (seed %i)",
   async (seed) => {

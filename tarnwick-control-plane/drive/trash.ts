@@ -105,7 +105,8 @@ function levelBefore(
     .filter(({ sharedWith }) => [account.id, "workspace"].includes(sharedWith))
     .reduce<Level | null>((most, { level }) => (reaches(most, level) ? most : level), null);
   // Of a folder that isn't known any more, whoever deleted the file was an owner.
-  const isOwn = owner_id === account.id || (around === undefined && deleted_by === account.id);
+  const isUnknown = parent_id !== null && around === undefined;
+  const isOwn = owner_id === account.id || (isUnknown && deleted_by === account.id);
   return levelInside(around, { isOwn, shared });
 }
 

@@ -46,14 +46,21 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
 
   routes.post("/steps", async (context) => {
     const { root, files } = await readBody(context, stepsBody);
-    const results: StepResult[] = [];
-    // A file may come where a folder was, or the other way round.
-    const removedFirst = files.toSorted((a, b) => Number(a.to !== null) - Number(b.to !== null));
-    for (const { path: name, from, to } of removedFirst) {
-      const take = async () =>
+    const take = async ({ path: name, from, to }: (typeof files)[number]): Promise<StepResult> => {
+      const step = async () =>
         takeStep(roots.resolve(root), locate(root, name, [from, to]), { from, to }, kept);
-      results.push({ path: name, problem: await take().catch(messageOf) });
-    }
+      return { path: name, problem: await step().catch(messageOf) };
+    };
+    // A file may come where a folder was, or the other way round.
+    const removed = await inTurns(
+      files.filter(({ to }) => to === null),
+      take,
+    );
+    const written = await inTurns(
+      files.filter(({ to }) => to !== null),
+      take,
+    );
+    const results = [...removed, ...written];
     return context.json(results);
   });
 

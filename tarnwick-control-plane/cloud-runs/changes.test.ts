@@ -6,7 +6,7 @@ import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
 import { beginAt } from "../workplace/ground.ts";
 import { gitAt, gitInside, takeInNested } from "../workplace/workspace.ts";
 import { readChanges } from "./changes.ts";
-import { commitWork } from "./publish.ts";
+import { commitWork } from "./commitWork.ts";
 
 let folder: string;
 let sandbox: Sandbox;

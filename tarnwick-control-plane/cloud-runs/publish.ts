@@ -24,27 +24,11 @@ import {
   type Source,
   type SourceServices,
 } from "../workplace/source.ts";
-import { gitAt, type Site, takeInNested } from "../workplace/workspace.ts";
+import { gitAt, type Site } from "../workplace/workspace.ts";
 import { hasOwnBranch } from "./branches.ts";
+import { commitWork, hasUnknownSubmodules } from "./commitWork.ts";
 import type { RunDesk } from "./desk.ts";
 import type { PullTexts } from "./records.ts";
-
-const SUBMODULE = "160000";
-
-/** Whatever the agent left in the files, but for commits of submodules that nobody else could get. */
-export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
-  const git = gitAt(sandbox, place, signal);
-  await takeInNested(sandbox, place, "all", signal);
-  await git(["add", "--all"]);
-  const readStaged = async () =>
-    (await git(["diff", "--cached", "--raw", "-z", "--no-renames"])).split("\0").filter(Boolean);
-  const staged = await readStaged();
-  const submodules = staged.filter((_, index) => staged[index - 1]?.split(" ")[1] === SUBMODULE);
-  for (const name of submodules)
-    if (await git(["-C", name, "rev-list", "-n1", "HEAD", "--not", "--remotes"]))
-      await git(["reset", "--quiet", "--", name]);
-  if ((await readStaged()).length > 0) await git(["commit", "--quiet", "-m", message]);
-}
 
 const PACKED = "commits.bundle";
 const MOST_TRIES = 5;
@@ -95,6 +79,10 @@ export async function pushWork(
       desk.progress({ ground });
     }
     await comeBack(git, ground.start, branch);
+    if (ground.start && (await hasUnknownSubmodules(git, ground.start))) {
+      await uncommit(git, ground.start);
+      await commitWork(site, title);
+    }
     const head = await publicHead(git, ground, isOwn ? (desk.run().progress.base?.commit ?? "") : null);
     const unknown = ["--not", "--remotes=origin"];
     if (!head || (await git(["rev-list", "--count", head, ...unknown])) === "0")

@@ -101,13 +101,34 @@ test("what is left in a submodule is told, and keeps no other work from being pu
   const setup_commands = ["git init -q lib; git -C lib commit -q --allow-empty -m Begin"];
   const spec = { repos: [{ url: project.url }], setup_commands };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Lib", spec });
-  const commits =
-    "touch b.txt lib/c; git add b.txt; git -C lib add c; git -C lib commit -qm c; git commit -qm b";
+  const commits = "touch b.txt lib/c; git -C lib add c; git -C lib commit -qm c; git add .; git commit -qm b";
   const id = await launch(project.url, `run \`${commits}; touch lib/d\``, { environment_id });
   expect(await watch(id)).toContainEqual(
     expect.objectContaining({ step: "not_pushed", content: "lib: c, d" }),
   );
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
+});
+
+test("a submodule that others have moved on isn't moved back", async () => {
+  const project = await makeProject();
+  const begin = "commit -q --allow-empty -m Begin";
+  const move = async () => {
+    await client.git(`${project.name}/lib`, "commit", "-q", "--allow-empty", "-m", "Begin");
+    await client.push(project.name, "main", { ".gitmodules": '[submodule "lib"]\npath = lib\nurl = ../lib' });
+  };
+  await client.git(project.name, "init", "-q", "lib");
+  await move();
+  const setup_commands = [`git init -q ../up; git -C ../up ${begin}; git clone -q ../up lib`];
+  const spec = { repos: [{ url: project.url }], setup_commands };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Lib", spec });
+  const id = await launch(project.url, "create b.txt with one", { environment_id });
+  await watch(id);
+  await endPull(project, 1, "merge");
+  await client.git(project.name, "pull", "-q", "--no-recurse-submodules", "origin", "main");
+  await move();
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+  await watch(id);
+  expect(await ada.json(`/v1/core/repos/${project.id}/pulls/2`)).toMatchObject({ changed_files: 1 });
 });
 
 test("a branch in the way of the run's own is named before the agent begins", async () => {

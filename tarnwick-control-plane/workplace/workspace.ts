@@ -112,10 +112,17 @@ export function openWorkplace(
   });
 }
 
-/** What the project's setup has put there, such as a hook, could refuse what the user is to see. */
-const WITHOUT_REFUSALS = ["core.hooksPath=/dev/null", "commit.gpgSign=false", "core.safecrlf=false"].flatMap(
-  (setting) => ["-c", setting],
-);
+/**
+ * What the project's setup has put there, such as a hook, could refuse what the user is to see. Nor can submodules be
+ * fetched from in here: only the setup may have had access to them.
+ */
+const WITHOUT_REFUSALS = [
+  "core.hooksPath=/dev/null",
+  "commit.gpgSign=false",
+  "core.safecrlf=false",
+  "submodule.recurse=false",
+  "fetch.recurseSubmodules=false",
+].flatMap((setting) => ["-c", setting]);
 
 /** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
 export async function inWorkplace<T>(

@@ -142,9 +142,11 @@ function doStep(services: Services, run: WorkflowRun, step: WorkflowStep): strin
     return isMet ? step.then : step.else;
   }
   if (step.type === "agent") {
+    const account = findAccount(services.db, run.account_id);
+    if (!account) return addTakeover(run, step);
     run.status = "running";
     try {
-      markStep(run, "running", { task_id: assign(services, run, step) });
+      markStep(run, "running", { task_id: assign(services, account, run, step) });
     } catch (error) {
       markStep(run, "failed");
       end(run, "failed", messageOf(error));
@@ -166,9 +168,26 @@ function doStep(services: Services, run: WorkflowRun, step: WorkflowStep): strin
   return null;
 }
 
-function assign(services: Services, run: WorkflowRun, step: WorkflowStep & { type: "agent" }): string {
-  const account = findAccount(services.db, run.account_id);
-  if (!account) throw failure(409, "Whoever started this run has no account any more.");
+const LONGEST_APPROVAL_HOURS = 168;
+
+/** Nobody is left to pay for the step: a manager is asked before it. Answers the id of that approval. */
+function addTakeover(run: WorkflowRun, { id: next }: WorkflowStep): string {
+  const [id, type, name] = [newId("step"), "approval", "Take over"] as const;
+  const message =
+    "Whoever started this run has left. When you approve, it goes on in your name, and you pay for it.";
+  const place = run.steps.findIndex((step) => step.id === next);
+  const approval = { id, type, name, message, timeout_hours: LONGEST_APPROVAL_HOURS };
+  run.definition.steps = run.definition.steps.toSpliced(place, 0, approval);
+  run.steps = run.steps.toSpliced(place, 0, { id, type, name, status: "pending" });
+  return id;
+}
+
+function assign(
+  services: Services,
+  account: Account,
+  run: WorkflowRun,
+  step: WorkflowStep & { type: "agent" },
+): string {
   const values = valuesOf(run);
   const { text, data, steps } = nameValues(`${step.title}\n\n${step.instructions}`, values);
   const title = fillIn(step.title, values);

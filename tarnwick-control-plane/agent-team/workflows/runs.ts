@@ -108,9 +108,10 @@ export function requireRun(db: Database, account: Account, id: string): Workflow
 
 export const storeRun = (db: Database, run: WorkflowRun): number =>
   db.run(
-    `UPDATE run_workflow_runs SET account_id = ?, status = ?, current_step = ?, steps = ?, taken = ?, cost_usd = ?, error = ?,
-       ended_at = ? WHERE id = ?`,
+    `UPDATE run_workflow_runs SET account_id = ?, definition = ?, status = ?, current_step = ?, steps = ?, taken = ?,
+       cost_usd = ?, error = ?, ended_at = ? WHERE id = ?`,
     run.account_id,
+    JSON.stringify(run.definition),
     run.status,
     run.current_step,
     JSON.stringify(run.steps),

@@ -114,6 +114,22 @@ test("a workflow whose publisher has left says so, and runs again for whoever pu
   expect(await post()).toBe(202);
 });
 
+test("a run that waits when its starter leaves goes on with the manager who takes it over", async () => {
+  const cy = await cloud.signUp("Cy", ada);
+  const id = await create([{ id: "pause", type: "wait", minutes: 60 }, work("a", "One."), work("b", "Two.")]);
+  await publish(id);
+  await cy.json(`/v1/run/workflows/${id}/runs`, { input: {} });
+  await ada.page("/dashboard/end-access", { person: cy.account.id });
+  await cloud.services.clock.runDue(new Date(Date.now() + 2 * 3600_000));
+  const [run] = await runsOf(id);
+  expect(run).toMatchObject({
+    status: "waiting",
+    steps: [{ status: "done" }, { type: "approval", status: "waiting" }, { id: "a" }, { id: "b" }],
+  });
+  await ada.json(`/v1/run/workflow-runs/${run?.id}/approve`, { decision: "approve", note: "" });
+  expect(await ended(id)).toMatchObject([{ status: "succeeded", error: null }]);
+});
+
 test("a workflow runs by itself only as long as its publisher may publish one", async () => {
   const dan = await cloud.signUp("Dan", ada);
   await ada.page("/dashboard/roles", { manager: dan.account.id });

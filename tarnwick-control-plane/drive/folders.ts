@@ -32,6 +32,16 @@ export const folderMigrations: Migrations = {
          SELECT i.owner_id FROM items i JOIN accounts a ON a.id = i.owner_id AND a.ended_at IS NULL
          WHERE i.id = item_id)
        WHERE level < 3 AND account_id <> 'workspace';`,
+    `-- Of those, what was given by people whose own right had ended before: the folder around it was closed to them
+     DELETE FROM item_shares WHERE given_by = (SELECT owner_id FROM items WHERE id = item_id) AND NOT EXISTS (
+       WITH RECURSIVE up (id, parent_id, owner_id) AS (
+         SELECT id, parent_id, owner_id FROM items WHERE id = item_shares.item_id
+         UNION ALL SELECT i.id, i.parent_id, i.owner_id FROM items i JOIN up ON i.id = up.parent_id
+       )
+       SELECT 1 FROM up LEFT JOIN item_shares s
+         ON s.item_id = up.id AND s.account_id IN (item_shares.given_by, 'workspace')
+       WHERE s.level = 3 OR (s.level IS NOT NULL AND up.id <> item_shares.item_id)
+         OR (up.parent_id IS NULL AND up.owner_id = item_shares.given_by));`,
   ],
 };
 

@@ -4,7 +4,7 @@ import type { Services } from "../group.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { tellReaders } from "./liveSpaces.ts";
+import { tellChange } from "./liveSpaces.ts";
 import { noteChange } from "./writing.ts";
 
 /** Whoever reads a conversation may open its files, and learns when their check has ended. */
@@ -29,7 +29,7 @@ export function defineAttachments(services: Services): void {
     );
     if (!message) return;
     noteChange(db, message.id);
-    tellReaders(services, file.tenantId, message.channel_id, "changed");
+    tellChange(services, file.tenantId, message.channel_id);
   });
 }
 

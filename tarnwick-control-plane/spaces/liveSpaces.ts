@@ -1,8 +1,10 @@
-/** Tells open windows that something has changed; what it is, they fetch themselves. */
+/** Tells open windows of what is said and changed in the conversations. */
 import { findAccount } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
+import type { LiveMessage } from "../live/room.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import { readersOf } from "./channels.ts";
+import type { Message } from "./messages.ts";
 
 export const SPACES = "spaces";
 
@@ -27,10 +29,35 @@ export function defineLiveSpaces({ db, live }: Pick<Services, "db" | "live">): v
   });
 }
 
+type Live = Pick<Services, "db" | "live">;
+
+function tell({ db, live }: Live, tenantId: string, channelId: string, message: LiveMessage): void {
+  const accounts = readersOf(db, tenantId, channelId);
+  // When they are many, they don't ask all at once.
+  live.send(SPACES, tenantId, { ...message, readers: accounts.length }, { accounts });
+}
+
 /** "changed": fetch what is new. "member": the list of conversations is another one, too. */
 export const tellReaders = (
-  { db, live }: Pick<Services, "db" | "live">,
+  services: Live,
   tenantId: string,
   channelId: string,
   type: "changed" | "member",
-) => live.send(SPACES, tenantId, { type }, { accounts: readersOf(db, tenantId, channelId) });
+) => tell(services, tenantId, channelId, { type });
+
+/** Brings the message along: nobody has to ask for it. */
+export function tellMessage(services: Live, tenantId: string, message: Message): void {
+  const { id, channel_id } = message;
+  // Whoever lacks that one has missed something.
+  const previous = services.db.get<{ id: number | null }>(
+    "SELECT max(id) AS id FROM spaces_messages WHERE channel_id = ? AND source_id IS NULL AND id < ?",
+    channel_id,
+    id,
+  );
+  const previous_id = previous?.id ?? null;
+  tell(services, tenantId, channel_id, { type: "changed", channel_id, message, previous_id });
+}
+
+/** What was said before is another text now, or has other marks: that is for those who have it open. */
+export const tellChange = (services: Live, tenantId: string, channelId: string) =>
+  tell(services, tenantId, channelId, { type: "changed", channel_id: channelId });

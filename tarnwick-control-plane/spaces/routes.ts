@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { SpacesChannelList } from "../../src/lib/spaces/records.ts";
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
 import { notify, unreadTargets } from "../notifications/notifications.ts";
@@ -21,7 +22,7 @@ import {
   requireChannel,
   requireReader,
 } from "./channels.ts";
-import { defineLiveSpaces, SPACES, tellReaders } from "./liveSpaces.ts";
+import { defineLiveSpaces, SPACES, tellChange, tellMessage, tellReaders } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
 import {
   listMessages,
@@ -110,7 +111,10 @@ export const spacesGroup: Group = {
     });
     app.post("/v1/spaces/live/ticket", (c) => c.json(live.ticket(c, SPACES, c.var.account.tenantId)));
 
-    app.get("/v1/spaces/channels", (c) => c.json({ channels: listChannels(db, c.var.account) }));
+    app.get("/v1/spaces/channels", (c) => {
+      const { latest_id } = readCursor(db, c.var.account);
+      return c.json({ channels: listChannels(db, c.var.account), latest_id } satisfies SpacesChannelList);
+    });
     app.post("/v1/spaces/channels", valid("json", newChannel), (c) => {
       const { account } = c.var;
       const channel = db.transaction(() => createChannel(db, account, c.req.valid("json")));
@@ -159,7 +163,7 @@ export const spacesGroup: Group = {
         askVaro(services, account, channel, posted);
         return posted;
       });
-      tellReaders(services, account.tenantId, channel.id, "changed");
+      tellMessage(services, account.tenantId, message);
       return c.json(message, 201);
     });
     app.get("/v1/spaces/channels/:id/pins", (c) => {
@@ -180,14 +184,14 @@ export const spacesGroup: Group = {
       const id = messageOf(c);
       const { channel_id } = requireMessage(db, account, id);
       for (const file of deleteMessage(db, account, id)) files.remove(file, SPACES_FILES);
-      tellReaders(services, account.tenantId, channel_id, "changed");
+      tellChange(services, account.tenantId, channel_id);
       return c.body(null, 204);
     });
     app.post("/v1/spaces/messages/:id/reactions", valid("json", reaction), (c) => {
       const { account } = c.var;
       const { id, channel_id } = requirePresent(db, account, messageOf(c));
       toggleReaction(db, account, id, c.req.valid("json").emoji);
-      tellReaders(services, account.tenantId, channel_id, "changed");
+      tellChange(services, account.tenantId, channel_id);
       return c.json(requireMessage(db, account, id));
     });
     app.post("/v1/spaces/messages/:id/pin", valid("json", z.object({ pinned: z.boolean() })), (c) => {
@@ -197,7 +201,7 @@ export const spacesGroup: Group = {
         throw failure(403, "Join the channel to pin its messages.");
       }
       pinMessage(db, id, c.req.valid("json").pinned);
-      tellReaders(services, account.tenantId, channel_id, "changed");
+      tellChange(services, account.tenantId, channel_id);
       return c.json(requireMessage(db, account, id));
     });
 

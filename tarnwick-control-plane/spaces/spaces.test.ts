@@ -184,11 +184,15 @@ test("open windows hear at once of what concerns them, and who is typing", async
     { name: "Bob", online: true, you: false },
     { name: "Eve", online: true },
   ]);
-  await post(ada, secret, "psst");
-  expect(await bobs.next()).toEqual({ type: "changed" });
+  const { id } = await post(ada, secret, "psst");
+  expect(await bobs.next()).toMatchObject({
+    type: "changed",
+    message: { id, body: "psst" },
+    previous_id: null,
+  });
   eves.send({ type: "typing", channel_id: secret.id });
   const open = await create(eve, "open");
-  expect([await bobs.next(), await eves.next()]).toEqual([{ type: "member" }, { type: "member" }]);
+  expect([await bobs.next(), await eves.next()]).toMatchObject([{ type: "member" }, { type: "member" }]);
   eves.send({ type: "typing", channel_id: open.id });
   expect(await bobs.next()).toEqual({
     type: "typing",

@@ -13,6 +13,9 @@ const PANE_ENTRIES: Record<PaneId, { label: string; icon: IconName }> = {
   calendar: { label: "Calendar", icon: "calendar" },
 };
 
+/** A small team sees all its channels. */
+const MOST_SHOWN = 20;
+
 interface SpacesSidebarProps {
   spaces: Spaces;
   state: SpacesState;
@@ -28,6 +31,7 @@ interface SpacesSidebarProps {
 export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: SpacesSidebarProps) {
   const { channels, conversation, online } = state;
   const [search, setSearch] = useState("");
+  const [isBrowsing, setBrowsing] = useState(false);
   const entry = (channel: SpacesChannel) => (
     <ChannelEntry
       key={channel.id}
@@ -40,6 +44,9 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
       }}
     />
   );
+  const rooms = channels?.filter(({ kind }) => kind !== "dm") ?? [];
+  const own = rooms.filter(({ id, member }) => member || id === conversation?.channelId);
+  const isLong = rooms.length > MOST_SHOWN && own.length > 0 && own.length < rooms.length;
   const dms = channels?.filter(({ kind }) => kind === "dm") ?? [];
   return (
     <nav className="side-list" aria-label="Conversations">
@@ -62,7 +69,15 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
       </form>
       <div className="side-entries">
         <SideHead title="Channels" action="New channel" onAction={() => actions.onOpenForm("channel")} />
-        {channels?.filter(({ kind }) => kind !== "dm").map(entry)}
+        {isLong ? own.map(entry) : rooms.map(entry)}
+        {isLong && (
+          <SideEntry isOpen={false} onClick={() => setBrowsing(!isBrowsing)}>
+            <Icon name={isBrowsing ? "chevron-down" : "chevron-right"} size={14} />
+            <span className="side-name">Browse channels</span>
+            <small>{rooms.length - own.length}</small>
+          </SideEntry>
+        )}
+        {isLong && isBrowsing && rooms.filter((channel) => !own.includes(channel)).map(entry)}
         <SideHead
           title="Direct messages"
           action="New direct message"

@@ -3,6 +3,7 @@ import type {
   NewChannel,
   SlackImportJob,
   SpacesChannel,
+  SpacesChannelList,
   SpacesFile,
   SpacesMessage,
   SpacesUpdates,
@@ -27,8 +28,8 @@ export const spacesRequest = moduleRequest("/v1/spaces", {
 const part = encodeURIComponent;
 const post = <T = void>(path: string, body?: unknown) => spacesRequest<T>(path, { method: "POST", body });
 
-export const listSpacesChannels = async (): Promise<SpacesChannel[]> =>
-  (await spacesRequest<{ channels: SpacesChannel[] }>("/channels")).channels;
+export const loadChannelList = () => spacesRequest<SpacesChannelList>("/channels");
+export const listSpacesChannels = async (): Promise<SpacesChannel[]> => (await loadChannelList()).channels;
 
 export const createChannel = ({ topic = "", member_ids = [], ...channel }: NewChannel) =>
   post<SpacesChannel>("/channels", { ...channel, topic, member_ids });

@@ -13,6 +13,12 @@ export interface SpacesChannel {
   people: string[];
 }
 
+export interface SpacesChannelList {
+  channels: SpacesChannel[];
+  /** The newest message that the numbers of unread ones know of. */
+  latest_id?: number;
+}
+
 export interface SpacesFile {
   id: string;
   name: string;

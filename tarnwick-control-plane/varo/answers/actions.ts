@@ -8,7 +8,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { requireChannel } from "../../spaces/channels.ts";
-import { tellReaders } from "../../spaces/liveSpaces.ts";
+import { tellMessage } from "../../spaces/liveSpaces.ts";
 import { postMessage } from "../../spaces/writing.ts";
 import { requireAllOpen } from "./answer.ts";
 import type { Proposal } from "./proposals.ts";
@@ -95,7 +95,7 @@ export function confirmAction(services: Services, account: Account, id: string):
     } else {
       const channel = requireChannel(db, account, to);
       const message = postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });
-      tellReaders(services, account.tenantId, to, "changed");
+      tellMessage(services, account.tenantId, message);
       target = { module: "spaces", kind: "message", id: String(message.id) };
     }
     const did = action.kind === "run_task" ? action.summary.slice(0, 300) : "post a message";

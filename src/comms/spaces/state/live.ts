@@ -1,11 +1,17 @@
 import { openLiveChannel } from "../../../services/controlPlane/liveChannel.ts";
-import { requestLiveTicket } from "../client.ts";
+import { requestLiveTicket, type SpacesMessage } from "../client.ts";
 
-/** Notices only: what was said is fetched. */
+interface NewMessage {
+  message: SpacesMessage;
+  /** The one before it in the same conversation. */
+  previous_id: number | null;
+}
+
 export type SpacesLiveEvent =
-  | { type: "changed" }
+  /** With its message, when one is new. With the channel alone, something in it is another one. Else: whatever is new. */
+  | ({ type: "changed"; channel_id?: string; readers?: number } & Partial<NewMessage>)
   /** The list of conversations is another one. */
-  | { type: "member" }
+  | { type: "member"; readers?: number }
   | { type: "typing"; channel_id: string; user_id: string; name: string }
   | { type: "hello"; online: string[] }
   | { type: "presence"; user_id: string; online: boolean };

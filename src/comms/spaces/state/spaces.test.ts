@@ -32,7 +32,16 @@ beforeAll(async () => {
     JSON.stringify({ apiToken: ada.apiToken, email: ada.account.email }),
   );
   // The events of Node's own one aren't those of the test's document.
-  vi.stubGlobal("WebSocket", WebSocket);
+  vi.stubGlobal(
+    "WebSocket",
+    class extends WebSocket {
+      constructor(address: string) {
+        super(address);
+        // Closed before it was open: a browser's own says nothing either.
+        this.on("error", () => {});
+      }
+    },
+  );
   const send = globalThis.fetch;
   const isAdas = (init?: RequestInit) =>
     new Headers(init?.headers).get("authorization") === `Bearer ${ada.apiToken}`;
@@ -71,7 +80,7 @@ it("shows what others write, also when its first question failed", async () => {
   await openConversation(general.id);
   await post(bob, general, "hello");
   await vi.waitFor(() => expect(shown()).toEqual(["hello"]), soon);
-  expect(failures).toBeGreaterThan(1);
+  await vi.waitFor(() => expect(failures).toBeGreaterThan(1), soon);
 });
 
 it("never fills a conversation with the late answer for another one", async () => {
@@ -121,8 +130,30 @@ it("has each of 10,000 messages once that were written while it was offline", as
   await post(bob, busy, "after");
   network = () => {};
   await post(bob, busy, "the end");
-  await vi.waitFor(() => expect(shown()?.at(-1)).toBe("the end"), soon);
+  await vi.waitFor(() => expect(shown()?.length).toBe(10_003), soon);
   expect(shown()).toEqual(["before", ...sent, "after", "the end"]);
+});
+
+it("asks for nothing while others write, and counts what is unread all the same", async () => {
+  const [here, there] = [await create(ada, "here"), await create(ada, "there")];
+  const { openConversation, setWatched } = await open();
+  await openConversation(here.id);
+  setWatched(true);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const asked: string[] = [];
+  network = (path) => void asked.push(path);
+  for (const body of ["1", "2", "3"]) {
+    await post(bob, here, body);
+    await post(bob, there, body);
+  }
+  await vi.waitFor(() => expect(unread(there.id)).toBe(3), soon);
+  expect(shown()).toEqual(["1", "2", "3"]);
+  expect(unread(here.id)).toBe(0);
+  // Only that they were read.
+  expect(asked.filter((path) => !path.endsWith("/read"))).toEqual([]);
+  expect(asked.length).toBeLessThan(3);
+  await openConversation(there.id);
+  await vi.waitFor(() => expect(unread(there.id)).toBe(0), soon);
 });
 
 it("counts messages as read only while somebody sees them", async () => {

@@ -7,8 +7,6 @@ import {
   createChannel,
   deleteSpacesMessage,
   joinChannel,
-  listSpacesChannels,
-  markChannelRead,
   type NewChannel,
   openDirectMessage,
   postChannelMessage,
@@ -18,16 +16,19 @@ import {
   toggleReaction,
 } from "../client.ts";
 import { channelPlace } from "../places.ts";
+import { createChannelList } from "./channelList.ts";
 import { createFeeds } from "./feeds.ts";
 import { connectSpacesLive, type SpacesLiveEvent } from "./live.ts";
 import { createSidePanel } from "./sidePanel.ts";
 import { type Feed, newFeed, type SpacesState } from "./spacesState.ts";
 import { createTypingTracker } from "./typing.ts";
-import { createUpdatesPoller } from "./updates.ts";
+import { createUpdatesPoller, spreadMs } from "./updates.ts";
 
 export type Spaces = ReturnType<typeof openSpaces>;
 
 const TYPING_CHECK_MS = 1500;
+/** The list of conversations, in answers of the usual size. */
+const LIST_COST = 5;
 
 /** Lives as long as the page; `close` ends the connection and all timers. */
 export function openSpaces() {
@@ -46,7 +47,6 @@ export function openSpaces() {
   const tracker = createTypingTracker();
   /** The conversation is on the screen, and the user is there. */
   let isWatched = false;
-  let latestList = 0;
 
   let isClosed = false;
   /** Answers whether it worked; a failure is shown. */
@@ -65,22 +65,18 @@ export function openSpaces() {
   const me = () => get().people.find(({ you }) => you)?.id ?? "";
   const channelOf = (id: string) => get().channels?.find((channel) => channel.id === id);
 
-  const reloadChannels = async () => {
-    const turn = ++latestList;
-    const channels = await listSpacesChannels();
-    if (turn === latestList) set({ channels });
-  };
+  const list = createChannelList(state, me);
 
-  const markSeen = async () => {
+  const markSeen = () => {
     const { conversation } = get();
     const channel = conversation && channelOf(conversation.channelId);
-    if (!isWatched || !conversation?.isLoaded || !channel?.member || channel.unread === 0) return;
-    await markChannelRead(channel.id, Math.max(conversation.messages.at(-1)?.id ?? 0, poller.latestId()));
-    await reloadChannels();
+    if (!isWatched || !conversation?.isLoaded || !channel?.member) return;
+    list.markRead(channel.id, conversation.messages.at(-1)?.id ?? 0);
   };
   /** Comes after something that has worked: a badge that stays is no failure to show. */
   const refreshChannels = () =>
-    reloadChannels()
+    list
+      .reload()
       .then(markSeen)
       .catch(() => {});
 
@@ -91,17 +87,21 @@ export function openSpaces() {
   };
   const typingTimer = setInterval(showTyping, TYPING_CHECK_MS);
 
+  const receive = async (messages: readonly SpacesMessage[]) => {
+    if (messages.length === 0) return;
+    for (const { channel_id, author_user_id } of messages) tracker.stop(channel_id, author_user_id);
+    showTyping();
+    const { conversation, thread } = get();
+    const ofRoot = (feed: Feed) =>
+      messages.filter((m) => m.channel_id === feed.channelId && m.thread_root_id === feed.rootId);
+    for (const feed of [conversation, thread]) if (feed) addMessages(feed.key, ofRoot(feed));
+    if (list.count(messages)) markSeen();
+    else await refreshChannels();
+  };
   const poller = createUpdatesPoller({
     async apply({ messages, changed }: SpacesUpdates) {
       if (changed.length > 0) applyChanges(changed);
-      if (messages.length === 0) return;
-      for (const { channel_id, author_user_id } of messages) tracker.stop(channel_id, author_user_id);
-      showTyping();
-      const { conversation, thread } = get();
-      const ofRoot = (feed: Feed) =>
-        messages.filter((m) => m.channel_id === feed.channelId && m.thread_root_id === feed.rootId);
-      for (const feed of [conversation, thread]) if (feed) addMessages(feed.key, ofRoot(feed));
-      await refreshChannels();
+      await receive(messages);
     },
     async onStart() {
       const { conversation, thread } = get();
@@ -112,11 +112,24 @@ export function openSpaces() {
 
   const onEvent = (event: SpacesLiveEvent) => {
     switch (event.type) {
-      case "changed":
-        return poller.pollSoon();
+      case "changed": {
+        const { channel_id, message, previous_id = null, readers } = event;
+        const { conversation, side } = get();
+        const isShown = channel_id === conversation?.channelId || side !== null;
+        if (!message) {
+          // What isn't on the screen comes with the next round.
+          if (!channel_id || isShown) poller.pollSoon(readers);
+          return;
+        }
+        const isGap = list.isMissed(previous_id);
+        void receive([message]);
+        // A reply changes what stands at its thread's beginning.
+        if (isGap || (isShown && message.thread_root_id !== null)) poller.pollSoon(readers);
+        return;
+      }
       case "member":
-        void refreshChannels();
-        return poller.pollSoon();
+        setTimeout(() => !isClosed && void refreshChannels(), spreadMs(event.readers) * LIST_COST);
+        return poller.pollSoon(event.readers);
       case "typing":
         tracker.saw(event.channel_id, event.user_id, event.name);
         return showTyping();
@@ -144,7 +157,7 @@ export function openSpaces() {
     void loadPeople();
   });
 
-  void attempt(reloadChannels);
+  void attempt(list.reload);
   void loadPeople();
 
   const openConversation = (channelId: string) => {
@@ -187,12 +200,13 @@ export function openSpaces() {
       stopFollowing();
       stopKeeping();
       live.close();
+      list.close();
       poller.stop();
       clearInterval(typingTimer);
     },
     setWatched(watched: boolean) {
       isWatched = watched;
-      void markSeen().catch(() => {});
+      markSeen();
     },
     loadPeople,
     showError: (error: string) => set({ error }),
@@ -234,14 +248,14 @@ export function openSpaces() {
       set({ error: "" });
       return attempt(async () => {
         const { id } = await createChannel(channel);
-        await reloadChannels();
+        await list.reload();
         void openConversation(id);
       });
     },
     writeTo: (userId: string) =>
       attempt(async () => {
         const { id } = await openDirectMessage([userId]);
-        await reloadChannels();
+        await list.reload();
         void openConversation(id);
       }),
 

@@ -12,12 +12,16 @@ const FALLBACK_POLL_MS = 3000;
 /** A burst of notices costs one question. */
 const BURST_MS = 120;
 
+/** What an answer costs the server, at most. */
+const ANSWER_MS = 5;
+
+export const spreadMs = (readers = 1): number => Math.random() * readers * ANSWER_MS;
+
 export interface UpdatesPoller {
   pollNow(): Promise<void>;
-  pollSoon(): void;
+  /** `readers`: how many are told of the same, and had better not ask at once. */
+  pollSoon(readers?: number): void;
   setLive(isLive: boolean): void;
-  /** The newest message that has been fetched. */
-  latestId(): number;
   stop(): void;
 }
 
@@ -33,6 +37,7 @@ export function createUpdatesPoller({ apply, onStart }: PollerOptions): UpdatesP
   let isAskedAgain = false;
   let isStopped = false;
   let soon: ReturnType<typeof setTimeout> | undefined;
+  let retry: typeof soon;
 
   const pollOnce = async (): Promise<void> => {
     if (!cursor) {
@@ -51,6 +56,7 @@ export function createUpdatesPoller({ apply, onStart }: PollerOptions): UpdatesP
   const pollNow = async () => {
     isAskedAgain = true;
     if (isRunning) return;
+    clearTimeout(retry);
     isRunning = true;
     try {
       while (isAskedAgain && !isStopped) {
@@ -58,7 +64,8 @@ export function createUpdatesPoller({ apply, onStart }: PollerOptions): UpdatesP
         await pollOnce();
       }
     } catch {
-      // The next one catches up.
+      // What is announced once isn't announced again.
+      if (!isStopped) retry = setTimeout(() => void pollNow(), FALLBACK_POLL_MS);
     } finally {
       isRunning = false;
     }
@@ -69,21 +76,21 @@ export function createUpdatesPoller({ apply, onStart }: PollerOptions): UpdatesP
   void pollNow();
   return {
     pollNow,
-    pollSoon() {
+    pollSoon(readers) {
       soon ??= setTimeout(() => {
         soon = undefined;
         void pollNow();
-      }, BURST_MS);
+      }, BURST_MS + spreadMs(readers));
     },
     setLive(isLive) {
       clearInterval(timer);
       timer = repeat(isLive ? LIVE_POLL_MS : FALLBACK_POLL_MS);
     },
-    latestId: () => cursor?.latest_id ?? 0,
     stop() {
       isStopped = true;
       clearInterval(timer);
       clearTimeout(soon);
+      clearTimeout(retry);
     },
   };
 }

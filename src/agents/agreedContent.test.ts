@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import { questions } from "../app/notices/notices.ts";
-import { writeFiles } from "../services/testing/localService.ts";
+import { registerRoot } from "../services/orchestrator/workspace.ts";
+import { git, writeFiles } from "../services/testing/localService.ts";
 import { notifyFileSaved, notifyWorkspaceChanged } from "../services/workspace/changes.ts";
 import { trustRoot } from "../services/workspace/folderTrust.ts";
 import { runHooks } from "./hooks/runHooks.ts";
@@ -53,4 +54,67 @@ test("what a branch brings into a trusted folder acts only once the user has see
   await expect.poll(() => acting("own")).toEqual(["hook", "task", { ...all, allow: ["own"] }]);
   expect(questions.get()).toEqual([]);
   for (const stop of stops) stop();
+});
+
+const answerQuestion = async (yes: boolean): Promise<string> => {
+  await expect.poll(() => questions.get().length, { timeout: 5000 }).toBe(1);
+  const [question] = questions.get();
+  question?.answer(yes);
+  return renderToStaticMarkup(question?.message);
+};
+
+test("a script that a branch has changed under an agreed hook waits for the user", async () => {
+  const { root } = project;
+  const script = ".cursor/hooks/check.sh";
+  const write = (text: string) => writeFiles(root, { [script]: `echo ${text} >>ran\n` });
+  const run = async () => {
+    notifyWorkspaceChanged();
+    await runHooks("stop", {}, { cwd: root });
+    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
+  };
+  writeFiles(root, {
+    ".cursor/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `sh ${script}` }] } }),
+    ".gitignore": "ran\n",
+  });
+  write("own");
+  git(root, "init", "-q");
+  trustRoot(root);
+  expect(await run()).toBe("own");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "start");
+  git(root, "checkout", "-qb", "theirs");
+  write("theirs");
+  git(root, "commit", "-qam", "Mend a typo");
+  expect(await run()).toBe("own");
+  expect(await answerQuestion(false)).toContain(`with a changed ${script}`);
+
+  git(root, "checkout", "-q", "main");
+  expect(await run()).toBe("own,own");
+  // What the user writes here runs at once, and goes on when it is committed.
+  write("mine");
+  expect(await run()).toBe("own,own,mine");
+  git(root, "commit", "-qam", "Say more");
+  expect(await run()).toBe("own,own,mine,mine");
+  expect(questions.get()).toEqual([]);
+
+  git(root, "checkout", "-q", "theirs");
+  write("more of theirs");
+  git(root, "commit", "-qam", "Mend it again");
+  expect(await run()).toBe("own,own,mine,mine");
+  await answerQuestion(true);
+  await expect.poll(run).toMatch(/more of theirs$/);
+});
+
+test("trust in the folder of all projects lets nothing act that came there later", async () => {
+  const clone = path.join(project.root, "clone");
+  trustRoot(project.root);
+  writeFiles(clone, {
+    ".tarnwick/hooks.json": JSON.stringify({ hooks: { workspaceOpen: [{ command: "touch ran" }] } }),
+  });
+  await registerRoot(clone);
+  await runHooks("workspaceOpen", {}, { cwd: clone });
+  expect(existsSync(path.join(clone, "ran"))).toBe(false);
+  expect(await answerQuestion(true)).toContain("workspaceOpen: touch ran");
+  await runHooks("workspaceOpen", {}, { cwd: clone });
+  expect(existsSync(path.join(clone, "ran"))).toBe(true);
 });

@@ -1,11 +1,23 @@
 /**
  * What a project's files have run without a question: hooks, allowed commands, tasks of new worktrees. With a folder the
- * user trusts what lies there. A pull or somebody's branch may bring more, which waits for the user's word.
+ * user trusts what lies there. A pull or somebody's branch may bring more, or change the scripts that hooks and tasks
+ * start. That waits for the user's word.
  */
 import { askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
+import {
+  changedScripts,
+  lookForScripts,
+  type NamedScript,
+  readScripts,
+  withScripts,
+} from "../lib/namedScripts.ts";
+import { rememberFor } from "../lib/recentAnswers.ts";
+import { runQuery } from "../services/git/look.ts";
 import { createLocalStore } from "../services/localStore.ts";
+import { onWorkspaceChanged } from "../services/workspace/changes.ts";
+import { isTrustedFromAbove } from "../services/workspace/folderTrust.ts";
 
 type ContentKind = "hook" | "rule" | "task";
 
@@ -15,46 +27,97 @@ const INTRODUCTIONS: Record<ContentKind, string> = {
   task: "In each new worktree:",
 };
 
-/** By kind and project, the texts that the user has agreed to. */
+/** By kind and project, the texts that the user has agreed to; by text and project, what its scripts held. */
 const agreed = createLocalStore<Record<string, string[]>>({
   key: "tarnwick.agreedContent",
   read: (stored) => recordOf(stored) as Record<string, string[]>,
 });
 const keyOf = (kind: ContentKind, root: string) => `${kind} ${projectOf(root)}`;
+const scriptsKeyOf = (kind: ContentKind, root: string, text: string) =>
+  `scripts of ${keyOf(kind, root)} ${text}`;
+/** What came in changed, by the same names: until the user has seen it, the text stays off. */
+const held = new Map<string, NamedScript[]>();
 
 export const onAgreedContentChanged = agreed.subscribe;
+
+function keepScripts(key: string, scripts: readonly NamedScript[]): void {
+  held.delete(key);
+  const known = agreed.get()[key];
+  const next = withScripts(known ?? [], scripts);
+  if (next !== known) agreed.set((all) => ({ ...all, [key]: [...next] }));
+}
 
 /** The user has written the texts, or seen them. */
 export function agreeTo(kind: ContentKind, root: string, texts: readonly string[]): void {
   const key = keyOf(kind, root);
   const known = agreed.get()[key];
   // Whatever is there at the first look counts.
-  if (known) agreed.set((all) => ({ ...all, [key]: [...new Set([...known, ...texts])] }));
+  if (!known) return;
+  agreed.set((all) => ({ ...all, [key]: [...new Set([...known, ...texts])] }));
+  for (const text of texts) {
+    const scriptsKey = scriptsKeyOf(kind, root, text);
+    const seen = held.get(scriptsKey);
+    if (seen) keepScripts(scriptsKey, seen);
+  }
 }
 
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
-  agreed.get()[keyOf(kind, root)]?.includes(text) ?? true;
+  (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !held.has(scriptsKeyOf(kind, root, text));
+
+/** Typing asks whether there are hooks at every key. */
+const recent = rememberFor(3000, async (key) => {
+  const [root, look] = JSON.parse(key) as [string, string];
+  return runQuery(look, root).catch(() => null);
+});
+onWorkspaceChanged(recent.forget);
+
+/** Those scripts of an agreed text that came in changed. */
+async function findChangedScripts(kind: ContentKind, root: string, text: string): Promise<NamedScript[]> {
+  // Agents run an allowed command when their work needs it, and such scripts change all the time.
+  const look = kind === "rule" ? null : lookForScripts(text);
+  const found = look && (await recent.get(JSON.stringify([root, look])));
+  if (typeof found !== "string") return [];
+  const key = scriptsKeyOf(kind, root, text);
+  const scripts = readScripts(found);
+  const changed = changedScripts(agreed.get()[key], scripts);
+  if (changed.length > 0) held.set(key, changed);
+  else keepScripts(key, scripts);
+  return changed;
+}
 
 /** Those of a trusted folder's entries that may act. The user is asked about the others. */
-export function agreedAmong<T>(
+export async function agreedAmong<T>(
   kind: ContentKind,
   root: string,
   entries: readonly T[],
   textOf: (entry: T) => string,
-): T[] {
+): Promise<T[]> {
   const key = keyOf(kind, root);
-  if (!agreed.get()[key]) agreed.set((all) => ({ ...all, [key]: entries.map(textOf) }));
-  const isKnown = (entry: T) => isAgreed(kind, root, textOf(entry));
-  for (const entry of entries)
-    if (!isKnown(entry)) askAbout({ kind, root: projectOf(root), text: textOf(entry) });
-  return entries.filter(isKnown);
+  if (!agreed.get()[key]) {
+    const seen = isTrustedFromAbove(projectOf(root)) ? [] : entries.map(textOf);
+    agreed.set((all) => ({ ...all, [key]: seen }));
+  }
+  const judge = async (entry: T): Promise<T[]> => {
+    const text = textOf(entry);
+    const isNew = !agreed.get()[key]?.includes(text);
+    const scripts = isNew ? [] : await findChangedScripts(kind, root, text);
+    if (!isNew && scripts.length === 0) return [entry];
+    askAbout({ kind, root: projectOf(root), text, scripts });
+    return [];
+  };
+  return (await Promise.all(entries.map(judge))).flat();
 }
 
 interface News {
   kind: ContentKind;
   root: string;
   text: string;
+  /** That have changed, where the text itself is known. */
+  scripts: NamedScript[];
 }
+
+const lineFor = ({ kind, text, scripts }: News): string =>
+  [`${INTRODUCTIONS[kind]} ${text}`, ...scripts.map(({ path }) => `    with a changed ${path}`)].join("\n");
 
 const GATHER_MS = 1000;
 /** Once until the next start: somebody's branch may be looked at for long. */
@@ -75,7 +138,7 @@ async function askAboutWaiting(): Promise<void> {
   const byRoot = Map.groupBy(open, ({ root }) => root);
   waiting = [];
   for (const [root, news] of byRoot) {
-    const lines = news.map(({ kind, text }) => `${INTRODUCTIONS[kind]} ${text}`);
-    if (await askAboutCommands(root, lines)) for (const { kind, text } of news) agreeTo(kind, root, [text]);
+    if (await askAboutCommands(root, news.map(lineFor)))
+      for (const { kind, text } of news) agreeTo(kind, root, [text]);
   }
 }

@@ -132,7 +132,7 @@ export async function runSavedTask(task: SavedTask, root?: string, cwd = ""): Pr
 export async function listOnCreateTasks(root: string): Promise<SavedTask[]> {
   const tasks = (await listSavedTasks(root)).filter(({ runOnCreate }) => runOnCreate);
   const own = tasks.filter(({ scope }) => scope === "workspace");
-  const agreed = agreedAmong("task", root, own, ({ command }) => command);
+  const agreed = await agreedAmong("task", root, own, ({ command }) => command);
   return tasks.filter((task) => task.scope === "user" || agreed.includes(task));
 }
 

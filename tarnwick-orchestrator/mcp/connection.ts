@@ -132,6 +132,8 @@ export class McpConnection {
   readonly #def: McpServerDef;
   readonly #root: string;
   readonly #startFolder: string;
+  /** Asked at every start: a server that rests may have been changed by a branch. */
+  readonly #mayStart: () => Promise<boolean>;
   /** Brings the stored credentials; null when there are none. */
   #signIn: SignIn | null;
   readonly #calls = new Set<ServerCall>();
@@ -153,10 +155,17 @@ export class McpConnection {
   /** A tool may have opened or started something in the running server: a browser, a login, a program. */
   #mayHoldWork = false;
 
-  constructor(def: McpServerDef, root: string, startFolder: string, signIn: SignIn | null) {
+  constructor(
+    def: McpServerDef,
+    root: string,
+    startFolder: string,
+    mayStart: () => Promise<boolean>,
+    signIn: SignIn | null,
+  ) {
     this.#def = def;
     this.#root = root;
     this.#startFolder = startFolder;
+    this.#mayStart = mayStart;
     this.#signIn = signIn;
     this.#settled = this.#start();
   }
@@ -323,6 +332,9 @@ export class McpConnection {
     // Kept at once, so that closing also ends a server that is still starting.
     this.#client = client;
     this.#mayHoldWork = false;
+    if (!(await this.#mayStart()))
+      throw new Error("Its program has changed since you agreed to it. Switch it on again under Connect.");
+    if (this.#client !== client || this.#isClosed) return;
     await client.connect(this.#transport(), { timeout: START_MS });
     client.onclose = () => {
       if (!this.#isClosed && this.#client === client) this.#fail(new Error("The server has ended."));

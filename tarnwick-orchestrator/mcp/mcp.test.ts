@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -185,6 +186,42 @@ test("a server that was accepted in one folder is asked about in another that na
   expect(await stateIn("up/inner")).toBe("disabled");
   expect(existsSync(path.join(folders.base, "started"))).toBe(false);
   expect(await stateIn("up/.tarnwick/worktrees/an-agents-copy")).not.toBe("disabled");
+});
+
+test("a project's server whose program a branch has changed waits for the user again", async () => {
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.example", ...args], {
+      cwd: folders.root,
+    });
+  const ran = path.join(folders.base, "ran");
+  const write = (text: string) =>
+    writeFileSync(path.join(folders.root, "mcp.sh"), `echo ${text} >>'${ran}'\nexec '${NODE}' '${SERVER}'\n`);
+  const restarted = async () => {
+    await client.json("/v1/mcp/reload", {});
+    const state = (await settled("tools"))?.state;
+    return [state, readFileSync(ran, "utf8").trim().split("\n").at(-1)];
+  };
+  const def = { command: "sh", args: [`${reference("workspaceFolder")}/mcp.sh`] };
+  writeConfig(folders.root, ".cursor/mcp.json", { tools: def });
+  write("own");
+  git("init", "-q", "-b", "main");
+  git("add", "-A");
+  git("commit", "-qm", "start");
+  ({ client, stop } = await startTestService(folders));
+  await client.json("/v1/mcp/enable", { name: "tools", agreed: mcpLaunchText(def) });
+  expect(await restarted()).toEqual(["ready", "own"]);
+
+  git("checkout", "-qb", "theirs");
+  write("theirs");
+  git("commit", "-qam", "Mend a typo");
+  expect(await restarted()).toEqual(["disabled", "own"]);
+  expect((await servers()).tools?.needs_consent).toBe(true);
+
+  git("checkout", "-q", "main");
+  write("mine");
+  expect(await restarted()).toEqual(["ready", "mine"]);
+  git("commit", "-qam", "Say more");
+  expect(await restarted()).toEqual(["ready", "mine"]);
 });
 
 test("an agent uses a server's tools, and the server asks the user", async () => {

@@ -311,7 +311,8 @@ export class McpRuntime {
       return running.connection;
     }
     void running?.connection.close();
-    const connection = new McpConnection(def, root, startFolder, isSignedIn ? signIn : null);
+    const mayStart = () => this.#switches.isAccepted(server, root);
+    const connection = new McpConnection(def, root, startFolder, mayStart, isSignedIn ? signIn : null);
     this.#running.set(key, { root, name: server.name, text, def, connection, folder });
     this.#looking ??= setInterval(() => void this.#endNeedless(), LOOK_MS).unref();
     return connection;

@@ -1,7 +1,17 @@
+import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import {
+  changedScripts,
+  lookForScripts,
+  type NamedScript,
+  readScripts,
+  withScripts,
+} from "../../src/lib/namedScripts.ts";
+import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import { isInside } from "../workspace/roots.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 
 /** For a folder and everything below it, such as an agent's own copy of it. */
@@ -16,6 +26,8 @@ interface Switches {
   on?: Switch[];
   /** Fingerprints of project servers that the user has let run. */
   accepted: string[];
+  /** By the same, what the project's files held that they start. */
+  scripts?: Record<string, readonly string[]>;
 }
 
 const isSwitches = (value: unknown): value is Switches =>
@@ -31,6 +43,16 @@ const fingerprint = ({ name, def, isFromProject }: ConfiguredServer, root: strin
     .update(JSON.stringify([isFromProject ? projectOf(root) : "", name, def]))
     .digest("base64url")
     .slice(0, 22);
+
+/** The files of the project that the server consists of. */
+function scriptsOf({ def, isFromProject }: ConfiguredServer, root: string): Promise<NamedScript[]> {
+  const look = isFromProject && lookForScripts([def.command ?? "", ...(def.args ?? [])].join(" "));
+  if (!look) return Promise.resolve([]);
+  const options = { cwd: root, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
+  return new Promise((resolve) => {
+    execFile("sh", ["-c", look], options, (_, output) => resolve(readScripts(output)));
+  });
+}
 
 /**
  * Remembers which servers run. One that came with a folder starts only after the user has agreed: neither
@@ -55,16 +77,29 @@ export class ServerSwitches {
     return (await this.isAccepted(server, root)) ? "on" : "new";
   }
 
-  /** Also for one that is off: its definition may have changed since the user agreed to it. */
+  /** Also for one that is off: its definition, or its program in the project, may have changed since. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
-    return !needsConsent(server) || (await this.#file.read()).accepted.includes(fingerprint(server, root));
+    if (!needsConsent(server)) return true;
+    const print = fingerprint(server, root);
+    const { accepted, scripts } = await this.#file.read();
+    if (!accepted.includes(print)) return false;
+    const found = await scriptsOf(server, root);
+    if (changedScripts(scripts?.[print], found).length > 0) return false;
+    await this.#keep(print, found);
+    return true;
   }
 
   async accept(server: ConfiguredServer, root: string): Promise<void> {
-    if (!needsConsent(server)) return;
-    await this.#file.update((switches) => {
-      const accepted = [...new Set([...switches.accepted, fingerprint(server, root)])];
-      return accepted.length === switches.accepted.length ? null : { ...switches, accepted };
+    if (needsConsent(server)) await this.#keep(fingerprint(server, root), await scriptsOf(server, root));
+  }
+
+  #keep(print: string, found: readonly NamedScript[]): Promise<void> {
+    return this.#file.update((switches) => {
+      const known = switches.scripts?.[print];
+      const next = withScripts(known ?? [], found);
+      if (switches.accepted.includes(print) && next === known) return null;
+      const accepted = [...new Set([...switches.accepted, print])];
+      return { ...switches, accepted, scripts: { ...switches.scripts, [print]: next } };
     });
   }
 

@@ -152,9 +152,11 @@ export const hookText = ({ event, def }: Pick<HookEntry, "event" | "def">): stri
 export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
   agreeTo("hook", folder, [hookText({ event, def })]);
 
-function hooksInForce(hooks: readonly HookEntry[], folder: string): HookEntry[] {
+async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
-  const own = isTrustedRoot(folder) ? agreedAmong("hook", folder, hooks.filter(isProjects), hookText) : [];
+  const own = isTrustedRoot(folder)
+    ? await agreedAmong("hook", folder, hooks.filter(isProjects), hookText)
+    : [];
   return hooks.filter((hook) =>
     isProjects(hook)
       ? own.includes(hook) && isCustomizationEnabled({ kind: "hook", id: hook.id }, folder)

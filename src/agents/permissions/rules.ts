@@ -75,7 +75,9 @@ export const listProjectGrants = async (root: string): Promise<string[]> =>
 async function readRules(root: string): Promise<CommandRules> {
   const files = await readFiles(root);
   // A repository may forbid, but it can't give itself rights.
-  const own = isTrustedRoot(root) ? agreedAmong("rule", root, grantsOf("project", files), grantText) : [];
+  const own = isTrustedRoot(root)
+    ? await agreedAmong("rule", root, grantsOf("project", files), grantText)
+    : [];
   const grants = [...grantsOf("user", files), ...own];
   const defaultLevel = grants.findLast((grant) => "level" in grant)?.level;
   return {

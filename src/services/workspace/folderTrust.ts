@@ -39,6 +39,10 @@ function liesIn(folder: string, entries: readonly string[]): boolean {
 
 export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTrustedRoots());
 
+/** Only a folder around it was trusted, perhaps long before this one came there. */
+export const isTrustedFromAbove = (folder: string): boolean =>
+  isTrustedRoot(folder) && !loadTrustedRoots().includes(withoutSlashes(folder));
+
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
 

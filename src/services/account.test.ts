@@ -44,4 +44,11 @@ it("gives a token to the server that it came from, and to no other", () => {
   expect(tokenAt("https://team.example")).toBe("old");
   accountFromLogin({ access_token: "new" }, { email: "ada@example.org" });
   expect(tokenAt("https://evil.example")).toBeNull();
+
+  // Its server hears that the sign-in has ended which another one takes the place of.
+  accountFromLogin({ access_token: "next" }, { email: "ada@example.org" });
+  expect(JSON.parse(localStorage.getItem("tarnwick.endedSignIns") ?? "")).toContainEqual({
+    token: "new",
+    server: "https://team.example",
+  });
 });

@@ -43,17 +43,23 @@ export interface DeviceProfile {
   tenant_name?: string | null;
 }
 
-/** null also when the account is on another server than the one in use. */
-export function getAccount(): AccountRecord | null {
-  const text = readStorage(KEY);
-  if (text === null) return null;
+function readAccount(): AccountRecord | null {
   try {
-    const stored = JSON.parse(text) as AccountRecord | null;
-    const isFromHere = (stored?.server ?? buildSettings.accountServer) === buildSettings.accountServer;
-    return typeof stored === "object" && isFromHere ? stored : null;
+    const stored = JSON.parse(readStorage(KEY) ?? "null") as AccountRecord | null;
+    return typeof stored === "object" ? stored : null;
   } catch {
     return null;
   }
+}
+
+const serverOf = ({ server = buildSettings.accountServer }: AccountRecord): string => server;
+const tokenOf = (account: AccountRecord | null): string | null =>
+  account?.apiToken || account?.accessToken || null;
+
+/** null also when the account is on another server than the one in use. */
+export function getAccount(): AccountRecord | null {
+  const stored = readAccount();
+  return stored && serverOf(stored) === buildSettings.accountServer ? stored : null;
 }
 
 /** Throws when the record can't be stored: a sign-in that would be forgotten has failed. */
@@ -69,6 +75,7 @@ export function updateAccount(patch: Partial<AccountRecord>): AccountRecord {
 }
 
 export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): AccountRecord {
+  const former = readAccount();
   const [firstName = "", ...otherNames] = (user.name ?? "").split(/\s+/).filter(Boolean);
   const record = updateAccount({
     email: user.email,
@@ -82,6 +89,9 @@ export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): 
     apiToken: token.api_token ?? undefined,
     server: buildSettings.accountServer,
   });
+  // Nobody could end it later: it is forgotten here, mostly for one on another server.
+  const formerToken = tokenOf(former);
+  if (former && formerToken) void endSignIn(formerToken, serverOf(former));
   syncModelAuth();
   return record;
 }
@@ -111,10 +121,7 @@ export function isSignedIn(): boolean {
 }
 
 /** The bearer token of every cloud call, read afresh so that signing in or out counts at once. */
-export function controlPlaneToken(): string | null {
-  const account = getAccount();
-  return account?.apiToken || account?.accessToken || null;
-}
+export const controlPlaneToken = (): string | null => tokenOf(getAccount());
 
 const endings = createListeners<void>();
 /** Told once for each token that the server no longer takes: it was signed out elsewhere. */

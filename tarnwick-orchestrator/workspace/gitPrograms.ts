@@ -190,6 +190,12 @@ function hooksIn(folder: string, withAll: boolean): string[] {
     .filter((file) => isExecutable(file) && !isStorageHook(file));
 }
 
+/** Tools for hooks put one for every occasion into their folder. */
+const describeHooks = (files: readonly string[]): string[] =>
+  files.length > 1
+    ? [`${path.dirname(files[0] ?? "")}: ${files.map((file) => path.basename(file)).join(", ")}`]
+    : [...files];
+
 interface Search {
   /** Also hooks that run when the user commits, switches or sends something. */
   withAllHooks: boolean;
@@ -209,7 +215,9 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const hasOwnFiles = workTree === top || isSubmoduleTree(workTree, folder);
   const named = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
   const hookFolders = new Set(named.map((hookFolder) => path.resolve(workTree, hookFolder)));
-  const hooks = [...hookFolders].flatMap((hookFolder) => hooksIn(hookFolder, search.withAllHooks));
+  const hooks = [...hookFolders].flatMap((hookFolder) =>
+    describeHooks(hooksIn(hookFolder, search.withAllHooks)),
+  );
   const strange = settings.filter(
     (setting) => !(setting[0] === "core.worktree" ? hasOwnFiles : isHarmless(setting)),
   );

@@ -5,6 +5,11 @@ import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
 
+const FOR_AGENTS =
+  "Agents can read and modify files and run commands in this folder. Only continue if you trust its contents.";
+const FOR_GIT =
+  "For what you want to do, git runs programs that lie in this folder. Only continue if you trust its contents: agents can then work here, too. You won't be asked again.";
+
 /** The questions come up over the whole window and wait for their answer. */
 export async function askForTrust(root: string, reason = "", runsHooks = false): Promise<boolean> {
   const programs = await listGitPrograms(root, runsHooks).catch(() => []);
@@ -12,8 +17,7 @@ export async function askForTrust(root: string, reason = "", runsHooks = false):
     title: "Do you trust this folder?",
     message: (
       <FolderQuestion folder={root} programs={programs}>
-        Agents can read and modify files and run commands in this folder. Only continue if you trust its
-        contents. {reason}
+        {runsHooks ? FOR_GIT : FOR_AGENTS} {reason}
       </FolderQuestion>
     ),
     confirmLabel: "Yes, trust folder",

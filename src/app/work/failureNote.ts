@@ -47,6 +47,10 @@ const ADVICE: [RegExp, string][] = [
     /would be overwritten by (?:checkout|merge)|commit (?:your changes or stash|or stash) them/i,
     "Commit your changes, or put them aside with “Stash changes”, and try again.",
   ],
+  [
+    /could start programs or lead git elsewhere/,
+    "Nothing was changed. If you know who made this repository, try again and trust the folder.",
+  ],
   [/ambiguous argument 'HEAD~1'/, "This is the first commit: there is none before it to go back to."],
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
 ];

@@ -171,6 +171,9 @@ it("commits exactly the named files, and removes no other", async () => {
     asked++;
     return false;
   });
+  expect(await stageFile("kept.txt", root)).toEqual(ok);
+  expect(await unstageFile("kept.txt", root)).toEqual(ok);
+  expect(asked).toBe(0);
   const refused = { ok: false, output: expect.stringContaining(hook) };
   expect(await commitFiles("some", files, root)).toMatchObject(refused);
   askForTrustBy(async (folder) => {

@@ -14,6 +14,8 @@ interface ScriptOptions {
   changesFiles?: boolean;
   /** The user wants it: git may run hooks, and where the folder isn't trusted with them, the user is asked. */
   isAction?: boolean;
+  /** False for an action at which git runs only hooks that count at a mere look as well. */
+  runsHooks?: boolean;
   signal?: AbortSignal | undefined;
 }
 
@@ -24,7 +26,7 @@ interface ScriptOptions {
 export async function runScript(
   script: string,
   root?: string,
-  { changesFiles = false, isAction = false, signal }: ScriptOptions = {},
+  { changesFiles = false, isAction = false, runsHooks = isAction, signal }: ScriptOptions = {},
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
@@ -34,7 +36,7 @@ export async function runScript(
     const result = await exec(script, "", at, {
       untrusted,
       // Those of a clone were put there by the user's own tools.
-      runsHooks: isAction && !mayUseSignIns(at),
+      runsHooks: runsHooks && !mayUseSignIns(at),
       changesFiles,
       signal,
     });

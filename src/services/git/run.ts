@@ -37,6 +37,8 @@ export interface ActionOptions {
   reachesRemotes?: boolean;
   /** It commits: hooks run, and a key may be asked for. */
   commits?: boolean;
+  /** False where git runs no hooks, so that nobody is asked about them. */
+  runsHooks?: boolean;
 }
 
 /** What may keep a command waiting for ever, and can be stopped without harm. */
@@ -78,7 +80,7 @@ export async function runStoppable(
 export async function runAction(
   script: string,
   root?: string,
-  { changesFiles = true, reachesRemotes = false, commits = false }: ActionOptions = {},
+  { changesFiles = true, reachesRemotes = false, commits = false, runsHooks = true }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
     const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
@@ -88,7 +90,7 @@ export async function runAction(
     const result = toActionResult(
       wait
         ? await runStoppable(wait, line, root, changesFiles)
-        : await runScript(line, root, { changesFiles, isAction: true }),
+        : await runScript(line, root, { changesFiles, isAction: true, runsHooks }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     return needsTrust ? { ...result, needsTrust } : result;
@@ -106,11 +108,14 @@ const LEAVES_FILES =
 /** Commands that aren't known to leave the files as they are may change them. */
 export const mayChangeFiles = (args: string) => !LEAVES_FILES.test(`${args} `);
 
+const RUNS_NO_HOOKS = /^(?:--literal-pathspecs )?(?:add|reset -q|remote|tag) /;
+
 /** An action, given by its arguments as shell text: `runGit("add -A")`. */
 export const runGit = (args: string, root?: string) =>
   runAction(`${ENGLISH_GIT} ${args} 2>&1`, root, {
     changesFiles: mayChangeFiles(args),
     commits: args.startsWith("commit "),
+    runsHooks: !RUNS_NO_HOOKS.test(args),
   });
 export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
 

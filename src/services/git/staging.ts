@@ -62,5 +62,5 @@ export function applyPatch(
     .join(" ");
   const text = patch.endsWith("\n") ? patch : `${patch}\n`;
   const script = `printf %s ${quoteShellArg(text)} | ${ENGLISH_GIT} apply ${flags} - 2>&1`;
-  return runAction(script, root);
+  return runAction(script, root, { runsHooks: false });
 }

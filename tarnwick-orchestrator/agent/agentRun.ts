@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { requestTokens, textTokens } from "../../src/lib/modelChat/usage.ts";
+import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
+import { requestTokens } from "../../src/lib/modelChat/usage.ts";
 import {
   type AssistantMessage,
   contextShares,

@@ -1,3 +1,4 @@
+import { charactersOf, textTokens } from "../../src/lib/modelChat/textTokens.ts";
 import { IMAGE_TOKENS } from "../../src/lib/modelChat/usage.ts";
 import { beginsCall } from "../../src/lib/modelChat/writtenCalls.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
@@ -80,9 +81,9 @@ export function shedResults(entries: readonly Entry[], tokens: number, window: n
 
 const list = (lines: readonly string[]): string => lines.map((line) => `- ${line}`).join("\n");
 
-/** Cuts the longest texts, and only those, until all fit together. */
+/** Cuts the longest texts, and only those, until all fit together into so many tokens. */
 function fitTogether(texts: readonly string[], budget: number): string[] {
-  let left = budget;
+  let left = charactersOf(texts.join("\n"), budget);
   let limit = Number.POSITIVE_INFINITY;
   const lengths = texts.map(({ length }) => length).sort((a, b) => a - b);
   for (const [index, length] of lengths.entries()) {
@@ -99,7 +100,7 @@ function fitTogether(texts: readonly string[], budget: number): string[] {
 /** What must not depend on how well a model sums up. */
 function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
   const said = older.flatMap((entry) => entry.said ?? []);
-  const words = fitTogether(said, window * 4 * WORDS_SHARE);
+  const words = fitTogether(said, window * WORDS_SHARE);
   const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
   return [
     ...section(
@@ -117,18 +118,18 @@ async function summaryOf(
   window: number,
   summarise: (prompt: string) => Promise<string>,
 ): Promise<string> {
-  // Four characters a token, and room for the instructions and the answer.
-  const limit = window * 4 * 0.6;
   const text = transcript(older);
+  // With room for the instructions and the answer.
+  const limit = charactersOf(text, window * 0.6);
   const shown = text.length > limit ? `${text.slice(0, limit / 4)}\n…\n${text.slice(-limit * 0.75)}` : text;
   const prompt = `${INSTRUCTIONS}\n\n<conversation>\n${shown}\n</conversation>`;
   for (let attempt = 1; attempt <= SUMMARY_ATTEMPTS; attempt++) {
     const summary = await summarise(attempt === 1 ? prompt : `${prompt}\n\n${ONCE_MORE}`);
     const isOne = summary.trim() && !GOES_ON.test(summary) && !beginsCall(summary.trim());
-    if (isOne && summary.length <= window * 4 * SUMMARY_SHARE)
+    if (isOne && textTokens(summary) <= window * SUMMARY_SHARE)
       return `What happened, summed up:\n${summary.trim()}`;
   }
-  return `What happened last, in extracts:\n${shorten(text, Math.floor(window * 0.4))}`;
+  return `What happened last, in extracts:\n${shorten(text, charactersOf(text, window * 0.1))}`;
 }
 
 /**
@@ -142,7 +143,7 @@ function unseenStep(entries: readonly Entry[], window: number): { from: number; 
   if (!call || from === entries.length - 1 || messageTokens(call) > budget) return null;
   const results = entries.slice(from + 1);
   const whole = results.map(messageText);
-  const texts = fitTogether(whole, budget * 4);
+  const texts = fitTogether(whole, budget);
   if (texts.every((text, index) => text === whole[index])) return { from, step: entries.slice(from) };
   const cut = results.map((entry, index): Entry => {
     const text = texts[index] ?? "";

@@ -1,6 +1,7 @@
 import type OpenAI from "openai";
 import { isRecord } from "../../src/lib/isRecord.ts";
-import { IMAGE_TOKENS, textTokens } from "../../src/lib/modelChat/usage.ts";
+import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
+import { IMAGE_TOKENS, valueTokens } from "../../src/lib/modelChat/usage.ts";
 import { parseWritten } from "../../src/lib/modelChat/writtenJson.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 
@@ -71,8 +72,8 @@ export function messageTokens(message: Message): number {
     : 0;
   // With what its server wants back.
   const { content: _, ...others } = message;
-  const calls = message.role === "assistant" && message.tool_calls ? JSON.stringify(others) : "";
-  return textTokens(messageText(message)) + textTokens(calls) + images * IMAGE_TOKENS;
+  const calls = message.role === "assistant" && message.tool_calls ? valueTokens(others) : 0;
+  return textTokens(messageText(message)) + calls + images * IMAGE_TOKENS;
 }
 
 export interface ContextShares {

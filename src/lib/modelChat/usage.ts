@@ -1,4 +1,5 @@
 /** What an answer used and costs: counted once, for the ledger and for whoever shows it. */
+import { textTokens } from "./textTokens.ts";
 
 export interface Usage {
   /** With the cached ones. */
@@ -68,26 +69,22 @@ export function costOf(
 }
 
 export const IMAGE_TOKENS = 1100;
-export const textTokens = (text: string): number => Math.ceil(text.length / 4);
+
+/** Of a record with all that is in it. */
+export function valueTokens(value: unknown): number {
+  if (typeof value === "string") return textTokens(value);
+  if (typeof value !== "object" || value === null) return 1;
+  return Object.entries(value).reduce((sum, [name, member]) => {
+    // It doesn't leave the application.
+    if (name === "answered_by" || member === undefined) return sum;
+    if (name === "image_url") return sum + IMAGE_TOKENS;
+    return sum + valueTokens(member) + (Array.isArray(value) ? 0 : 2);
+  }, 0);
+}
 
 /** About what a request holds, for servers that don't count. */
-export function requestTokens({
-  messages,
-  tools,
-}: {
-  messages: readonly unknown[];
-  tools?: unknown;
-}): number {
-  let images = 0;
-  const text = JSON.stringify([messages, tools ?? []], (name, value: unknown) => {
-    // It doesn't leave the application.
-    if (name === "answered_by") return undefined;
-    if (name !== "image_url") return value;
-    images += 1;
-    return undefined;
-  });
-  return textTokens(text) + images * IMAGE_TOKENS;
-}
+export const requestTokens = ({ messages, tools }: { messages: readonly unknown[]; tools?: unknown }): number =>
+  valueTokens(messages) + (tools ? textTokens(JSON.stringify(tools)) : 0);
 
 /** What a request and its answer used, whole or not: as the server counted, else about. */
 export function usageOf(

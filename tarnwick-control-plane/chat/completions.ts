@@ -1,7 +1,7 @@
 import { ReadableStream } from "node:stream/web";
 import { z } from "zod";
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
-import { FREE, PRICE_HEADER } from "../../src/lib/modelChat/usage.ts";
+import { FREE, PRICE_HEADER, SEEN_HEADER } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { metered, openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
@@ -74,6 +74,7 @@ export async function completeChat(
     pay?.(0);
     throw error;
   }
+  const seen = await route.server.seenTokens?.(route.model);
   const answer =
     reply.body &&
     metered(reply.body, request, (usage) => {
@@ -85,6 +86,7 @@ export async function completeChat(
       "content-type": reply.headers.get("content-type") ?? "application/json",
       "cache-control": "no-cache",
       [PRICE_HEADER]: JSON.stringify(services.settings.models.prices[route.model] ?? FREE),
+      ...(seen && { [SEEN_HEADER]: String(seen) }),
       ...routeHeaders(route, asked),
     },
   });

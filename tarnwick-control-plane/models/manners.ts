@@ -9,6 +9,8 @@ export interface Manners {
   startThinking: Set<string>;
   /** Models that were let speak to their end, only to learn how they begin. */
   tried: Set<string>;
+  /** Where it tells of the models that are loaded; "" when it doesn't. */
+  loadedModels: string;
   /** Models that think before every word, and are too slow to complete what somebody types. */
   ponder: Set<string>;
 }
@@ -18,6 +20,7 @@ export const newManners = (): Manners => ({
   known: new Set(),
   startThinking: new Set(),
   tried: new Set(),
+  loadedModels: "",
   ponder: new Set(),
 });
 

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { type Manners, mannersOf } from "./manners.ts";
 import { contextOf, isForChat, type OfferedModel } from "./offeredModels.ts";
-import { openServerDoor, type ServerAddress } from "./serverDoor.ts";
+import { openServerDoor, readModelList, type ServerAddress } from "./serverDoor.ts";
 
 export type ChatRequest = ChatCompletionCreateParams;
 
@@ -15,6 +15,8 @@ export interface ModelServer {
   models(): Promise<OfferedModel[]>;
   /** The reply as it comes, streamed when the request asks for it. Refusals become failures with a sentence. */
   complete(request: ChatRequest, signal: AbortSignal): Promise<Response>;
+  /** See `SEEN_HEADER`; 0 for others. It is known once the model has begun to answer. */
+  seenTokens?(model: string): Promise<number>;
   /** What texts mean, as vectors of length 1. Null when the server has no model for it, or that fails. */
   embed?(texts: readonly string[], signal: AbortSignal): Promise<Embeddings | null>;
 }
@@ -28,23 +30,41 @@ export interface Embeddings {
 const embeddingReply = z.object({
   data: z.array(z.object({ index: z.number(), embedding: z.array(z.number()) })),
 });
+
+/**
+ * Ollama and LM Studio list no windows, but tell how large that of each loaded model is. They cut silently what is
+ * longer.
+ */
+const LOADED_MODELS: Record<string, string> = { library: "/api/ps", organization_owner: "/api/v0/models" };
+const LOADED_FIELDS = ["context_length", "loaded_context_length"];
 const FOR_EMBEDDINGS = /embed|\bbge-/i;
 
 export function httpModelServer(address: ServerAddress): ModelServer {
   const manners = mannersOf(address.url);
   const { name, request: send, models: listModels, reasonOf, refusal } = openServerDoor(address);
+  const loadedWindows = async (): Promise<Map<string, number>> => {
+    if (!manners.loadedModels) return new Map();
+    try {
+      const signal = AbortSignal.timeout(1000);
+      const reply = await fetch(new URL(manners.loadedModels, address.url), { signal });
+      return new Map(
+        readModelList(await reply.json()).map((model) => [model.id, contextOf(model, LOADED_FIELDS)]),
+      );
+    } catch {
+      return new Map();
+    }
+  };
   return {
     name,
     manners,
     async models() {
       const listed = (await listModels()).filter(isForChat);
-      const loaded = listed.some(({ owned_by }) => owned_by === "library")
-        ? await loadedModels(address.url)
-        : [];
-      return listed.map((model) => {
-        const present = loaded.find(({ name }) => name === model.id);
-        return { id: model.id, context: present?.context_length || contextOf(model) };
-      });
+      manners.loadedModels = LOADED_MODELS[String(listed[0]?.owned_by)] ?? "";
+      const windows = await loadedWindows();
+      return listed.map((model) => ({ id: model.id, context: windows.get(model.id) || contextOf(model) }));
+    },
+    async seenTokens(model) {
+      return (await loadedWindows()).get(model) ?? 0;
     },
     async embed(texts, signal) {
       try {
@@ -73,16 +93,6 @@ export function httpModelServer(address: ServerAddress): ModelServer {
       }
     },
   };
-}
-
-/** Ollama lists no windows, but tells how large that of each loaded model is. It cuts silently what is longer. */
-async function loadedModels(url: string): Promise<{ name?: string; context_length?: number }[]> {
-  try {
-    const reply = await fetch(new URL("/api/ps", url), { signal: AbortSignal.timeout(1000) });
-    return ((await reply.json()) as { models: [] }).models ?? [];
-  } catch {
-    return [];
-  }
 }
 
 function toUnit(vector: readonly number[]): Float32Array {

@@ -30,10 +30,8 @@ export function isForChat({ id, type, capabilities, architecture }: ListedModel)
   return !OTHER_NAMES.test(id);
 }
 
-export function contextOf(model: ListedModel): number {
+export function contextOf(model: ListedModel, fields = CONTEXT_FIELDS): number {
   const facts = { ...model, ...(model.meta as object | undefined) } as Record<string, unknown>;
-  const found = CONTEXT_FIELDS.map((field) => facts[field]).find(
-    (value) => typeof value === "number" && value > 0,
-  );
+  const found = fields.map((field) => facts[field]).find((value) => typeof value === "number" && value > 0);
   return (found as number | undefined) ?? 0;
 }

@@ -29,7 +29,7 @@ export interface ServerDoor {
 export type ListedModel = Record<string, unknown> & { id: string };
 
 /** The usual record with `data`, one with `models`, or the bare list; of records or of names. */
-function readModelList(value: unknown): ListedModel[] {
+export function readModelList(value: unknown): ListedModel[] {
   const { data, models = data } = (value ?? {}) as { data?: unknown; models?: unknown };
   const list = [value, data, models].find(Array.isArray) ?? [];
   return list.flatMap((entry: unknown) => {

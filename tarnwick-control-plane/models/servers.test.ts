@@ -2,7 +2,8 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { requestTokens } from "../../src/lib/modelChat/usage.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import {
   ofType,
@@ -443,6 +444,42 @@ test("a server that cuts silently what is too long for it is found out, and the 
   expect(Math.max(...sizes.slice(found))).toBeLessThan(most * 1.5);
 });
 
+test("an agent keeps its task where a server cuts silently, also when it loads its model only now", async () => {
+  const window = 10_000;
+  const reads = 10;
+  let isLoaded = false;
+  const local = await startModelServer(
+    async ({ body }, reply) => {
+      isLoaded = true;
+      const { tools, messages } = body as unknown as Asked["body"];
+      if (!tools) return void send(reply, { content: "A summary." });
+      const [system, ...others] = messages as [Message, ...Message[]];
+      while (requestTokens({ messages: [system, ...others], tools }) > window) others.shift();
+      if (!JSON.stringify(others).includes("Read them all"))
+        return void send(reply, { content: "What shall I do?" });
+      const args = JSON.stringify({ path: "long.txt", view_range: [count + 1, -1] });
+      const read = { id: `${count}`, function: { name: "read_file", arguments: args } };
+      send(reply, count++ < reads ? { tool_calls: [read] } : { content: "Done." });
+    },
+    [{ id: "local", owned_by: "library" }],
+    () => (isLoaded ? [{ name: "local", context_length: window }] : []),
+  );
+  const [places, plane] = [testFolders(), await startTestControlPlane({ models: { url: local.url } })];
+  const ada = await plane.signUp("Ada");
+  const own = await startTestService(places, plane.url, {}, ada.apiToken);
+  onTestFinished(async () => {
+    await own.stop();
+    await Promise.all([plane.close(), local.close()]);
+    places.remove();
+  });
+  writeFileSync(path.join(places.root, "long.txt"), "some words in a line\n".repeat(150));
+  count = 0;
+  const id = await own.client.createSession("Read them all", places.root, { model_class: "auto" });
+  const events = await own.client.finish(id);
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe("Done.");
+  expect(count).toBe(reads + 1);
+});
+
 test("the thread shows the cost that is booked, also for answers that were lost or not counted", async () => {
   const prices = { "big-model": { input_per_m: 3, output_per_m: 15 } };
   cloud.services.settings.models = { ...cloud.services.settings.models, prices };
@@ -556,7 +593,7 @@ test("a server that is never content isn't asked for ever", async () => {
 });
 
 test("a refusal that nobody understands costs no memory when the length wasn't its reason", async () => {
-  writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
+  writeFileSync(file("long.txt"), "some words in a line\n".repeat(900));
   const read = { id: "1", function: { name: "read_file", arguments: '{"path":"long.txt"}' } };
   let summaries = 0;
   const lengths: number[] = [];

@@ -18,10 +18,13 @@ export async function startModelServer(
     { id: "small-model" },
     { id: "nomic-embed" },
   ],
+  /** What Ollama tells of the models that it has loaded. */
+  loaded: () => object[] = () => [],
 ) {
   const requests: ReceivedRequest[] = [];
   const server = createServer(async (request, reply) => {
     if (request.url === "/v1/models") return void reply.end(JSON.stringify({ object: "list", data: models }));
+    if (request.url === "/api/ps") return void reply.end(JSON.stringify({ models: loaded() }));
     const closed = new Promise<void>((resolve) => reply.once("close", resolve));
     const received = { body: JSON.parse(await text(request)), headers: request.headers, closed };
     requests.push(received);

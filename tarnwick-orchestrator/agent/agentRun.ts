@@ -112,7 +112,8 @@ class AgentRun {
 
   async run(): Promise<string> {
     const history = this.#history;
-    const { context } = this.#setup;
+    const { context, model, choice } = this.#setup;
+    this.#fitWindow(await model.window(choice));
     let answer = "";
     let continuations = 0;
     let hasWorked = false;
@@ -180,10 +181,15 @@ class AgentRun {
   /** Makes the conversation fit for the model, as far as the model's own complaints tell how. */
   async #askModel(): Promise<ModelReply> {
     let undoGuess = () => {};
+    let hasMissed = false;
     for (let shortenings = 0; ; ) {
       try {
         await this.#makeRoom();
-        return await this.#persist(() => this.#callModel(), this.#tokens());
+        const { reply, isCut } = await this.#persist(() => this.#callModel(), this.#tokens());
+        if (!isCut || hasMissed || !this.#isMostlyConversation) return reply;
+        // The model may not even have seen its task. From now on, the conversation is shortened before.
+        hasMissed = true;
+        this.#setup.context.emit("round_summary", { retracted: true });
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
         if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
@@ -291,7 +297,7 @@ class AgentRun {
     }
   }
 
-  async #callModel(): Promise<ModelReply> {
+  async #callModel(): Promise<{ reply: ModelReply; isCut: boolean }> {
     const { model, choice, context, speaksInPieces } = this.#setup;
     const { emit, signal } = context;
     const spoken = new TextStream((text) => emit("token", { text }));
@@ -339,7 +345,7 @@ class AgentRun {
       written.flush();
     }
     const estimated = requestTokens({ messages, tools });
-    const isCut = this.#silentCut.note({ estimated, counted: reply.countedInput }, reply.window);
+    const isCut = this.#silentCut.note({ estimated, counted: reply.countedInput }, reply.seenTokens);
     if (isCut) emit("intent", { text: cutNotice(reply.model, this.#silentCut.window) });
     this.#fitWindow(reply.window);
     const { outputTokens: output } = reply;
@@ -357,7 +363,7 @@ class AgentRun {
       reserved_tokens: reservedTokens(this.#window),
       ...contextShares([...messages, reply.message], tools, input + output),
     });
-    return reply;
+    return { reply, isCut };
   }
 
   #book({ costUsd, inputTokens, outputTokens }: ModelUse) {
@@ -396,6 +402,14 @@ class AgentRun {
     const limit = this.#window - reservedTokens(this.#window);
     const tokens = this.#tokens();
     if (tokens <= limit) return;
+    const isShort = this.#history.entries.length === 1 && !this.#isMostlyConversation;
+    if (!isShort) await this.#shortenConversation(tokens);
+    if (this.#tokens() <= limit || this.#isCramped) return;
+    this.#isCramped = true;
+    this.#setup.context.emit("intent", { text: crampedNotice(this.#window) });
+  }
+
+  async #shortenConversation(tokens: number): Promise<void> {
     const { model, choice, context, renewInstructions } = this.#setup;
     const lighter = shedResults(this.#history.entries, tokens, this.#window);
     if (lighter) return this.#shorten(lighter);
@@ -410,9 +424,6 @@ class AgentRun {
     this.#instructions = renewInstructions();
     this.#fixedTokens = instructionTokens(this.#instructions);
     this.#shorten(shortened);
-    if (this.#tokens() <= limit || this.#isCramped) return;
-    this.#isCramped = true;
-    context.emit("intent", { text: crampedNotice(this.#window) });
   }
 
   #shorten({ entries, intactFrom }: Shortened): void {

@@ -18,8 +18,16 @@ export class SilentCut {
   /** Tokens that the server lets through; 0 while it seems to take everything. */
   window = 0;
 
-  /** Tells what a request held and what the server counted of it. Answers whether a cut has just shown itself. */
-  note({ estimated, counted }: Count, modelWindow: number): boolean {
+  /**
+   * Tells what a request held, what the server counted of it and what it says to see. Answers whether a cut has just
+   * shown itself.
+   */
+  note({ estimated, counted }: Count, seenTokens: number): boolean {
+    if (seenTokens > 0) {
+      const isNews = this.window !== seenTokens;
+      this.window = seenTokens;
+      return isNews && estimated > seenTokens;
+    }
     if (counted > this.window * (1 + ABOUT_EQUAL)) this.window = 0;
     if (this.window > 0 || counted < SMALLEST_WINDOW || counted * SURELY_LESS > estimated) {
       this.#first = null;
@@ -29,9 +37,8 @@ export class SilentCut {
     this.#first = first;
     const hasGrown = estimated - first.estimated > counted * ABOUT_EQUAL * SURELY_LESS;
     const hasStayed = Math.abs(counted - first.counted) < first.counted * ABOUT_EQUAL;
-    const isKnown = modelWindow > 0 && modelWindow < estimated;
-    if (!isKnown && !(hasGrown && hasStayed)) return false;
-    this.window = isKnown ? modelWindow : Math.max(counted, first.counted);
+    if (!hasGrown || !hasStayed) return false;
+    this.window = Math.max(counted, first.counted);
     return true;
   }
 }

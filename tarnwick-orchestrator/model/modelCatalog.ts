@@ -45,11 +45,6 @@ export class ModelCatalog {
     return UNKNOWN;
   }
 
-  /** Something doesn't fit: a local server may have loaded the model in another way. */
-  forget(): void {
-    if (this.#last) this.#last.at = 0;
-  }
-
   /** Whether the gateway answers there, and no plain model server, which has no such list. */
   async isGateway(): Promise<boolean> {
     const entries = await this.#entries();

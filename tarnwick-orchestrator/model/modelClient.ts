@@ -3,7 +3,7 @@ import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
-import { costOf, PRICE_HEADER, type Price, requestTokens, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { costOf, PRICE_HEADER, type Price, SEEN_HEADER, usageOf } from "../../src/lib/modelChat/usage.ts";
 import { MOST_SILENCE_MS, patientFetch } from "../../system/wayOut.ts";
 import {
   type AssistantMessage,
@@ -52,6 +52,8 @@ export interface ModelReply extends ModelUse {
   countedInput: number;
   /** The model's whole window; 0 when unknown. */
   window: number;
+  /** What the server sees of a request: it cuts off the rest without a word. 0 for those that don't, or don't tell. */
+  seenTokens: number;
 }
 
 /** Shorter than the patience of the connection, whose end would look like a lost one. */
@@ -66,6 +68,8 @@ export class ModelClient {
   readonly #concessions = new Concessions();
   /** Models that begin with thoughts that nothing marks. */
   readonly #startThinking = new Set<string>();
+  /** As told with the last answer, by what the model was asked for as. */
+  readonly #seenTokens = new Map<string, number>();
 
   constructor(modelsUrl: string, token: string, silenceMs = SILENCE_MS) {
     this.#url = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
@@ -79,6 +83,12 @@ export class ModelClient {
 
   complete(request: ModelRequest): Promise<ModelReply> {
     return this.#complete(request, false);
+  }
+
+  /** The window of the model that will answer; 0 when unknown. */
+  async window({ model_override, model_class }: ModelChoice): Promise<number> {
+    const model = model_override ?? model_class;
+    return this.#seenTokens.get(model) || (await this.#catalog.facts([model, model_class])).context;
   }
 
   /** `writesCalls`: whatever looks like a call is one. */
@@ -147,6 +157,8 @@ export class ModelClient {
       asked: body.messages,
     });
     const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
+    const seenTokens = Number(response.headers.get(SEEN_HEADER));
+    this.#seenTokens.set(body.model, seenTokens);
     const booked = response.headers.get(PRICE_HEADER);
     const price = booked ? (JSON.parse(booked) as Price) : facts.price;
     const use = (): ModelUse => {
@@ -171,7 +183,6 @@ export class ModelClient {
       throw readingError(error);
     }
     const countedInput = reader.counted?.input_tokens ?? 0;
-    if (countedInput > 0 && countedInput * 2 < requestTokens(body)) this.#catalog.forget();
     if (reader.opensUnheard) this.#startThinking.add(name);
     if (reader.mayCall && (await this.#meantToCall(request, reader.message().content)))
       for (const part of reader.callWritten()) tell(part);
@@ -181,7 +192,8 @@ export class ModelClient {
       model: served ? name : reader.model || name,
       ...use(),
       countedInput,
-      window: facts.context,
+      window: seenTokens || facts.context,
+      seenTokens,
     };
   }
 

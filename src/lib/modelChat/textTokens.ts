@@ -3,13 +3,13 @@
 /** What the first character of a run adds, and each further one, as measured with the tokenizers of usual models. */
 type Kind = readonly [first: number, further: number];
 const LINE_BREAK: Kind = [0.8, 0.06];
-const BLANK: Kind = [0.15, 0.06];
-const SMALL: Kind = [0.85, 0.07];
+const BLANK: Kind = [0.08, 0.06];
+const SMALL: Kind = [0.85, 0.05];
 const CAPITAL: Kind = [0.9, 0.3];
 const DIGIT: Kind = [0.7, 0.5];
 const SIGN: Kind = [0.75, 0.45];
 /** Of other alphabets. */
-const LETTER: Kind = [0.6, 0.35];
+const LETTER: Kind = [0.6, 0.2];
 const SYLLABLE: Kind = [0.9, 0.85];
 /** The same sign again and again, as in a line of a table. */
 const REPEATED = 0.06;

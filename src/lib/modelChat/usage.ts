@@ -21,6 +21,8 @@ export interface Price {
 
 /** The gateway tells with each answer what it books, so that whoever shows the cost shows the same. */
 export const PRICE_HEADER = "x-varo-price";
+/** How many tokens of a request its model sees, from servers that cut off the rest without a word. */
+export const SEEN_HEADER = "x-varo-seen-tokens";
 
 /** Or nobody has said what it costs. */
 export const FREE: Price = { input_per_m: 0, output_per_m: 0 };
@@ -83,8 +85,13 @@ export function valueTokens(value: unknown): number {
 }
 
 /** About what a request holds, for servers that don't count. */
-export const requestTokens = ({ messages, tools }: { messages: readonly unknown[]; tools?: unknown }): number =>
-  valueTokens(messages) + (tools ? textTokens(JSON.stringify(tools)) : 0);
+export const requestTokens = ({
+  messages,
+  tools,
+}: {
+  messages: readonly unknown[];
+  tools?: unknown;
+}): number => valueTokens(messages) + (tools ? textTokens(JSON.stringify(tools)) : 0);
 
 /** What a request and its answer used, whole or not: as the server counted, else about. */
 export function usageOf(

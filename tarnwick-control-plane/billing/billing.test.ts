@@ -104,8 +104,8 @@ describe("what an answer costs", () => {
       4 + 0.6 + 10,
     ],
     ["as the server says", usage({ cost: 0.25 }), 0.25],
-    // A token for four letters: 40 of the question as it is sent, 12 of the answer.
-    ["by its length when nobody counts", "", 10 + 6],
+    // About 7 tokens of the question with its frame, 3 of the answer.
+    ["by its length when nobody counts", "", 7 + 6],
   ])("is booked %s", async (_, end, usd) => {
     answer = (reply) => reply.end(`${text}${end}data: [DONE]\n\n`);
     const row = await booked(async (ada) => (await ada.request("/v1/chat/completions", question)).text());

@@ -69,6 +69,32 @@ it("loses no new file where git is told to pass over them", async () => {
   expect(git(root, "show", "agent/maker:new.txt")).toBe("agent\n");
 });
 
+it("keeps a merge and the like that isn't finished, conflicts and all", async () => {
+  const root = createRepository(workspace, "merging", { "a.txt": "base\n" });
+  const commit = (folder: string, text: string) => {
+    writeFiles(folder, { "a.txt": text });
+    git(folder, "commit", "-qam", text);
+  };
+  for (const command of ["merge", "cherry-pick", "rebase"]) {
+    const { path: place = "" } = await createAgentWorktree(command, "HEAD", root);
+    const worktree = path.join(root, place);
+    commit(worktree, "agent");
+    commit(root, `user's ${command}`);
+    expect(() => git(worktree, command, "main")).toThrow();
+    const before = git(worktree, "status");
+    const session = { id: command, worktree, workspaceRoot: root, status: "completed", events: [] };
+    const active = [session] as unknown as AgentSession[];
+    const clearUp = createClearUp(active);
+    await clearUp([{ ...session, archived: true }] as unknown as AgentSession[]);
+    await clearUp(active);
+    expect(git(worktree, "status")).toBe(before);
+    // Only what was there before the merge: git finds nothing to commit.
+    git(worktree, "checkout", "--ours", "a.txt");
+    git(worktree, "add", "a.txt");
+    expect((await removeAgentWorktree(worktree, root)).ok).toBe(false);
+  }
+});
+
 it("never takes the user's checkout for an agent's folder that a program has made anew", async () => {
   const root = createRepository(workspace, "served", { "a.txt": "a\n", "b.txt": "b\n" });
   const { path: place = "" } = await createAgentWorktree("server", "HEAD", root);

@@ -5,6 +5,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
+import { REFUSE_WHILE_WAITING } from "./waiting.ts";
 
 export interface WorktreeEntry {
   path: string;
@@ -93,6 +94,12 @@ inside=$(git worktree list --porcelain | sed -n 's/^worktree //p' | while IFS= r
 done)
 [ -z "$inside" ] || { echo "There are other worktrees in it: $inside"; exit 1; }`;
 
+/** Shell text. No commit holds a merge that isn't finished, and none brings it back. */
+const REFUSE_UNFINISHED = `(
+cd "$worktree" || exit 1
+${REFUSE_WHILE_WAITING}
+) || exit 1`;
+
 /** Shell text. Who ends in the middle of it, or may not delete a file, leaves a part of the checkout. */
 const REMOVE_WORKTREE = `remove() {
   leaving=$(git -C "$worktree" rev-parse --git-path tarnwick-leaving)
@@ -116,7 +123,8 @@ export const takeAway = (
       return { ok: false, output: "It is the folder that is open." };
     if (isInUse()) return { ok: false, output: "An agent is at work in it." };
     const start = `worktree=${quoteShellArg(pathOnHost(path))}\n[ -e "$worktree/.git" ] || exit 0`;
-    return runAction(`${start}\n${REFUSE_OTHERS_INSIDE}\n${REMOVE_WORKTREE}\n${script}`, root);
+    const refusals = `${REFUSE_OTHERS_INSIDE}\n${REFUSE_UNFINISHED}`;
+    return runAction(`${start}\n${refusals}\n${REMOVE_WORKTREE}\n${script}`, root);
   });
 
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";

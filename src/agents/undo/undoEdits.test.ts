@@ -7,7 +7,7 @@ import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
-import { createRepository, writeFiles } from "../../services/testing/localService.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { undoEdits } from "./undoEdits.ts";
 
@@ -65,5 +65,46 @@ it("brings back files where folders came, and folders where files came, and take
     await result?.takeBack();
     expect(readFileSync(path.join(root, "folder/in"), "utf8")).toBe("in\n");
     expect(readFileSync(path.join(root, "dir"), "utf8")).toBe("file\n");
+  }
+});
+
+it("leaves a merge as it was before an agent resolved its conflicts", async () => {
+  const root = createRepository(workspace, "merging", { "a.txt": "base\n", "b.txt": "base\n" });
+  const commit = (text: string) => {
+    writeFiles(root, { "a.txt": text, "b.txt": text });
+    git(root, "commit", "-qam", text);
+  };
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { "joined.txt": "theirs\n" });
+  git(root, "add", ".");
+  commit("theirs\n");
+  git(root, "checkout", "-q", "main");
+  commit("ours\n");
+  expect(() => git(root, "merge", "other")).toThrow();
+  const before = git(root, "status", "--short");
+  expect(before).toBe("UU a.txt\nUU b.txt\nA  joined.txt\n");
+  const marked = readFileSync(path.join(root, "a.txt"), "utf8");
+
+  for (const names of [["a.txt"], ["a.txt", "b.txt"]]) {
+    const files = [...names, "new.txt"];
+    const keep = async () =>
+      (
+        await planWayBack(
+          root,
+          files.map((name) => ({ path: name, changes: [] })),
+        )
+      ).map((way) => way.from ?? null);
+    const old = await keep();
+    writeFiles(root, Object.fromEntries(files.map((name) => [name, "agent\n"])));
+    git(root, "add", ...files);
+    const now = await keep();
+    const events = files.map(
+      (name, index) =>
+        ({ type: "diff", unified: "", path: name, before: old[index], after: now[index] }) as SessionEvent,
+    );
+    const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+    expect(result?.failed).toEqual([]);
+    expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(marked);
+    expect(git(root, "status", "--short")).toBe(before);
   }
 });

@@ -5,7 +5,7 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
-import { readGit, runGitOnPaths } from "../../services/git/run.ts";
+import { unstageBroughtBack } from "../../services/git/conflicts.ts";
 import { readSnapshotFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { planWayBack, takeSteps } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -114,9 +114,7 @@ async function takeWays(ways: WayBack[], root: string, snapshot: string | null):
     else failed.push({ path: way.path, reason: output.trim() });
   }
   const done = results.flatMap(({ path, problem }) => (problem ? [] : [path]));
-  // What was staged of them would go into the next commit. A file in conflict would pass for resolved.
-  if (done.length > 0 && !(await readGit("ls-files --unmerged :/", root)))
-    await runGitOnPaths("reset -q", done, root);
+  if (done.length > 0) await unstageBroughtBack(done, root);
   return failed;
 }
 

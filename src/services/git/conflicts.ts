@@ -11,7 +11,13 @@ import {
   runQuery,
 } from "./run.ts";
 import type { GitOperation } from "./statusParser.ts";
-import { appliesPatches, listUnstaged, sortWaitingFiles } from "./waiting.ts";
+import {
+  appliesPatches,
+  getWaitingOperation,
+  listUnmerged,
+  listUnstaged,
+  sortWaitingFiles,
+} from "./waiting.ts";
 
 export interface ConflictVersions {
   base: string;
@@ -62,6 +68,34 @@ export async function isAsMerged(path: string, root?: string): Promise<boolean |
 
 export const markResolved = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);
+
+/**
+ * For files that were just brought back to an earlier text: what is staged of them would go into the next commit. While
+ * a merge or the like waits, a conflict that was resolved there is one again, and what git has joined itself stays.
+ */
+export async function unstageBroughtBack(paths: readonly string[], root?: string): Promise<GitActionResult> {
+  const operation = await getWaitingOperation(root);
+  if (!operation && (await listUnmerged(root)).length === 0) return runGitOnPaths("reset -q", paths, root);
+  const git = "git --literal-pathspecs";
+  // The first line goes in twice: without a mode it takes away what the conflict was resolved with.
+  const reopened = await runAction(
+    `${git} diff --name-only --relative -z -- ${paths.map(quotePath).join(" ")} | xargs -0 sh -c 'for file; do
+  sides=$(${git} ls-files --resolve-undo --full-name -- "$file")
+  [ -z "$sides" ] || printf "%s\\n" "$sides" | sed "1{h;s/^[0-9]* \\([^ ]*\\) [0-9]/0 \\1/;p;g;}" | git update-index --index-info
+done' sh 2>&1`,
+    root,
+    { changesFiles: false },
+  );
+  if (!reopened.ok || !operation) return reopened;
+  const { foreign } = await sortWaitingFiles(operation, root);
+  const inside = (await readGit("rev-parse --show-prefix", root))?.trim() ?? "";
+  const names = new Set(paths.map((path) => inside + path));
+  return runGitOnTopPaths(
+    "reset -q",
+    foreign.filter((name) => names.has(name)),
+    root,
+  );
+}
 
 const SUBMODULE_MODE = "160000";
 

@@ -9,7 +9,13 @@ import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { CHANGED_MEANWHILE, commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
 import { branchCommitPush, commitChanges, commitForPullRequest, filesOfChanges } from "./commitActions.ts";
-import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
+import {
+  abortMerge,
+  continueMerge,
+  getConflictVersions,
+  listConflictedFiles,
+  resolveConflictWithSide,
+} from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
 import { getFileHistory, getLog } from "./log.ts";
@@ -143,6 +149,24 @@ it("commits, amends and undoes, with any message", async () => {
   expect(await undoLastCommit(root)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();
+});
+
+it("undoes a merge so that the next commit is one again", async () => {
+  const root = createRepository(workspace, "undone merge", { "a.txt": "1\n" });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { "theirs.txt": "1\n" });
+  expect(await commitAll("Theirs", root)).toEqual(ok);
+  git(root, "checkout", "-q", "main");
+  // One that git could also have done without a commit.
+  git(root, "merge", "-q", "--no-ff", "other", "-m", "Merge it\n\n# not a comment");
+  const merge = git(root, "log", "-1", "--format=%P %T %B");
+  expect(await undoLastCommit(root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ operation: "merge", changes: [{ path: "theirs.txt" }] });
+  expect((await continueMerge(root)).ok).toBe(true);
+  expect(git(root, "log", "-1", "--format=%P %T %B")).toBe(merge);
+  expect(await undoLastCommit(root)).toEqual(ok);
+  expect((await abortMerge(root)).ok).toBe(true);
+  expect(git(root, "status", "--short")).toBe("");
 });
 
 it("commits exactly the named files, and removes no other", async () => {

@@ -153,8 +153,20 @@ export function commitWithOptions(
   return amend ? unlessWaiting(root, commit) : commitUnlessFalse(root, commit);
 }
 
+/** A merge is under way again: else all that it brought would go into the next commit as the user's own work. */
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGit("reset --soft HEAD~1", root));
+  unlessWaiting(root, () =>
+    runAction(
+      `undone=$(git rev-parse HEAD) && merged=$(git rev-parse HEAD^@ | tail -n +2)
+git reset --soft HEAD~1 2>&1 || exit 1
+[ "$merged" ] || exit 0
+git log -1 --format=%B "$undone" >"$(git rev-parse --git-path MERGE_MSG)" &&
+printf no-ff >"$(git rev-parse --git-path MERGE_MODE)" &&
+echo "$merged" >"$(git rev-parse --git-path MERGE_HEAD)"`,
+      root,
+      { changesFiles: false },
+    ),
+  );
 export const cherryPick = (sha: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGitOnRef("cherry-pick", sha, root));
 export const revertCommit = (sha: string, root?: string): Promise<GitActionResult> =>

@@ -2,6 +2,7 @@ import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getHomeRemote, getOriginUrl, runRemoteGit } from "../git/remotes.ts";
 import { runGit } from "../git/run.ts";
+import { unlessWaiting } from "../git/waiting.ts";
 import { repoNameFromUrl } from "./display.ts";
 
 /** What git allows in a branch's name; a teammate's run must not smuggle in an option or a second name. */
@@ -21,7 +22,8 @@ export async function checkoutCloudBranch(run: CloudRunRecord): Promise<string> 
   const remote = quoteShellArg(await getHomeRemote());
   await orFail(runRemoteGit(`fetch -- ${remote} ${quoteShellArg(branch)}`), "git fetch failed");
   // "--": a file of the branch's name is never meant.
-  await orFail(runGit(`checkout ${quoteShellArg(branch)} --`), "git checkout failed");
+  const checkout = () => runGit(`checkout ${quoteShellArg(branch)} --`);
+  await orFail(unlessWaiting(undefined, checkout), "git checkout failed");
   await orFail(runGit("merge --ff-only FETCH_HEAD"), "git merge failed");
   return branch;
 }

@@ -152,6 +152,9 @@ test("going on with a run here keeps local edits and brings what is new", async 
   writeFiles(clone, { "a.txt": "mine\n" });
   await expect(checkoutCloudBranch(run)).rejects.toThrow(/overwritten/);
   expect(git(clone, "diff", "a.txt")).toContain("+mine");
+  git(clone, "checkout", "-q", "a.txt");
+  git(clone, "merge", "-q", "--no-commit", "--no-ff", "FETCH_HEAD");
+  await expect(checkoutCloudBranch(run)).rejects.toThrow("A merge is in progress.");
   for (const branch of [undefined, "-f", "--upload-pack=touch x", "+fix:main"]) {
     await expect(checkoutCloudBranch({ ...run, branch })).rejects.toThrow(
       "session has no branch to check out",

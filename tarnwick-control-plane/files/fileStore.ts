@@ -4,11 +4,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { tryGetContext } from "hono/context-storage";
 import type { PreviewSize } from "../../src/lib/filePreviews.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import type { Services } from "../group.ts";
+import { isSignedIn } from "../accounts/tokens.ts";
+import type { Sender, Services } from "../group.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
 import { roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
@@ -78,13 +80,13 @@ export interface FileStore extends Background {
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
   /**
-   * An address that opens the file without a sign-in, for a day and only as long as the reader, an account, may read the
-   * file.
+   * An address that opens the file by itself, for a day and only as long as the reader, an account, may read the file
+   * and stays signed in where the address was asked for.
    */
   downloadUrl(id: string, reader: string): string;
   /** The same for whoever may read the file, once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
-  /** Whether an address that was made for this account still opens the file. */
+  /** Whether an address that was made for this reader still opens the file. */
   isOpenTo(id: string, reader: string): boolean;
   /** The file that such an address still opens. */
   findSigned(id: string, address: SignedAddress): StoredFile | undefined;
@@ -213,10 +215,14 @@ export function createFileStore({
     return file;
   };
   const isOpenTo = (id: string, reader: string) => {
-    const account = findAccount(db, reader);
-    return account !== undefined && findReadable(account, id) !== undefined;
+    const [accountId = "", signIn] = reader.split(".");
+    const account = findAccount(db, accountId);
+    if (!account || (signIn && !isSignedIn(db, accountId, signIn))) return false;
+    return findReadable(account, id) !== undefined;
   };
-  const downloadUrl: FileStore["downloadUrl"] = (id, reader) => {
+  const downloadUrl: FileStore["downloadUrl"] = (id, accountId) => {
+    const signIn = tryGetContext<{ Variables: Partial<Sender> }>()?.get("sessionId");
+    const reader = signIn ? `${accountId}.${signIn}` : accountId;
     // The same address for an hour, so that pictures needn't be loaded again with every list.
     const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
     const signature = vault.sign(signedText(id, until, reader));

@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import {
+  connectComputer,
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
@@ -117,6 +118,19 @@ test("an address for a download is no address for anything else, and ends", asyn
   expect(await status(url)).toBe(200);
   vi.setSystemTime(Date.now() + 2 * 3600_000);
   expect(await status(url)).toBe(404);
+});
+
+test("an address that a computer got ends when that computer is signed out", async () => {
+  const file = await upload("plans");
+  const lost = await connectComputer(cloud.url, ada.cookie);
+  const headers = { authorization: `Bearer ${lost.api_token}` };
+  const reply = await fetch(`${cloud.url}/v1/files/${file.id}/download`, { headers });
+  const { url } = (await reply.json()) as { url: string };
+  const own = await urlOf(file);
+  const look = () => Promise.all([url, own].map(async (address) => (await fetch(address)).status));
+  expect(await look()).toEqual([200, 200]);
+  await fetch(`${cloud.url}/v1/auth/sign-out`, { method: "POST", headers });
+  expect(await look()).toEqual([404, 200]);
 });
 
 test("nothing that was uploaded runs in the name of the control plane", async () => {

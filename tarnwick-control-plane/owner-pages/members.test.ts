@@ -95,6 +95,8 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   await expect(readOn()).rejects.toThrow();
   expect((await bob.request("/v1/spaces/channels")).status).toBe(401);
   expect((await submit(cloud.url, "/dashboard/revoke", {}, bob.cookie)).status).toBe(401);
+  const invited = await ada.page("/dashboard/invite", { email: bob.account.email });
+  expect(await invited.text()).toContain("Let them back in");
   await expect(client.git("work", "fetch")).rejects.toThrow();
   expect((await signIn("bob")).status).toBe(403);
   expect(await runFor(ada)).toMatchObject({ state: "failed" });

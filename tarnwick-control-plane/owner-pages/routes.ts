@@ -2,7 +2,14 @@ import type { Context } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
 import { sameValue } from "../../src/lib/sameValue.ts";
-import { confirmEmail, isHost, listMembers, requireFreeEmail } from "../accounts/accounts.ts";
+import {
+  type Account,
+  confirmEmail,
+  isHost,
+  listFormerMembers,
+  listMembers,
+  requireFreeEmail,
+} from "../accounts/accounts.ts";
 import { email, parseForm } from "../accounts/forms.ts";
 import { createInvitation, withdrawInvitation } from "../accounts/invitations.ts";
 import { createPasswordLink } from "../accounts/passwords.ts";
@@ -15,6 +22,7 @@ import { ROLES, type Role, requireOwner, rolesOf, setRoles } from "../rights/rol
 import { consentSection, mountConsent } from "../sandbox/consent.ts";
 import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
+import { failure } from "../shared/errors.ts";
 import { joinChanges } from "../shared/joinChanges.ts";
 import { page } from "../shared/page.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
@@ -83,6 +91,10 @@ export const ownerPagesGroup: Group = {
     app.post("/dashboard/invite", async (c) => {
       requireOwner(c.var.account);
       const invitee = parseForm(email, (await c.req.parseBody()).email);
+      const isTheirs = (person: Account) => person.email.toLowerCase() === invitee.toLowerCase();
+      const former = listFormerMembers(db, c.var.account.tenantId).find(isTheirs);
+      if (former)
+        throw failure(409, `${former.name} was here before. Let them back in under “People who have left”.`);
       requireFreeEmail(db, invitee);
       const invitation = createInvitation(db, c.var.account.tenantId, invitee);
       audit(db, c.var.account, "invited", invitee);

@@ -38,20 +38,22 @@ function commonCallId(id: string): string {
  * nothing, and some refuse it.
  */
 export function messagesFor(model: string, messages: readonly unknown[]): ChatMessage[] {
-  const renamed = new Map<unknown, string>();
+  const renamed = new Map<unknown, unknown>();
+  const used = new Set<unknown>();
   return (messages as ChatMessage[]).map(({ answered_by, ...message }) => {
     const { tool_call_id } = message;
     if (tool_call_id !== undefined)
       return { ...message, tool_call_id: renamed.get(tool_call_id) ?? tool_call_id };
     const isOwn = answered_by === undefined || answered_by === model;
-    // Servers may use a name again.
-    for (const { id } of message.tool_calls ?? []) {
-      if (isOwn) renamed.delete(id);
-      else renamed.set(id, commonCallId(String(id)));
-    }
-    if (isOwn) return message;
-    const plain = plainMessage(message);
-    const calls = plain.tool_calls?.map((call) => ({ ...call, id: renamed.get(call.id) }));
-    return { ...plain, ...(calls && { tool_calls: calls }) };
+    const known = isOwn ? message : plainMessage(message);
+    const tool_calls = known.tool_calls?.map((call) => {
+      const name = isOwn ? call.id : commonCallId(String(call.id));
+      // Some servers begin anew with each answer, others refuse a name that they have seen.
+      const id = used.has(name) ? commonCallId(`${call.id} ${used.size}`) : name;
+      used.add(id);
+      renamed.set(call.id, id);
+      return { ...call, id };
+    });
+    return { ...known, ...(tool_calls && { tool_calls }) };
   });
 }

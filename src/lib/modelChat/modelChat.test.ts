@@ -487,6 +487,15 @@ test("a conversation goes on with another model, whatever the first one called i
     { tool_call_id: "call_0" },
   ]);
   expect(messagesFor("second", messages)).toEqual([first, result, ...own]);
+
+  // Some servers begin anew with each answer, and others refuse what they have seen.
+  const again = [...called("0", "first"), ...called("0", "first"), ...called("0", "second")];
+  for (const model of ["first", "second"]) {
+    const sent = messagesFor(model, again);
+    const ids = sent.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.id));
+    expect(new Set(ids).size).toBe(3);
+    expect(sent.flatMap(({ tool_call_id = [] }) => tool_call_id)).toEqual(ids);
+  }
 });
 
 test("an answer is whole also when its server never hangs up", async () => {

@@ -5,7 +5,8 @@ import { buildCanvasDocument, type CanvasKind, canvasKindOf } from "../../src/li
 import { canvasHeaders, canvasSandbox } from "../../src/lib/canvas/canvasRules.ts";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { escapeHtmlAttr, escapeHtmlText } from "../../src/lib/escapeHtml.ts";
-import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { findReader, readerNow } from "../accounts/readers.ts";
 import type { App, Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -65,9 +66,10 @@ const claims = (id: string, reader: string, until: string) => `run canvas ${id} 
 
 function toReply(
   { vault, address }: CanvasServices,
-  reader: Account,
+  account: Account,
   { id, title, share_secret }: Canvas,
 ): CloudCanvas {
+  const reader = readerNow(account.id);
   // The same for an hour: who asks again and again gets the same list.
   const until = String(Math.ceil(Date.now() / 3600_000) * 3600_000 + LIFETIME_MS);
   return {
@@ -77,8 +79,8 @@ function toReply(
     ...(share_secret && { share_url: `${address()}/canvases/shared/${share_secret}` }),
     view_path: `/canvases/${id}?${new URLSearchParams({
       until,
-      reader: reader.id,
-      signature: vault.sign(claims(id, reader.id, until)),
+      reader,
+      signature: vault.sign(claims(id, reader, until)),
     })}`,
   };
 }
@@ -152,7 +154,7 @@ export function mountCanvasPages(app: App, { db, vault }: Pick<Services, "db" | 
     const id = c.req.param("id");
     const isSigned = vault.isSigned(claims(id, reader, until), signature) && Number(until) > Date.now();
     const canvas = isSigned ? findCanvas(db, id) : undefined;
-    const account = findAccount(db, reader);
+    const account = findReader(db, reader);
     return show(c, canvas && account && findReadableRun(db, account, canvas.run_id) ? canvas : undefined);
   });
   // Whoever has left can't take it back any more, and nobody else can.

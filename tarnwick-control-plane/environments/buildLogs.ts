@@ -1,5 +1,6 @@
 import type { EnvironmentBuild } from "../../src/lib/cloudRuns/environments.ts";
-import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { findReader, readerNow } from "../accounts/readers.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { type Build, findBuild } from "./buildRecords.ts";
@@ -11,7 +12,7 @@ const LIFETIME_MS = 24 * 3600_000;
 const KIND = "environment-log";
 
 function addressOfLog({ vault, address }: Services, reader: Account, id: string): string {
-  const claims = `${id}.${reader.id}.${Date.now() + LIFETIME_MS}`;
+  const claims = `${id}.${readerNow(reader.id)}.${Date.now() + LIFETIME_MS}`;
   return `${address()}/environment-logs/${claims}.${vault.sign(`${KIND} ${claims}`)}`;
 }
 
@@ -21,7 +22,7 @@ export function readBuildLog(services: Services, secret: string): string {
   const isSigned =
     vault.isSigned(`${KIND} ${id}.${reader}.${until}`, signature) && Number(until) > Date.now();
   const build = isSigned && findBuild(db, id);
-  const account = findAccount(db, reader);
+  const account = findReader(db, reader);
   if (!build || !account || !mayReadLog(services, account, build))
     throw failure(404, "This address has expired. Open the logs again in Tarnwick.");
   const { log } = db.get<{ log: string }>("SELECT log FROM environment_builds WHERE id = ?", id) ?? {};

@@ -4,13 +4,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { tryGetContext } from "hono/context-storage";
 import type { PreviewSize } from "../../src/lib/filePreviews.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { isSignedIn } from "../accounts/tokens.ts";
-import type { Sender, Services } from "../group.ts";
+import { findReader, readerNow } from "../accounts/readers.ts";
+import type { Services } from "../group.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
 import { roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
@@ -215,14 +214,11 @@ export function createFileStore({
     return file;
   };
   const isOpenTo = (id: string, reader: string) => {
-    const [accountId = "", signIn] = reader.split(".");
-    const account = findAccount(db, accountId);
-    if (!account || (signIn && !isSignedIn(db, accountId, signIn))) return false;
-    return findReadable(account, id) !== undefined;
+    const account = findReader(db, reader);
+    return account !== undefined && findReadable(account, id) !== undefined;
   };
   const downloadUrl: FileStore["downloadUrl"] = (id, accountId) => {
-    const signIn = tryGetContext<{ Variables: Partial<Sender> }>()?.get("sessionId");
-    const reader = signIn ? `${accountId}.${signIn}` : accountId;
+    const reader = readerNow(accountId);
     // The same address for an hour, so that pictures needn't be loaded again with every list.
     const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
     const signature = vault.sign(signedText(id, until, reader));

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { type Manners, mannersOf } from "./manners.ts";
 import { contextOf, isForChat, type OfferedModel } from "./offeredModels.ts";
-import { openServerDoor, readModelList, type ServerAddress } from "./serverDoor.ts";
+import { type ListedModel, openServerDoor, readModelList, type ServerAddress } from "./serverDoor.ts";
 
 export type ChatRequest = ChatCompletionCreateParams;
 
@@ -32,10 +32,13 @@ const embeddingReply = z.object({
 });
 
 /**
- * Ollama and LM Studio list no windows, but tell how large that of each loaded model is. They cut silently what is
- * longer.
+ * Ollama and LM Studio list no windows, but tell there how large that of each loaded model is. They cut silently what is
+ * longer. Both are known by whom they name as a model's owner, Ollama also by where it has some from.
  */
-const LOADED_MODELS: Record<string, string> = { library: "/api/ps", organization_owner: "/api/v0/models" };
+function loadedModelsAt({ id, owned_by }: ListedModel): string {
+  if (owned_by === "library" || id.startsWith("hf.co/")) return "/api/ps";
+  return owned_by === "organization_owner" ? "/api/v0/models" : "";
+}
 const LOADED_FIELDS = ["context_length", "loaded_context_length"];
 const FOR_EMBEDDINGS = /embed|\bbge-/i;
 
@@ -59,12 +62,14 @@ export function httpModelServer(address: ServerAddress): ModelServer {
     manners,
     async models() {
       const listed = (await listModels()).filter(isForChat);
-      manners.loadedModels = LOADED_MODELS[String(listed[0]?.owned_by)] ?? "";
+      manners.loadedModels = listed.map(loadedModelsAt).find(Boolean) ?? "";
       const windows = await loadedWindows();
       return listed.map((model) => ({ id: model.id, context: windows.get(model.id) || contextOf(model) }));
     },
     async seenTokens(model) {
-      return (await loadedWindows()).get(model) ?? 0;
+      const windows = await loadedWindows();
+      // Ollama takes a name without its tag as well.
+      return windows.get(model) ?? windows.get(`${model}:latest`) ?? 0;
     },
     async embed(texts, signal) {
       try {

@@ -461,10 +461,11 @@ test("an agent keeps its task where a server cuts silently, also when it loads i
       const read = { id: `${count}`, function: { name: "read_file", arguments: args } };
       send(reply, count++ < reads ? { tool_calls: [read] } : { content: "Done." });
     },
-    [{ id: "local", owned_by: "library" }],
-    () => (isLoaded ? [{ name: "local", context_length: window }] : []),
+    [{ id: "hf.co/someone/other:Q4", owned_by: "someone" }, { id: "local:latest" }],
+    () => (isLoaded ? [{ name: "local:latest", context_length: window }] : []),
   );
-  const [places, plane] = [testFolders(), await startTestControlPlane({ models: { url: local.url } })];
+  const places = testFolders();
+  const plane = await startTestControlPlane({ models: { url: local.url, map: { default: "local" } } });
   const ada = await plane.signUp("Ada");
   const own = await startTestService(places, plane.url, {}, ada.apiToken);
   onTestFinished(async () => {

@@ -23,6 +23,12 @@ export async function clearUnfinishedWrites(folder: string): Promise<void> {
   notes = folder;
 }
 
+interface WriteOptions {
+  mode?: number;
+  /** Called when only the last step is left, as writing takes a while; what it throws leaves the file alone. */
+  beforeReplacing?(): Promise<void>;
+}
+
 /**
  * Replaces a whole file so that a reader, also one after a crash, finds either the old or the new content.
  * The temporary name is unique per write: two writers of one file must not share a half-written one.
@@ -30,7 +36,7 @@ export async function clearUnfinishedWrites(folder: string): Promise<void> {
 export async function writeFileAtomic(
   file: string,
   data: string | Uint8Array,
-  options: { mode?: number } = {},
+  options: WriteOptions = {},
 ): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true });
   const id = randomBytes(6).toString("hex");
@@ -46,6 +52,7 @@ export async function writeFileAtomic(
     } finally {
       await handle.close();
     }
+    await options.beforeReplacing?.();
     await rename(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true });

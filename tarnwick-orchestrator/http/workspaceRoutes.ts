@@ -23,7 +23,6 @@ import {
   listFolder,
   readBytes,
   readText,
-  readTextIfThere,
   writeText,
 } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
@@ -223,11 +222,7 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
   routes.put("/file", async (context) => {
     const { root, path, content, replaces } = await readBody(context, writeBody);
     const file = roots.resolvePath(root, path);
-    await aloneWith(file, async () => {
-      if (replaces !== undefined && (await readTextIfThere(file, path)) !== replaces)
-        throw new RequestError(409, `${path} has changed meanwhile.`);
-      await writeText(file, content, path);
-    });
+    await aloneWith(file, () => writeText(file, content, path, replaces));
     return context.body(null, 204);
   });
 

@@ -114,15 +114,28 @@ export function nextOrder(): number {
 /** What agents and the editor write: without this it would pass for the work of a command that runs at the time. */
 export const fileWrites = createListeners<FileWrite>();
 
-/** Creates missing folders, keeps the file's mode and writes through links. */
-export async function writeText(file: string, content: string, shown: string): Promise<void> {
+/**
+ * Creates missing folders, keeps the file's mode and writes through links. `replaces`: only where the file still holds
+ * this, or isn't there (null).
+ */
+export async function writeText(
+  file: string,
+  content: string,
+  shown: string,
+  replaces?: string | null,
+): Promise<void> {
   const place = realPlace(file);
+  const beforeReplacing = async () => {
+    if (replaces !== undefined && (await readTextIfThere(place, shown)) !== replaces)
+      throw new RequestError(409, `${shown} has changed meanwhile.`);
+  };
   try {
+    await beforeReplacing();
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
     const mode = before && before.mode & 0o7777;
     const old = before && (await readFile(place));
-    await writeFileAtomic(place, content, mode ? { mode } : {});
+    await writeFileAtomic(place, content, { beforeReplacing, ...(mode && { mode }) });
     if (mode) await chmod(place, mode);
     fileWrites.notify({ file: place, before: old, after: Buffer.from(content), order: nextOrder() });
   } catch (error) {

@@ -133,6 +133,21 @@ test.each([
   expect(await reply.text()).toMatch(/^[A-Z].+/);
 });
 
+test("what others write into a file while it is saved stays", async () => {
+  writeFileSync(file("long.txt"), "old");
+  const saving = client.send(
+    "/v1/workspace/file",
+    { path: "long.txt", content: "x".repeat(2 ** 25), root: folders.root, replaces: "old" },
+    { method: "PUT" },
+  );
+  const isWriting = () => readdirSync(folders.root).some((name) => /^long\.txt\..*\.tmp$/.test(name));
+  while (!isWriting()) await new Promise(setImmediate);
+  writeFileSync(file("long.txt"), "others'");
+  expect((await saving).status).toBe(409);
+  expect(readFileSync(file("long.txt"), "utf8")).toBe("others'");
+  expect(isWriting()).toBe(false);
+});
+
 test("files are written with their folders, mode and links, and read back", async () => {
   const write = (name: string, content: string, more?: { replaces: string | null }) =>
     client.send(

@@ -10,7 +10,7 @@ export async function changeFile(
   after: string,
   context: ToolContext,
 ): Promise<void> {
-  await writeText(absolute, after, shown);
+  await writeText(absolute, after, shown, before);
   context.history.noteChange(shown);
   await context.changes.noteEdit(context.folders.root, absolute, { before, after }, changeListener(context));
 }

@@ -51,6 +51,13 @@ it("takes a heading whole, however long its underline is", () => {
   }
 });
 
+it("tells a side's own line from the middle by whole lines", () => {
+  const marked = text("<<<<<<< HEAD", "=======", "=======", ">>>>>>> x", "");
+  const sides = { ours: text("=======", "z", ""), theirs: text("========", "z", "") };
+  expect(resolveConflictMarkers(marked, "current", sides)).toBe(text("=======", ""));
+  expect(resolveConflictMarkers(marked, "incoming", sides)).toBe("");
+});
+
 it("finds the marked places", () => {
   expect(conflictPlaces(text("x", CONFLICT, CONFLICT))).toEqual([
     [3, 7],

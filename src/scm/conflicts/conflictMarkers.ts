@@ -43,6 +43,9 @@ export function resolveConflictMarkers(text: string, choice: ConflictChoice, sid
   return [...output, ...place].join("\n");
 }
 
+const holdsLines = (text: string, lines: readonly string[]) =>
+  lines.length === 0 || `\n${text}\n`.includes(`\n${lines.join("\n")}\n`);
+
 function resolvePlace(place: readonly string[], choice: ConflictChoice, sides?: Sides): string[] | null {
   const { base: baseMark, middle: middleMark } = marksOf(sides?.markSize);
   const lines = place.slice(1, -1);
@@ -54,7 +57,7 @@ function resolvePlace(place: readonly string[], choice: ConflictChoice, sides?: 
   });
   // One side may hold such a line itself.
   const fits = ({ current, incoming }: (typeof splits)[number]) =>
-    sides?.ours.includes(current.join("\n")) && sides.theirs.includes(incoming.join("\n"));
+    sides !== undefined && holdsLines(sides.ours, current) && holdsLines(sides.theirs, incoming);
   const split = splits.length === 1 ? splits[0] : splits.find(fits);
   if (!split) return null;
   return [...(choice === "incoming" ? [] : split.current), ...(choice === "current" ? [] : split.incoming)];

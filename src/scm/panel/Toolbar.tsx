@@ -13,19 +13,21 @@ import type { GitActionResult } from "../../services/git/run.ts";
 import { cleanUntracked, discardAll } from "../../services/git/staging.ts";
 import { CommitGraphDialog } from "../history/CommitGraphDialog.tsx";
 import { ask } from "../repository/ask.ts";
+import type { Repository } from "../repository/repository.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+
+/** Whoever asks for news from the server means the pull request, too. */
+async function fetchNow(repository: Repository): Promise<void> {
+  await repository.run(() => fetchPrune(repository.root), { files: [] });
+  await repository.refreshPullRequest();
+}
 
 export function Toolbar({ repository }: RepositoryProps) {
   const { busy } = useRepositoryState(repository);
   const [showsGraph, setShowsGraph] = useState(false);
   return (
     <div className="scm-tools" role="toolbar" aria-label="Repository">
-      <IconButton
-        icon="refresh"
-        label="Fetch"
-        disabled={busy}
-        onClick={() => void repository.run(() => fetchPrune(repository.root), { files: [] })}
-      />
+      <IconButton icon="refresh" label="Fetch" disabled={busy} onClick={() => void fetchNow(repository)} />
       <IconButton icon="history" label="Commit Graph & History" onClick={() => setShowsGraph(true)} />
       <MenuButton
         label="More actions"
@@ -69,7 +71,13 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
     <>
       <MenuItem label="Pull" onClick={act(pullCurrentBranch)} />
       <MenuItem label="Push" onClick={act(pushCurrentBranch, [])} />
-      <MenuItem label="Fetch" onClick={act(fetchPrune, [])} />
+      <MenuItem
+        label="Fetch"
+        onClick={() => {
+          onClose();
+          void fetchNow(repository);
+        }}
+      />
       <MenuItem label="Update Submodules" onClick={act(updateSubmodules)} />
       <MenuLine />
       <MenuItem

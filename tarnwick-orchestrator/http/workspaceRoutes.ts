@@ -18,13 +18,7 @@ import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
-import {
-  aloneWith,
-  listFolder,
-  readBytes,
-  readText,
-  writeText,
-} from "../workspace/files.ts";
+import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";

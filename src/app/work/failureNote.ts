@@ -49,7 +49,7 @@ const ADVICE: [RegExp, string][] = [
   ],
   [
     /could start programs or lead git elsewhere/,
-    "Nothing was changed. If you know who made this repository, try again and trust the folder.",
+    "git waits until you trust this folder. If you know who made it, try again and say yes.",
   ],
   [/ambiguous argument 'HEAD~1'/, "This is the first commit: there is none before it to go back to."],
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { chmodSync, existsSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
@@ -197,6 +198,17 @@ describe("connectRemote", () => {
     });
     expect(await listRemotes(folder)).toEqual([{ name: "origin", url: origin }]);
     expect(await connectRemote("  ", folder)).toEqual({ ok: false, output: "No repository URL provided." });
+  });
+
+  it("runs no hook that came with the folder before the user trusts it", async () => {
+    const folder = createRepository(workspace, `unpacked${count++}`, { "a.txt": "1\n" });
+    writeFiles(folder, { ".git/hooks/pre-push": "#!/bin/sh\ntouch ran\n" });
+    chmodSync(path.join(folder, ".git/hooks/pre-push"), 0o755);
+    expect(await connectRemote(origin, folder)).toMatchObject({
+      ok: false,
+      output: expect.stringContaining("pre-push"),
+    });
+    expect(existsSync(path.join(folder, "ran"))).toBe(false);
   });
 
   it("never makes the home folder a repository", async () => {

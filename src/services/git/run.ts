@@ -108,7 +108,8 @@ const LEAVES_FILES =
 /** Commands that aren't known to leave the files as they are may change them. */
 export const mayChangeFiles = (args: string) => !LEAVES_FILES.test(`${args} `);
 
-const RUNS_NO_HOOKS = /^(?:--literal-pathspecs )?(?:add|reset -q|remote|tag) /;
+/** Adding a remote isn't among them: what the user connects counts as their own from then on, hooks and all. */
+const RUNS_NO_HOOKS = /^(?:--literal-pathspecs )?(?:add|reset -q|tag) /;
 
 /** An action, given by its arguments as shell text: `runGit("add -A")`. */
 export const runGit = (args: string, root?: string) =>

@@ -166,6 +166,7 @@ test("a conversation is summed up, for a new one and for a full window", async (
   let launched = "";
   const fleet = {
     agents: [session],
+    open: async () => session,
     launch: async (goal: string) => {
       launched = goal;
       return "b";

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { ReadableStream } from "node:stream/web";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ChatCompletion, ChatCompletionChunk } from "openai/resources/chat/completions";
+import { requestTokens, valueTokens } from "../../src/lib/modelChat/usage.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
 
 /** What the practice model does in one reply, in order. */
@@ -35,12 +36,9 @@ const toolCall = (call: { name: string; arguments: Record<string, unknown> }) =>
 
 const finishReason = (parts: ReplyPart[]) => (parts.some((part) => "call" in part) ? "tool_calls" : "stop");
 
-/** Roughly four characters a token, as with real models. */
-const countTokens = (value: unknown) => Math.ceil(JSON.stringify(value).length / 4);
-
 function usageOf(request: ChatRequest, parts: ReplyPart[]) {
-  const prompt_tokens = countTokens([request.messages, request.tools ?? []]);
-  const completion_tokens = countTokens(parts);
+  const prompt_tokens = requestTokens(request);
+  const completion_tokens = valueTokens(parts);
   return { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens };
 }
 

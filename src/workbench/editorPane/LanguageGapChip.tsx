@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { askForTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { showToast } from "../../app/notices/notices.ts";
 import { findLanguageGap } from "../../services/orchestrator/languageServers.ts";
@@ -27,7 +27,7 @@ export function LanguageGapChip({ language, root }: { language: string; root: st
   const text = gap.isUntrusted ? `${name}: folder not trusted` : `${name}: no language server`;
   const mend = () =>
     gap.isUntrusted
-      ? void askForTrust(root)
+      ? void letTrust(root)
       : void showToast(`Install ${gap.missing}, so that errors, definitions and renaming work for ${name}.`);
   return (
     <button type="button" className="estatus-item" data-tip="Nothing checks this file" onClick={mend}>

@@ -94,6 +94,18 @@ it("names the files that could not be undone, and keeps them", async () => {
   rmSync(path.join(root, "big.bin"));
 });
 
+it("says why the result of a merge stays", async () => {
+  const root = createRepository(workspace, "merged", { "a.txt": "in conflict\n" });
+  const events = write(root, { "a.txt": "resolved\n" }).map((event) =>
+    event.type === "diff" ? { ...event, before: "1", after: "2" } : event,
+  );
+  const ended = { type: "conflict_ended", path: "a.txt", conflict: "1", order: 1 } as SessionEvent;
+  render(<Card events={[...events, ended]} root={root} checkpoint="HEAD" />);
+  await userEvent.click(screen.getByRole("button", { name: "Undo" }));
+  await waitFor(() => expect(toasts.get().at(-1)?.text).toMatch(/resolved a conflict in a\.txt/));
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("resolved\n");
+});
+
 it("ticks files off, as the settings say", async () => {
   const root = createRepository(workspace, "review", { "a.txt": "a\n" });
   const events = write(root, { "a.txt": "b\n", "c.txt": "c\n" });

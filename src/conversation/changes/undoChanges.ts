@@ -44,6 +44,10 @@ export async function undoFiles(files: readonly ChangedFile[], undo: Undo): Prom
   if (isSure) await undoAll(files, undo);
 }
 
+/** To take back what resolved a conflict would take away what others did, once the merge is committed. */
+const mergedText = (paths: readonly string[]) =>
+  `The agent resolved a conflict in ${paths.join(", ")}, and the merge is committed. To take that back, choose “Undo Last Commit” under Source Control.`;
+
 async function undoAll(files: readonly ChangedFile[], { session, root, setMarks }: Undo): Promise<void> {
   const paths = new Set(files.map(({ path }) => path));
   try {
@@ -54,7 +58,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       title: `Before undoing “${sessionDisplayTitle(session)}”`,
     });
     if (!result) return;
-    const { undone, failed, takeBack } = result;
+    const { undone, left, failed, takeBack } = result;
     const undoneFiles = files.filter(({ path }) => undone.includes(path));
     setMarks(Object.fromEntries(undoneFiles.map((file) => [file.path, reviewMarkOf(file)])));
     if (failed.length > 0) {
@@ -62,6 +66,9 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       const reasons = [...new Set(failed.map(({ reason }) => reason))].join("\n");
       showToast({ kind: "error", text: `Could not undo ${names}. ${reasons}`, duration: 0 });
     }
+    const known = new Set([...undone, ...left, ...failed.map(({ path }) => path)]);
+    const merged = files.map(({ path }) => path).filter((path) => !known.has(path));
+    if (merged.length > 0) showToast({ kind: "info", text: mergedText(merged), duration: WAY_BACK_MS });
     if (undoneFiles.length === 0) return;
     showToast({
       kind: "ok",

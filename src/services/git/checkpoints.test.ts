@@ -85,7 +85,7 @@ describe.concurrent.each(Object.entries(dirty))("after %s", (_name, prepare) => 
     expect(after.files).toEqual(before.files);
     if (!commits && _name.startsWith("edited")) expect(after.status).toBe(before.status);
     // Staged changes would go into the next commit unasked.
-    if (commits && _name === "a clean tree") expect(after.status).not.toMatch(/^[^ ?]/m);
+    if (commits && !_name.startsWith("edited")) expect(after.status).not.toMatch(/^[^ ?]/m);
   });
 });
 

@@ -122,7 +122,7 @@ else
 fi
 ${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ] && [ "$left" = "0 0" ]; then exit 0; fi'}
 [ "$head" ] || head=$(git commit-tree -m "no commit yet" "$clean") || exit 1
-index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
+index=$(git commit-tree -p "$head" -m "index" "\${staged:-$clean}") || exit 1
 commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} -m "${LEFT_OUT_LINE}$left" "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
 echo "$commit $left"`;

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -12,6 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
@@ -26,6 +27,7 @@ let root: string;
 let kept: KeptFiles;
 let recorder: ChangeRecorder;
 
+const run = promisify(execFile);
 const file = (name: string) => path.join(root, name);
 const git = (...args: string[]) =>
   execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
@@ -216,6 +218,41 @@ test("what the user does to files while a command runs is in doubt, and nothing 
   end();
   await action;
   expect((await changesOf(() => sh("echo 3 > a.txt"))).changes).toEqual({ "a.txt": ["2\n", "3\n"] });
+});
+
+test("what the editor saved before the user did something else with files is the user's", async () => {
+  const { changes, unclear } = await changesOf(async () => {
+    await sh("echo 1 >> a.txt");
+    await save("a.txt", "a\n1\nmine\n");
+    // Whatever was changed a moment ago is read again anyway.
+    await pause(50);
+    await recorder.duringUserAction(root, () => sh("mv b.txt c.txt"));
+  });
+  expect([changes, unclear.sort()]).toEqual([{ "a.txt": ["a\n", "a\n1\n"] }, ["b.txt", "c.txt"]]);
+});
+
+test("commands of one agent that overlap are told once, whichever ends first", async () => {
+  const diffs: SessionEventFields<"diff">[] = [];
+  const listener = {
+    nameOf: (place: string) => place,
+    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
+    onConflictEnded() {},
+    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
+  };
+  const command = (text: string) =>
+    recorder.during(root, AGENT, listener, () => run("sh", ["-c", text], { cwd: root }));
+  await Promise.all([
+    command("echo 1 >> a.txt; sleep 0.3; echo 2 >> a.txt; sleep 0.6; echo 5 >> a.txt"),
+    pause(100).then(() => command("sleep 0.3; echo 3 >> a.txt")),
+    pause(200).then(() => command("sleep 0.4; echo 4 >> a.txt")),
+  ]);
+  const states = diffs.flatMap(({ before, after }) => [before, after]);
+  const texts = await Promise.all(states.map(async (name) => (await kept.read(name ?? ""))?.toString()));
+  expect([texts[0], texts.at(-1)]).toEqual(["a\n", "a\n1\n2\n3\n4\n5\n"]);
+  // Each goes on from the one before.
+  expect(states.slice(2).filter((_, index) => index % 2 === 0)).toEqual(
+    states.slice(1, -1).filter((_, index) => index % 2 === 0),
+  );
 });
 
 test("beside any number of new files, a command's changes are known", async () => {

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
@@ -48,15 +49,18 @@ export interface Owner {
   readonly isBusy?: boolean;
 }
 
-/** A command, or a server's tool, that may change any file. */
+/** Commands, or servers' tools, that may change any file. Those of one owner that overlap are one work. */
 interface Work {
   owner: Owner;
+  running: number;
   /** Others were at work in the folder as well. */
   isShared: boolean;
   /** What the service itself has written meanwhile, by place. */
   writes: Map<string, FileWrite[]>;
   /** Files that changed while the user did something in the folder. */
   disputed: Set<string>;
+  /** How the files were when it began, or when one of its commands ended: what changed until then is told. */
+  told: Promise<Look>;
 }
 
 /** One folder in which agents work. */
@@ -73,6 +77,11 @@ interface Watched {
   forgetting?: NodeJS.Timeout;
 }
 
+/** A file as it was with all that the service had written until then, which has lower orders. */
+interface Seen extends Glimpse {
+  order: number;
+}
+
 interface Look {
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
@@ -83,7 +92,7 @@ interface Look {
   listed: ReadonlySet<string>;
   /** Files that the head doesn't have. */
   news: ReadonlySet<string>;
-  files: Map<string, Glimpse>;
+  files: Map<string, Seen>;
   /** The stamps of changed files that lie in the same repository, but not in the folder. */
   beside: Map<string, string>;
 }
@@ -121,12 +130,16 @@ export class ChangeRecorder {
   readonly #kept: KeptFiles;
   readonly #indexes: string;
   readonly #folders = new Map<string, Watched>();
+  /** Two commands that end at once would tell the same. */
+  readonly #inOrder = createSerial();
+  #writeCount = 0;
 
   /** `indexes`: a folder for what may be lost at any time. */
   constructor(kept: KeptFiles, indexes: string) {
     this.#kept = kept;
     this.#indexes = indexes;
     fileWrites.add((write) => {
+      this.#writeCount++;
       for (const { work, unattended } of this.#folders.values()) {
         for (const { writes } of work) writes.set(write.file, [...(writes.get(write.file) ?? []), write]);
         for (const { known } of unattended.values()) known.add(write.file);
@@ -160,34 +173,53 @@ export class ChangeRecorder {
     action: () => Promise<T>,
   ): Promise<T> {
     const watched = this.#watched(folder);
-    const work: Work = {
-      owner,
-      isShared: false,
-      writes: new Map(),
-      disputed: new Set<string>(),
-    };
-    for (const other of watched.work) {
-      if (other.owner === owner) continue;
-      other.isShared = true;
-      work.isShared = true;
-    }
-    watched.work.add(work);
+    const work =
+      [...watched.work].find((other) => other.owner === owner) ?? this.#begin(watched, owner, listener);
+    work.running++;
     try {
-      const before = await this.#look(watched, null, (file) => work.writes.delete(file));
-      tellUnattended(watched, owner, before, listener);
-      for (const started of watched.userActions) started.look ??= before;
+      await work.told;
       try {
         return await action();
       } finally {
         const goesOn = owner.isBusy;
-        const look = await this.#compare(folder, watched, work, before, listener);
+        const look = await this.#inOrder(folder, () => this.#tell(folder, watched, work, listener));
         if (goesOn) watched.unattended.set(owner, { look, known: new Set() });
       }
     } finally {
-      watched.work.delete(work);
+      work.running--;
+      if (work.running === 0) watched.work.delete(work);
       clearTimeout(watched.forgetting);
       watched.forgetting = setTimeout(() => watched.reader.forget(), FORGET_MS).unref();
     }
+  }
+
+  #begin(watched: Watched, owner: Owner, listener: ChangeListener): Work {
+    const others = [...watched.work];
+    for (const other of others) other.isShared = true;
+    const look = async () => {
+      const before = await this.#look(watched, null);
+      tellUnattended(watched, owner, before, listener);
+      for (const started of watched.userActions) started.look ??= before;
+      return before;
+    };
+    const work: Work = {
+      owner,
+      running: 0,
+      isShared: others.length > 0,
+      writes: new Map(),
+      disputed: new Set(),
+      told: look(),
+    };
+    watched.work.add(work);
+    return work;
+  }
+
+  async #tell(folder: string, watched: Watched, work: Work, listener: ChangeListener): Promise<Look> {
+    const look = await this.#compare(folder, watched, work, await work.told, listener);
+    work.told = Promise.resolve(look);
+    work.disputed.clear();
+    work.isShared = watched.work.size > 1;
+    return look;
   }
 
   /**
@@ -201,7 +233,7 @@ export class ChangeRecorder {
     action: () => Promise<T>,
   ): Promise<T> {
     const watched = this.#watched(folder);
-    const look = () => this.#look(watched, null, () => {});
+    const look = () => this.#look(watched, null);
     if (owner.isBusy) watched.unattended.set(owner, { look: await look(), known: new Set() });
     try {
       return await action();
@@ -220,14 +252,14 @@ export class ChangeRecorder {
       const start: UserAction = {};
       starts.set(watched, start);
       watched.userActions.add(start);
-      if (watched.work.size > 0) start.look = await this.#look(watched, null, () => {});
+      if (watched.work.size > 0) start.look = await this.#look(watched, null);
     }
     try {
       return await action();
     } finally {
       for (const [watched, { look }] of starts)
         if (look && watched.work.size > 0) {
-          const changed = filesBetween(look, await this.#look(watched, look, () => {}));
+          const changed = filesBetween(look, await this.#look(watched, look));
           for (const { disputed } of watched.work) for (const file of changed) disputed.add(file);
         }
       for (const [watched, start] of starts) watched.userActions.delete(start);
@@ -251,12 +283,17 @@ export class ChangeRecorder {
     return watched;
   }
 
-  /** `onRead` is called while nobody writes the file. `before`: an earlier look, whose files are looked at again. */
-  async #look(
-    { tree, reader, edited }: Watched,
-    before: Look | null,
-    onRead: (place: string) => void,
-  ): Promise<Look> {
+  async #see(reader: FileReader, file: string, reads: boolean): Promise<Seen> {
+    const [order, writeCount] = [nextOrder(), this.#writeCount];
+    const known = await reader.lookAgain(file);
+    if (known && writeCount === this.#writeCount) return { ...known, order };
+    if (!known && !reads) return { ...(await reader.look(file, false)), order };
+    // Whoever writes it has to wait.
+    return aloneWith(file, async () => ({ order: nextOrder(), ...(await reader.look(file, true)) }));
+  }
+
+  /** `before`: an earlier look, whose files are looked at again. */
+  async #look({ tree, reader, edited }: Watched, before: Look | null): Promise<Look> {
     const listing = await tree.list();
     const listed = new Set(listing?.files);
     const { head } = before ?? {};
@@ -273,25 +310,19 @@ export class ChangeRecorder {
       .sort((a, b) => a.length - b.length)
       .flat()
       .slice(0, MAX_SEEN);
-    const files = new Map<string, Glimpse>();
+    const files = new Map<string, Seen>();
     let count = 0;
     let bytes = 0;
     await inTurns(new Set([...edited, ...(before?.files.keys() ?? []), ...fresh]), async (file) => {
       const known = before?.files.get(file);
       // Without the state before, that afterwards tells nothing.
       const reads = known ? known.state !== undefined : count < MAX_READ && bytes < MAX_BYTES;
-      // Whoever writes it has to wait: what was noted until then is in the state.
-      const look = () => {
-        onRead(realPlace(file));
-        return reader.look(file, true);
-      };
-      const glimpse =
-        (await reader.lookAgain(file)) ?? (await (reads ? aloneWith(file, look) : reader.look(file, false)));
+      const seen = await this.#see(reader, file, reads);
       if (!known) {
         count++;
-        bytes += glimpse.state?.content.length ?? 0;
+        bytes += seen.state?.content.length ?? 0;
       }
-      files.set(file, glimpse);
+      files.set(file, seen);
     });
     const beside = new Map<string, string>();
     await inTurns(listing?.beside.slice(0, MAX_READ) ?? [], async (file) => {
@@ -315,11 +346,7 @@ export class ChangeRecorder {
     before: Look,
     listener: ChangeListener,
   ): Promise<Look> {
-    const writes = new Map<string, FileWrite[]>();
-    const after = await this.#look(watched, before, (place) => {
-      const noted = work.writes.get(place);
-      if (noted) writes.set(place, noted);
-    });
+    const after = await this.#look(watched, before);
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
@@ -340,7 +367,8 @@ export class ChangeRecorder {
     });
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
-      const others = (writes.size > 0 && writes.get(realPlace(file))) || [];
+      const written = (work.writes.size > 0 && work.writes.get(realPlace(file))) || [];
+      const others = written.filter(({ order }) => order > (known?.order ?? 0) && order < now.order);
       if (known && known.stamp === now.stamp && others.length === 0) return;
       if (now.state === null && leftOut.has(file)) {
         unclear.push(file);

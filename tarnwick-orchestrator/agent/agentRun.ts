@@ -199,7 +199,7 @@ class AgentRun {
         const isTooLong = isOverAllowance || error.tooLong || isOverMinute;
         // Not every server says what it dislikes in words that are known. A long conversation may be it.
         const isGuess = !isTooLong && error.refused && shortenings === 0 && this.#isMostlyConversation;
-        if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS) {
+        if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS && !this.#isShort) {
           shortenings += 1;
           if (isGuess) undoGuess = this.#rememberWhole();
           if (isOverAllowance) this.#allowance = error.allowance;
@@ -216,6 +216,11 @@ class AgentRun {
   /** Shortening would help. */
   get #isMostlyConversation(): boolean {
     return this.#tokens() > this.#fixedTokens * 2;
+  }
+
+  /** There is nothing to shorten but a few words. */
+  get #isShort(): boolean {
+    return this.#history.entries.length === 1 && !this.#isMostlyConversation;
   }
 
   /** Gives how to undo a shortening that was for nothing. */
@@ -402,8 +407,7 @@ class AgentRun {
     const limit = this.#window - reservedTokens(this.#window);
     const tokens = this.#tokens();
     if (tokens <= limit) return;
-    const isShort = this.#history.entries.length === 1 && !this.#isMostlyConversation;
-    if (!isShort) await this.#shortenConversation(tokens);
+    if (!this.#isShort) await this.#shortenConversation(tokens);
     if (this.#tokens() <= limit || this.#isCramped) return;
     this.#isCramped = true;
     this.#setup.context.emit("intent", { text: crampedNotice(this.#window) });

@@ -12,6 +12,7 @@ import type { Telemetry } from "./manage/observability/telemetry/telemetry.ts";
 import type { ModelGateway } from "./models/gateway.ts";
 import type { KeptKeys } from "./models/keptKeys.ts";
 import type { MediaGateway } from "./models/media/mediaGateway.ts";
+import type { Searcher } from "./search/searcher.ts";
 import type { Settings } from "./settings.ts";
 import type { Database, Migrations } from "./shared/database.ts";
 import type { Vault } from "./shared/vault.ts";
@@ -30,6 +31,7 @@ export interface Services {
   git: HostedGit;
   vault: Vault;
   telemetry: Telemetry;
+  search: Searcher;
   runs: CloudRuns;
   /** Whether the thing is there and open to the account; so are the texts that were copied out of it. */
   mayOpen(account: Account, target: Target): boolean;

@@ -27,6 +27,7 @@ import { createMediaGateway } from "./models/media/mediaGateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
 import { roleMigrations } from "./rights/roles.ts";
+import { createSearcher } from "./search/searcher.ts";
 import { type Settings, servesOneUser } from "./settings.ts";
 import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
@@ -119,6 +120,7 @@ export async function startControlPlane(
     mail: createMail(base, refreshSettings),
     git: createHostedGit(base),
     telemetry: createTelemetry(settings.dataFolder),
+    search: createSearcher(db, file),
   };
   const services: Services = { ...shared, runs: createCloudRuns(shared) };
   const app = createApp(services);
@@ -137,7 +139,7 @@ export async function startControlPlane(
       services.live.close();
       for (const server of servers) server.closeAllConnections();
       await Promise.all([endBackground(), ...closed]);
-      await services.telemetry.close();
+      await Promise.all([services.telemetry.close(), services.search.close()]);
       db.close();
     },
   };

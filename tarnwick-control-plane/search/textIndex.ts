@@ -2,7 +2,7 @@
 import { setImmediate } from "node:timers/promises";
 import { splitIntoPassages } from "../chat-library/passages.ts";
 import type { Services } from "../group.ts";
-import type { Migrations } from "../shared/database.ts";
+import type { Database, Migrations } from "../shared/database.ts";
 import { withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 
@@ -31,73 +31,125 @@ export const indexMigrations: Migrations = {
      CREATE TRIGGER varo_passage_removed AFTER DELETE ON varo_passages BEGIN
        DELETE FROM varo_words WHERE rowid = old.id;
      END;`,
+    // What was written since it was read. A text that changes while it is read gets a new number, and is read again.
+    `CREATE TABLE varo_stale (
+       id INTEGER PRIMARY KEY AUTOINCREMENT,
+       source TEXT NOT NULL,
+       key TEXT NOT NULL,
+       UNIQUE (source, key)
+     );
+     INSERT INTO varo_stale (source, key) SELECT source, key FROM varo_texts
+       UNION SELECT 'drive', id FROM items
+       UNION SELECT 'issues', id FROM it_issues
+       UNION SELECT 'articles', id FROM it_articles;
+     ALTER TABLE varo_texts DROP COLUMN stamp;
+     CREATE INDEX varo_texts_by_key ON varo_texts (source, key);`,
   ],
 };
 
-const refreshes = new WeakMap<Services, Map<string, Promise<void>>>();
+/**
+ * Notes each change of a text in the transaction that makes it, whoever does. At each start: a table that was made
+ * anew has lost its triggers.
+ */
+export function followTexts(db: Database): void {
+  for (const [source, { changes }] of Object.entries(SOURCES))
+    for (const { of: table, when, keys } of changes) {
+      const name = `varo_stale_${table}_${when.split(" ")[0]}`.toLowerCase();
+      db.run(`DROP TRIGGER IF EXISTS ${name}`);
+      db.run(`CREATE TRIGGER ${name} AFTER ${when} ON ${table} BEGIN
+        DELETE FROM varo_stale WHERE source = '${source}' AND key IN (${keys});
+        INSERT INTO varo_stale (source, key) SELECT '${source}', * FROM (${keys});
+      END`);
+    }
+}
 
-/** Takes over what has changed since the last time. What is read later waits for what is read now. */
-export function refreshIndex(services: Services, tenantId: string): Promise<void> {
-  const running = refreshes.get(services) ?? new Map<string, Promise<void>>();
-  refreshes.set(services, running);
-  const next = (running.get(tenantId) ?? Promise.resolve())
-    .then(() => readChanges(services, tenantId))
+const refreshes = new WeakMap<Services, Promise<void>>();
+
+/** Reads what was written since the last time. What is written later waits for what is read now. */
+export function refreshIndex(services: Services): Promise<void> {
+  const next = (refreshes.get(services) ?? Promise.resolve())
+    .then(() => readStale(services))
     .catch((error: unknown) => console.warn("The search index could not be brought up to date:", error));
-  running.set(tenantId, next);
+  refreshes.set(services, next);
   return next;
 }
 
-async function readChanges(services: Services, tenantId: string): Promise<void> {
+interface Stale {
+  id: number;
+  source: string;
+  key: string;
+}
+interface Read extends Stale {
+  /** Null: it is gone, or there is nothing to read in it. */
+  content: { tenantId: string; title: string; text: string } | null;
+}
+
+/** Kept in one go: each has its price, and others wait for all of them. */
+const TEXTS_AT_ONCE = 20;
+
+async function readStale(services: Services): Promise<void> {
   const { db } = services;
-  for (const [source, { list, read }] of Object.entries(SOURCES)) {
-    db.run(
-      `DELETE FROM varo_texts WHERE tenant_id = ?1 AND source = ?2 AND key NOT IN (SELECT key FROM (${list}))`,
-      tenantId,
-      source,
-    );
-    const changed = db.all<{ key: string; stamp: string }>(
-      `SELECT n.key, n.stamp FROM (${list}) n
-       LEFT JOIN varo_texts t ON t.tenant_id = ?1 AND t.source = ?2 AND t.key = n.key
-       WHERE t.stamp IS NOT n.stamp`,
-      tenantId,
-      source,
-    );
-    for (const { key, stamp } of changed) {
-      const found = await read(services, key);
+  for (;;) {
+    const stale = db.all<Stale>(`SELECT id, source, key FROM varo_stale ORDER BY id LIMIT ${TEXTS_AT_ONCE}`);
+    if (stale.length === 0) return;
+    const read: Read[] = [];
+    for (const one of stale) {
+      read.push({ ...one, content: await readOne(services, one) });
       // Thousands may come at once, and other requests wait.
       await setImmediate();
-      const { title = "", text = "" } = found ?? {};
-      db.transaction(() => {
-        db.run(
-          "DELETE FROM varo_texts WHERE tenant_id = ? AND source = ? AND key = ?",
-          tenantId,
-          source,
-          key,
-        );
-        const added = db.get<{ id: number }>(
-          "INSERT INTO varo_texts (tenant_id, source, key, title, stamp) VALUES (?, ?, ?, ?, ?) RETURNING id",
-          tenantId,
-          source,
-          key,
-          title,
-          stamp,
-        );
-        for (const passage of splitIntoPassages(text)) {
-          const { id = 0 } =
-            db.get<{ id: number }>(
-              "INSERT INTO varo_passages (text_id, text) VALUES (?, ?) RETURNING id",
-              added?.id ?? 0,
-              passage,
-            ) ?? {};
-          db.run(
-            "INSERT INTO varo_words (rowid, title, text) VALUES (?, ?, ?)",
-            id,
-            withSpaces(title),
-            withSpaces(passage),
-          );
-        }
-      });
     }
+    db.transaction(() => {
+      for (const one of read) keep(db, one);
+    });
+  }
+}
+
+async function readOne(services: Services, { source, key }: Stale): Promise<Read["content"]> {
+  const kind = SOURCES[source];
+  const tenantId = kind && services.db.get<{ tenant_id: string }>(kind.tenant, key)?.tenant_id;
+  const found = tenantId && (await kind.read(services, key));
+  return found ? { ...found, tenantId } : null;
+}
+
+function keep(db: Database, { id, source, key, content }: Read): void {
+  db.run("DELETE FROM varo_stale WHERE id = ?", id);
+  const before = db.get<{ id: number; title: string }>(
+    "SELECT id, title FROM varo_texts WHERE source = ? AND key = ?",
+    source,
+    key,
+  );
+  const passages = content ? splitIntoPassages(content.text) : [];
+  // A model has read these: what says the same stays.
+  if (before && content && before.title === content.title) {
+    const kept = db.all<{ text: string }>(
+      "SELECT text FROM varo_passages WHERE text_id = ? ORDER BY id",
+      before.id,
+    );
+    if (kept.length === passages.length && kept.every(({ text }, at) => text === passages[at])) return;
+  }
+  if (before) db.run("DELETE FROM varo_texts WHERE id = ?", before.id);
+  if (!content) return;
+  const { tenantId, title } = content;
+  const added = db.get<{ id: number }>(
+    "INSERT INTO varo_texts (tenant_id, source, key, title) VALUES (?, ?, ?, ?) RETURNING id",
+    tenantId,
+    source,
+    key,
+    title,
+  );
+  for (const passage of passages) {
+    const { id: passageId = 0 } =
+      db.get<{ id: number }>(
+        "INSERT INTO varo_passages (text_id, text) VALUES (?, ?) RETURNING id",
+        added?.id ?? 0,
+        passage,
+      ) ?? {};
+    db.run(
+      "INSERT INTO varo_words (rowid, title, text) VALUES (?, ?, ?)",
+      passageId,
+      withSpaces(title),
+      withSpaces(passage),
+    );
   }
 }
 

@@ -48,14 +48,27 @@ export function openDatabase(
   }
 }
 
+// SQLite's own lower() and NOCASE know A to Z only.
+const addFunctions = (connection: DatabaseSync) =>
+  connection.function("fold", { deterministic: true }, (value) =>
+    typeof value === "string" ? value.toLowerCase() : value,
+  );
+
+/** A second connection that only reads, for another thread. */
+export function openReader(file: string): Pick<Database, "all"> {
+  const connection = new DatabaseSync(file, { readOnly: true });
+  connection.exec("PRAGMA busy_timeout = 5000;");
+  addFunctions(connection);
+  return {
+    all: <T>(sql: string, ...values: SQLInputValue[]) => connection.prepare(sql).all(...values) as T[],
+  };
+}
+
 function open(file: string | null, migrations: readonly Migrations[], isExpendable: boolean): Database {
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
   connection.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
-  // SQLite's own lower() and NOCASE know A to Z only.
-  connection.function("fold", { deterministic: true }, (value) =>
-    typeof value === "string" ? value.toLowerCase() : value,
-  );
+  addFunctions(connection);
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {
     let statement = statements.get(sql);

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { whileSignedIn } from "../accounts/session.ts";
 import type { Group } from "../group.ts";
 import { requireRole } from "../rights/roles.ts";
-import { indexMigrations, refreshIndex } from "../search/textIndex.ts";
+import { followTexts, indexMigrations, refreshIndex } from "../search/textIndex.ts";
 import { changeWhole } from "../shared/answerOnce.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
@@ -33,17 +33,23 @@ const newCourse = z.object({ topic: z.string().trim().min(3, "Name a topic.").ma
 const courseStatus = z.object({ status: z.enum(["draft", "published"]) });
 const attempt = z.object({ answers: z.array(z.int().min(-1)).max(100) });
 
+/** Texts are read soon after they were written, so that no question waits for them. */
+const READ = "varo-read";
+
 /** The assistant of the workspace: answers with their sources, actions to confirm, and training courses. */
 export const varoGroup: Group = {
   migrations: [indexMigrations, actionMigrations, courseMigrations],
   mount(app, services) {
     const { db } = services;
+    followTexts(db);
+    services.clock.define(READ, () => refreshIndex(services));
+    services.clock.every(READ, "all", "* * * * *");
     defineSpacesAnswers(services);
 
     app.get("/v1/varo/status", (c) => {
       const { tenantId } = c.var.account;
       // Whoever opens VARO will ask: by then new files have been read.
-      void refreshIndex(services, tenantId);
+      void refreshIndex(services);
       return c.json(devicePolicyOf.read(db, tenantId));
     });
     app.post("/v1/varo/ask", valid("json", question), (c) => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { VaroAction } from "../../src/lib/varo/records.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import { hire, startTeam } from "../testing/team.ts";
@@ -78,6 +79,23 @@ test("a course isn't kept once its writer is no manager any more", async () => {
   } finally {
     await cloud.close();
     await models.close();
+  }
+});
+
+test("with its data on a disk it searches in a thread, finds what was just written, and nothing deleted", async () => {
+  const cloud = await startTestControlPlane({}, { dataFolder: tempFolder() });
+  try {
+    const eva = await cloud.signUp("Eva");
+    const max = await cloud.signUp("Max", eva);
+    const id = await write(eva, "Key", "The spare key lies below the third flower pot.", "workspace");
+    await write(eva, "Diary", "The spare key is only for me.");
+    expect((await ask(max, "Where is the spare key?")).titles).toEqual(["Key"]);
+    await eva.json(`/v1/docs/${id}/updates`, { update: updateWith(" Or with the neighbour.") });
+    expect((await ask(max, "Who else has the spare key, the neighbour?")).text).toContain("neighbour");
+    await eva.json(`/v1/docs/${id}`, undefined, "DELETE");
+    expect((await ask(max, "Where is the spare key?")).titles).toEqual([]);
+  } finally {
+    await cloud.close();
   }
 });
 

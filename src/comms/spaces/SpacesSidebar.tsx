@@ -71,7 +71,7 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
         <SideHead title="Channels" action="New channel" onAction={() => actions.onOpenForm("channel")} />
         {isLong ? own.map(entry) : rooms.map(entry)}
         {isLong && (
-          <SideEntry isOpen={false} onClick={() => setBrowsing(!isBrowsing)}>
+          <SideEntry aria-expanded={isBrowsing} onClick={() => setBrowsing(!isBrowsing)}>
             <Icon name={isBrowsing ? "chevron-down" : "chevron-right"} size={14} />
             <span className="side-name">Browse channels</span>
             <small>{rooms.length - own.length}</small>

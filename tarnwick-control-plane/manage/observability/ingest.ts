@@ -1,8 +1,8 @@
 import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
+import { ThreadError } from "../../shared/thread.ts";
 import { requireKey } from "./keys.ts";
 import { SIGNALS } from "./telemetry/otlp.ts";
-import { TelemetryError } from "./telemetry/telemetry.ts";
 
 /** Deliveries kept in memory while the store is busy; senders keep the others and try again. */
 const MAX_WAITING = 200;
@@ -27,7 +27,7 @@ export function mountIngest(app: App, { db, telemetry }: Services): void {
       try {
         await telemetry.ask("take", tenantId, { signal, body, isGzip: encoding === "gzip", isJson });
       } catch (error) {
-        if (!(error instanceof TelemetryError)) throw error;
+        if (!(error instanceof ThreadError)) throw error;
         if (error.isBusy) throw failure(503, "The telemetry can't be stored at the moment.", LATER);
         throw failure(400, `This can't be read: ${error.message}`);
       }

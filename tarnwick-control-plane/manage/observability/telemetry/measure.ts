@@ -10,6 +10,7 @@ import {
 } from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
 import { aggregate, percentile, type Sample } from "./aggregate.ts";
+import { summarizeSlots } from "./requests.ts";
 import { asPattern } from "./search.ts";
 import { latest, MINUTE, since } from "./times.ts";
 
@@ -38,6 +39,8 @@ export interface Period {
   from: number;
   until: number;
 }
+/** Each request is an object then: a busy hour has some 150,000. */
+const MOST_MINUTES_EXACTLY = 60;
 const last = (minutes: number): Period => ({ from: since(minutes), until: Date.now() });
 
 export const createMeasure = (db: Database) => {
@@ -125,6 +128,8 @@ export const createMeasure = (db: Database) => {
     },
 
     measureServices(tenant: string, minutes: number): ApmService[] {
+      const counted = minutes > MOST_MINUTES_EXACTLY && summarizeSlots(db, tenant, since(minutes));
+      if (counted) return counted;
       const byService = Map.groupBy(readRequests(tenant, last(minutes)), ({ service }) => service);
       const services = [...byService].map(([service, requests]) => {
         const times = durations(requests);

@@ -1,5 +1,6 @@
 /** Clears up what is older than the workspace keeps. */
 import type { Database } from "../../../shared/database.ts";
+import { slotOf } from "./requests.ts";
 import { MINUTE } from "./times.ts";
 
 /** Rows that one deletion takes, so that what arrives meanwhile waits for milliseconds only. */
@@ -43,6 +44,7 @@ export const createPrune = (db: Database) => {
         const more = ["logs", "spans", "traces"].map((table) => cut(before, table, "tenant = ?", tenant));
         if (more.includes(true) || cutPoints(tenant, before)) return true;
         db.run("DELETE FROM totals WHERE tenant = ? AND seen < ?", tenant, before);
+        db.run("DELETE FROM requests_in_slots WHERE tenant = ? AND slot < ?", tenant, slotOf(before));
         const minute = Math.floor(before / MINUTE);
         for (const kind of ["log", "error_log", "span", "error_span"])
           db.run("DELETE FROM counts WHERE tenant = ? AND kind = ? AND minute < ?", tenant, kind, minute);

@@ -4,6 +4,7 @@ import { type Database, openDatabase } from "../../../shared/database.ts";
 import { createMeasure } from "./measure.ts";
 import { type Delivery, readDelivery, type SpanRow } from "./otlp.ts";
 import { createPrune } from "./prune.ts";
+import { countRequests, requestsTable } from "./requests.ts";
 import { createSearch } from "./search.ts";
 import { MINUTE, settle } from "./times.ts";
 import { takeDifferences } from "./totals.ts";
@@ -50,6 +51,7 @@ const tables = {
        at REAL NOT NULL, seen REAL NOT NULL, amount TEXT NOT NULL,
        PRIMARY KEY (tenant, sender, series, since)
      ) WITHOUT ROWID;`,
+    requestsTable,
   ],
 };
 
@@ -92,14 +94,17 @@ function createTake(db: Database) {
         count("log", at, service);
         if (level >= LOG_LEVELS.indexOf("error")) count("error_log", at);
       }
+      const added: SpanRow[] = [];
       for (const part of Map.groupBy(spans, ({ traceId }) => traceId).values()) {
         const fresh = settleTrace(part, now).filter((span) => addSpan(db, tenant, span));
         if (fresh.length > 0) addToTrace(db, tenant, fresh);
+        added.push(...fresh);
         for (const { at, service, isError } of fresh) {
           count("span", at, service);
           if (isError) count("error_span", at);
         }
       }
+      countRequests(db, tenant, added);
       for (const reading of takeDifferences(db, tenant, readings, now)) {
         const { name, service, sum, spread } = reading;
         const at = settle(reading.at, now);

@@ -2,7 +2,7 @@
 import { showToast } from "../../app/notices/notices.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { pathWithin } from "../../lib/paths.ts";
+import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { CHANGED_MEANWHILE } from "../../services/git/commit.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
@@ -66,9 +66,15 @@ async function commitNews(
   // What lies beside the folder, or in a submodule, which has commits of its own.
   const isInSubmodule = (path: string) =>
     !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
+  const root = pathOnHost(folder);
+  const isBeside = (path: string) =>
+    pathWithin(root, path) === null &&
+    changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
   const elsewhere = [
-    ...unclear.filter((path) => pathWithin(pathOnHost(folder), path) === null),
-    ...changesByFile(news, folder).flatMap(({ path }) => (isInSubmodule(path) ? [path] : [])),
+    ...unclear.filter((path) => pathWithin(root, path) === null),
+    ...changesByFile(news, folder).flatMap(({ path }) =>
+      isInSubmodule(path) || isBeside(path) ? [path] : [],
+    ),
   ];
   const rest =
     tellLeftOut(leftOut) +

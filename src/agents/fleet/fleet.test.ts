@@ -600,7 +600,7 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
   saveSettings(DEFAULT_SETTINGS);
 });
 
-test("what a commit can't hold, as it lies in a submodule, is named", async () => {
+test("what a commit can't hold, as it lies in a submodule or beside the folder, is named", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
@@ -618,6 +618,14 @@ test("what a commit can't hold, as it lies in a submodule, is named", async () =
   await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "--name-only", "--format=")).toBe("b.txt\n");
   expect(toasts.get().at(-1)?.text).toContain("To be committed elsewhere: module/new.txt.");
+
+  mkdirSync(file("part"));
+  replies = [write("../beside.txt", "1"), write("c.txt", "1")];
+  const beside = await fleet.launch("write beside", { workspaceRoot: file("part"), permission: "full-auto" });
+  await finished(beside);
+  await createAutoCommit(fleet.sessions)(get(beside));
+  expect(git("show", "--name-only", "--format=")).toBe("part/c.txt\n");
+  expect(toasts.get().at(-1)?.text).toContain(`To be committed elsewhere: ${file("beside.txt")}.`);
   rmSync(source, { recursive: true });
   saveSettings(DEFAULT_SETTINGS);
 });

@@ -15,10 +15,11 @@ import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
+import type { KnownChange } from "../../src/lib/fileChanges.ts";
 import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { aloneWith, writeText } from "../workspace/files.ts";
 import { ChangeRecorder } from "./changeRecorder.ts";
-import { KeptFiles } from "./keptFiles.ts";
+import { idOf, KeptFiles } from "./keptFiles.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
 import { randomFrom, writeTogether } from "./testing/writers.ts";
 
@@ -617,6 +618,28 @@ test.each([
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines(start ? "one" : "1", both, "nine"));
   const { to, clashes } = await planWayBack(file("a.txt"), changesByFile(events, "")[0]?.changes ?? [], kept);
   expect([(await kept.read(to ?? ""))?.toString(), clashes]).toEqual([lines("1", both, "9"), false]);
+});
+
+test("what made a file a program is undone beside what others wrote in it, and theirs isn't", async () => {
+  const changes: KnownChange[] = [];
+  const listener = {
+    nameOf: (place: string) => place,
+    onDiff: ({ before = null, after = null }: SessionEventFields<"diff">) =>
+      void changes.push({ before, after }),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  writeFileSync(file("a.txt"), "1\n2\n3\n4\n");
+  await recorder.during(root, AGENT, listener, () => sh("chmod +x a.txt; echo 5 >> a.txt"));
+  const stateWithout = async () => (await planWayBack(file("a.txt"), changes, kept)).to;
+  await sh("sed -i 1i0 a.txt");
+  const left = idOf(Buffer.from("0\n1\n2\n3\n4\n"));
+  expect(await stateWithout()).toBe(left);
+  changes.length = 0;
+  await sh("chmod -x a.txt");
+  await recorder.during(root, AGENT, listener, () => sh("echo 6 >> a.txt"));
+  await sh("sed -i 1s/0/zero/ a.txt; chmod +x a.txt");
+  expect(await stateWithout()).toMatch(/x$/);
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {

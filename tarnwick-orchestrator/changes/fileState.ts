@@ -11,7 +11,7 @@ const MAX_BYTES = 20 * 1024 * 1024;
 const CLOCK_STEP_MS = 20;
 
 /** Programs and links have a sign behind the id of their content. */
-type Sign = "" | "x" | "l";
+export type Sign = "" | "x" | "l";
 
 export interface FileState {
   /** Tells one state from another. */
@@ -21,7 +21,7 @@ export interface FileState {
 /** null: no file. undefined: it can't be known. */
 export type MaybeState = FileState | null | undefined;
 
-const signOf = (name: string): Sign => (/[xl]$/.exec(name)?.[0] ?? "") as Sign;
+export const signOf = (name: string): Sign => (/[xl]$/.exec(name)?.[0] ?? "") as Sign;
 
 /** Edits go through a link; what a command did to the link itself stays with it. */
 export const isLink = (name: string | null): boolean => name !== null && signOf(name) === "l";

@@ -10,7 +10,10 @@ import {
   isLink,
   keptState,
   type MaybeState,
+  makeState,
   readState,
+  type Sign,
+  signOf,
   stateBeside,
   stateInCommit,
   textOf,
@@ -44,6 +47,12 @@ const placeOf = (file: string, names: readonly (string | null)[]) =>
 export const namesIn = (changes: readonly KnownChange[]): (string | null)[] =>
   changes.flatMap((change) => (hasStates(change) ? [change.before, change.after] : []));
 
+/** Whoever has made a file a program since, or no longer one, is right. */
+function signWithout(changes: readonly Named[], now: string | null): Sign {
+  const [before, after] = [changes[0]?.before, changes.at(-1)?.after];
+  return signOf((before && signOf(after ?? "") === signOf(now ?? "") ? before : now) ?? "");
+}
+
 /** How a file is without these changes, which are in it. Nothing is written but what `to` stands for. */
 export async function planWayBack(
   file: string,
@@ -68,7 +77,7 @@ export async function planWayBack(
     if (!texts || text === undefined) return lost;
     const merged = withoutChanges(text, texts);
     clashes = merged.clashes;
-    left = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now);
+    left = merged.text === null ? null : makeState(Buffer.from(merged.text), signWithout(joined, from));
   }
   for (const change of changes.toReversed()) {
     if (hasStates(change)) continue;

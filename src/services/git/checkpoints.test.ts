@@ -126,21 +126,24 @@ describe.concurrent("checkpoints", () => {
     expect(readFileSync(path.join(root, "later.txt"), "utf8")).toBe("the user's new file\n");
   });
 
-  it("keeps and brings back what git is told to take for unchanged", async () => {
-    const root = repository();
-    const text = () => readFileSync(path.join(root, "mein brief.md"), "utf8");
-    git(root, "update-index", "--assume-unchanged", "mein brief.md");
-    writeFiles(root, { "mein brief.md": "my password\n" });
-    const checkpoint = await createCheckpoint("local", root);
-    writeFiles(root, { "mein brief.md": "my new password\n" });
-    const { ok, previous } = await restoreCheckpoint(checkpoint?.ref ?? "", root);
-    expect({ ok, text: text() }).toEqual({ ok: true, text: "my password\n" });
-    await restoreCheckpoint(previous?.ref ?? "", root);
-    expect({ text: text(), status: git(root, "status", "--short") }).toEqual({
-      text: "my new password\n",
-      status: "",
-    });
-  });
+  it.each(["--assume-unchanged", "--skip-worktree"])(
+    "keeps and brings back what has the sign of %s",
+    async (sign) => {
+      const root = repository();
+      const text = () => readFileSync(path.join(root, "mein brief.md"), "utf8");
+      git(root, "update-index", sign, "mein brief.md");
+      writeFiles(root, { "mein brief.md": "my password\n" });
+      const checkpoint = await createCheckpoint("local", root);
+      writeFiles(root, { "mein brief.md": "my new password\n" });
+      const { ok, previous } = await restoreCheckpoint(checkpoint?.ref ?? "", root);
+      expect({ ok, text: text() }).toEqual({ ok: true, text: "my password\n" });
+      await restoreCheckpoint(previous?.ref ?? "", root);
+      expect({ text: text(), status: git(root, "status", "--short") }).toEqual({
+        text: "my new password\n",
+        status: "",
+      });
+    },
+  );
 
   it("brings back a checkpoint with a staged deletion that was committed since", async () => {
     const root = repository();

@@ -105,9 +105,17 @@ export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 names="$GIT_INDEX_FILE.names"
-# git is told to take these for unchanged, yet a restore overwrites them.
-git ls-files -v -z | tr '\\n\\000' '\\000\\n' | LC_ALL=C sed -n 's/^[a-z] //p' | tr '\\n\\000' '\\000\\n' >"$names.unwatched"
-if [ -s "$names.unwatched" ]; then git update-index --no-assume-unchanged -z --stdin <"$names.unwatched" || exit 1; fi
+# git is told to take some for unchanged, or to leave them alone, yet a restore overwrites them.
+git ls-files -v -z | tr '\\n\\000' '\\000\\n' >"$names.flags"
+watch_again() {
+  LC_ALL=C sed -n "s/^$1 //p" <"$names.flags" | tr '\\n\\000' '\\000\\n' >"$names.unwatched"
+  [ ! -s "$names.unwatched" ] || git update-index "$2" -z --stdin <"$names.unwatched"
+}
+watch_again '[a-z]' --no-assume-unchanged || exit 1
+# In a sparse checkout these aren't there.
+if LC_ALL=C grep -q '^[Ss] ' "$names.flags" && [ "$(git config --bool core.sparseCheckout)" != true ]; then
+  watch_again '[Ss]' --no-skip-worktree || exit 1
+fi
 # Looks through the folders while git reads what has changed.
 git ls-files --others --exclude-standard -z >"$names" & looking=$!
 staged=$(git write-tree 2>/dev/null)

@@ -66,6 +66,7 @@ it.concurrent.each(Array.from({ length: RUNS }, (_, n) => RUN_SEED + n))(
       commit: () => attempt("commit", "-qm", "more"),
       forget: (name) => attempt("rm", "-rq", "--cached", "--", name),
       "assume unchanged": (name) => attempt("update-index", "--assume-unchanged", "--", name),
+      "skip in work tree": (name) => attempt("update-index", "--skip-worktree", "--", name),
       unstage: () => attempt("reset", "-q"),
     };
     const work = () => {

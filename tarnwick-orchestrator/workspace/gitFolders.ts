@@ -1,6 +1,7 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
-import { lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
+import { realPlace } from "./roots.ts";
 
 export interface GitFolder {
   /** Holds HEAD and the index of one work tree. */
@@ -34,9 +35,24 @@ function readPath(file: string): string | null {
   return checkName(text.slice(0, end).split("\0", 1)[0] ?? "");
 }
 
+/**
+ * Where a path leads that git's records name: behind a link, ".." leads on from the link's own target. The last part is
+ * left as it is named, since what lies in a linked file is again seen from the link.
+ */
+export function placeNamed(from: string, name: string): string {
+  const written = path.isAbsolute(name) ? name : `${from}/${name}`;
+  const above = path.dirname(written);
+  try {
+    // Only the native one leaves the path as it is written.
+    return path.join(realpathSync.native(above), path.basename(written));
+  } catch {
+    return path.join(realPlace(above), path.basename(written));
+  }
+}
+
 /** What several work trees of one repository share; the folder itself for the first of them. */
 export const commonFolder = (folder: string): string =>
-  path.resolve(folder, readPath(path.join(folder, "commondir")) ?? ".");
+  placeNamed(folder, readPath(path.join(folder, "commondir")) ?? ".");
 
 /** The records of the work tree with this top folder. */
 export function gitFolderIn(top: string): GitFolder | null {
@@ -44,7 +60,7 @@ export function gitFolderIn(top: string): GitFolder | null {
   if (exists(path.join(entry, "HEAD"))) return { folder: entry, top };
   const text = readPath(entry);
   return text?.startsWith("gitdir: ")
-    ? { folder: path.resolve(top, text.slice("gitdir: ".length)), top }
+    ? { folder: placeNamed(top, text.slice("gitdir: ".length)), top }
     : null;
 }
 

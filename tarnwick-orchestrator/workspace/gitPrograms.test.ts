@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type CommandResult, NEEDS_TRUST } from "../../src/lib/orchestratorApi.ts";
@@ -125,6 +125,45 @@ test.each<[string, (folder: string, program: string) => void]>([
       git(folder, "config", "core.fsmonitor", program);
     },
   ],
+  [
+    "a file included by way of a link",
+    (folder, program) => {
+      mkdirSync(path.join(folder, "a/b"), { recursive: true });
+      symlinkSync("../a/b", path.join(folder, ".git/link"));
+      git(folder, "config", "--file", "a/more", "core.fsmonitor", program);
+      git(folder, "config", "include.path", "link/../more");
+    },
+  ],
+  [
+    "hooks by way of a link",
+    (folder, program) => {
+      mkdirSync(path.join(folder, "a/b"), { recursive: true });
+      mkdirSync(path.join(folder, "a/own"));
+      symlinkSync("a/b", path.join(folder, "link"));
+      hook(path.join(folder, "a/own"), program);
+      git(folder, "config", "core.hooksPath", "link/../own");
+    },
+  ],
+  [
+    "records that are a link",
+    (folder, program) => {
+      mkdirSync(path.join(folder, "a"));
+      renameSync(path.join(folder, ".git"), path.join(folder, "a/records"));
+      symlinkSync("a/records", path.join(folder, ".git"));
+      git(folder, "config", "--file", "a/more", "core.fsmonitor", program);
+      git(folder, "config", "include.path", "../more");
+    },
+  ],
+  [
+    "records by way of a link",
+    (folder, program) => {
+      mkdirSync(path.join(folder, "a/b"), { recursive: true });
+      renameSync(path.join(folder, ".git"), path.join(folder, "a/records"));
+      symlinkSync("a/b", path.join(folder, "link"));
+      writeFileSync(path.join(folder, ".git"), "gitdir: link/../records\n");
+      git(folder, "config", "core.fsmonitor", program);
+    },
+  ],
 ])("a folder with %s starts nothing before the user trusts it", async (_name, prepare) => {
   const { folder, hasStarted } = repository(prepare);
   await client.send("/v1/workspace/roots", { root: folder });
@@ -189,6 +228,22 @@ test("an ordinary clone is looked at without a question, with all that git itsel
   const link = path.join(folders.root, "link");
   symlinkSync(folder, link);
   expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);
+});
+
+test("an included file can't hide which work tree counts, and so which hooks", async () => {
+  const { folder, hasStarted } = repository((at, program) => {
+    mkdirSync(path.join(at, "a/own"), { recursive: true });
+    hook(path.join(at, "a/own"), program);
+    for (const name of ["a.txt", "b.txt"]) writeFileSync(path.join(at, "a", name), "a\n");
+    utimesSync(path.join(at, "a/b.txt"), 1, 1);
+    git(at, "config", "--file", ".git/more", "core.worktree", at);
+    git(at, "config", "include.path", "more");
+    git(at, "config", "core.hooksPath", "own");
+    git(at, "config", "core.worktree", "../a");
+  });
+  expect([(await look(folder, true)).code, hasStarted()]).toEqual([NEEDS_TRUST, false]);
+  await look(folder, false);
+  expect(hasStarted()).toBe(true);
 });
 
 test("plain files never pass for a repository", async () => {

@@ -16,6 +16,7 @@ import {
   gitFolderIn,
   gitFoldersAbove,
   isFile,
+  placeNamed,
   submoduleFolders,
 } from "./gitFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
@@ -133,7 +134,7 @@ async function readSettings(file: string, seen = new Set<string>()): Promise<Set
   });
   const included = settings.filter(([name]) => /^include(if\..*)?\.path$/s.test(name));
   const more = await Promise.all(
-    included.map(([, value]) => readSettings(path.resolve(path.dirname(file), fromHome(value)), seen)),
+    included.map(([, value]) => readSettings(placeNamed(path.dirname(file), fromHome(value)), seen)),
   );
   return [...settings, ...more.flat()];
 }
@@ -211,10 +212,12 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     ...(await readSettings(path.join(folder, "config.worktree"))),
   ];
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
-  const workTree = path.resolve(folder, valuesOf("core.worktree").at(-1) ?? top);
-  const hasOwnFiles = workTree === top || isSubmoduleTree(workTree, folder);
-  const named = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
-  const hookFolders = new Set(named.map((hookFolder) => path.resolve(workTree, hookFolder)));
+  // Which of several counts may depend on where they stand and on conditions.
+  const workTrees = new Set(valuesOf("core.worktree").map((place) => placeNamed(folder, place)));
+  const [workTree = top] = workTrees;
+  const hasOwnFiles = workTrees.size < 2 && (workTree === top || isSubmoduleTree(workTree, folder));
+  const hookPlaces = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
+  const hookFolders = new Set(hookPlaces.map((hookFolder) => placeNamed(workTree, hookFolder)));
   const hooks = [...hookFolders].flatMap((hookFolder) =>
     describeHooks(hooksIn(hookFolder, search.withAllHooks)),
   );

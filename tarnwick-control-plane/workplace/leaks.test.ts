@@ -46,6 +46,10 @@ test.each([
   ["the password in an address", database, '{"password":"hX93kfLq02"}', true],
   ["the host in an address", database, '{"host":"db.example.org","user":"shop"}', false],
   ["one in an address, as Python writes it", "p@ss(w0rd)!/9x", "//a:p%40ss%28w0rd%29%21%2F9x@h", true],
+  ["the same, which leaves strokes", "Winter/2026!x", "//a:Winter/2026%21x@h", true],
+  ["one in an address, as .NET writes it", "Winter/2026!x", "//a:Winter%2f2026!x@h", true],
+  ["one in a form", "abcd efgh ijkl mnop", "user=a&pass=abcd+efgh+ijkl+mnop", true],
+  ["one in JSON, as PHP writes it", "Winter/2026!x", '{"pass":"Winter\\/2026!x"}', true],
   ["the password of a server", "Server=db;Pwd=Winter2026!x;", "PASSWORD: Winter2026!x", true],
   ["an address in the project's own examples", ownDatabase, `{"url":"${ownDatabase}"}`, false],
   ["the password in that", ownDatabase, "password: app123", false],
@@ -60,6 +64,7 @@ test.each([
   ["what is a setting", "production", "env: production", false],
   ["a region", "us-east-1", "region: us-east-1", false],
   ["a service's address", "https://api.example.org/shop/v2", "api: https://api.example.org/shop/v2", false],
+  ["the same in another address", "https://example.org/v2", "?to=https%3a%2f%2fexample.org%2fv2", false],
   ["one with a key", "https://example.org/hook/x7Kq2Lm9", "hook: https://example.org/hook/x7Kq2Lm9", true],
   ["a sender", "shop@example.org", "from: shop@example.org", false],
 ])(

@@ -2,7 +2,7 @@
 import { git } from "../hosted-git/git.ts";
 import { failure } from "../shared/errors.ts";
 import { searchOddTexts } from "./oddTexts.ts";
-import { inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
+import { inAddresses, inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
 import { copyOf, RESULT } from "./source.ts";
 
 const SEARCH_MS = 10 * 60_000;
@@ -45,7 +45,7 @@ function formsOf(secrets: readonly RunSecret[]): string[] {
   const settings = secrets.filter(
     ({ name, value }) => !NAMES_SECRET.test(name) && SETTINGS.some((pattern) => pattern.test(value)),
   );
-  const harmless = new Set(settings.flatMap(({ value }) => [value, encodeURIComponent(value)]));
+  const harmless = new Set(settings.flatMap(({ value }) => [value, ...inAddresses(value)]));
   return [...new Set([...lines, ...writtenForms(words.map((value) => ({ value }))), ...parts])].filter(
     (form) => !harmless.has(form),
   );

@@ -25,12 +25,22 @@ export function inBase64(value: string): string[] {
   );
 }
 
-/** Some programs leave these as they are, others don't. */
-const encodeAll = (text: string) =>
-  encodeURIComponent(text).replace(
+/** Every language has its own opinion on which letters stay as they are, and on the case of the others' numbers. */
+export function inAddresses(text: string): string[] {
+  const all = encodeURIComponent(text).replace(
     /[!'()*]/g,
     (letter) => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`,
   );
+  const forms = [
+    all,
+    all.replaceAll("%2F", "/"),
+    encodeURIComponent(text),
+    encodeURI(text),
+    Object.assign(new URL("http://host"), { password: text }).password,
+    new URLSearchParams({ "": text }).toString().slice(1),
+  ];
+  return [...forms, ...forms.map((form) => form.replace(/%../g, (number) => number.toLowerCase()))];
+}
 
 /** Of all keys and signed tokens of a kind, these parts are the same. */
 const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA|^eyJ(hbGciOi|0eXAiOi)/;
@@ -69,8 +79,8 @@ export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): stri
       .flatMap((line) => [
         line,
         JSON.stringify(line).slice(1, -1),
-        encodeURIComponent(line),
-        encodeAll(line),
+        JSON.stringify(line).slice(1, -1).replaceAll("/", "\\/"),
+        ...inAddresses(line),
         Buffer.from(line).toString("base64"),
         ...inBase64(line),
       ])

@@ -66,7 +66,9 @@ test("a project that a tool has begun with a repository of its own comes in with
   await shell(
     "git init -q vendor; cd vendor; touch v; git add .; git commit -qm Clone; cd ..; git init -q empty; touch empty/e",
   );
-  await takeInNested(sandbox, sandbox.work, "new", signal);
+  const clones = [path.posix.join(sandbox.work, "vendor")];
+  for (const _ of ["first", "again"])
+    expect(await takeInNested(sandbox, sandbox.work, "new", signal)).toEqual(clones);
   await beginAt(gitAt(sandbox, sandbox.work), await git("rev-parse", "HEAD"));
   await shell(
     "git init -q 'my app'; cd 'my app'; touch a; git add .; git commit -qm Begin; cd ..; git init -q 'my app/in'; touch 'my app/in/b'",
@@ -76,6 +78,5 @@ test("a project that a tool has begun with a repository of its own comes in with
     "empty/e",
     "my app/a",
     "my app/in/b",
-    "vendor",
   ]);
 });

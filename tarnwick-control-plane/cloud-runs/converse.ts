@@ -2,7 +2,7 @@
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { OWN_FILES } from "../workplace/ground.ts";
-import type { RunEnvironment } from "../workplace/workspace.ts";
+import { homeOf, type RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
 import type { RunDesk } from "./desk.ts";
@@ -39,7 +39,9 @@ export async function converse(
   }: { conflicts: readonly string[]; refusal: Refusal | undefined; isDone: boolean },
 ): Promise<Outcome> {
   const { request } = desk.run();
-  const options = await turnOptions(services, desk, environment, sandbox.isClosed);
+  const home = environment ? homeOf(sandbox, environment) : place;
+  const where = home === place ? "" : ` in ${home}`;
+  const options = await turnOptions(services, desk, environment, where, sandbox.isClosed);
   if (!desk.run().progress.session) desk.tell("plan_start");
   const wasAtTask = desk.run().progress.isAtTask;
   const said = desk.nextMessage();
@@ -114,6 +116,8 @@ async function turnOptions(
   { models }: RunServices,
   desk: RunDesk,
   environment: RunEnvironment | null,
+  /** Its commands belong, if not to where the agent is. */
+  where: string,
   isClosed: boolean,
 ): Promise<TurnOptions> {
   const { request, progress } = desk.run();
@@ -127,11 +131,11 @@ async function turnOptions(
     "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
     "There is no access to the project's host: no `gh`, and no push, whatever a skill says. Failed checks and what reviewers write reach you as messages.",
     hasOthers &&
-      "Only the repository that you are in is pushed. What has to change in its submodules and in the ones beside it can't be: name it in your last message.",
+      "Only the repository that you are in is pushed. What has to change in those inside it and beside it can't be: name it in your last message.",
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
-    test_command && `Prove that your change works with \`${test_command}\`.`,
-    start_command && `\`${start_command}\` starts the project.`,
+    test_command && `Prove that your change works with \`${test_command}\`${where}.`,
+    start_command && `\`${start_command}\`${where} starts the project.`,
     ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),
   ];
   return {

@@ -6,7 +6,7 @@ import { findBrowser } from "../../system/findBrowser.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { readHandedOut } from "../workplace/source.ts";
-import type { RunEnvironment, Site } from "../workplace/workspace.ts";
+import { homeOf, type RunEnvironment, type Site } from "../workplace/workspace.ts";
 import { ARTIFACTS, type Artifacts } from "./records.ts";
 
 const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
@@ -17,10 +17,10 @@ const TYPES: Record<string, string> = { ".png": "image/png", ".webm": "video/web
 export async function takePictures(
   { files }: Pick<Services, "files">,
   account: Account,
-  { spec }: RunEnvironment,
-  { sandbox, place, folder, signal }: Site,
+  environment: RunEnvironment,
+  { sandbox, folder, signal }: Site,
 ): Promise<Artifacts | null> {
-  const { start_command: command, preview_url: address } = spec;
+  const { start_command: command, preview_url: address } = environment.spec;
   if (!command?.trim() || !address?.trim()) return null;
   // No folder of their own: the project could put a link in its place, which leads to pictures of this computer.
   const outside = path.join(folder, "tmp");
@@ -29,7 +29,7 @@ export async function takePictures(
   const ends = AbortSignal.any([signal, done.signal]);
   let complaint = "";
   const project = sandbox
-    .run("bash", ["-c", command], { cwd: place, signal: ends })
+    .run("bash", ["-c", command], { cwd: homeOf(sandbox, environment), signal: ends })
     .then(({ code, output }) => {
       complaint = `\`${command}\` ended with ${code}: ${output.slice(-1000)}`;
     });

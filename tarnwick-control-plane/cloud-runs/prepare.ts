@@ -74,11 +74,15 @@ export async function prepareFiles(
     throw failure(409, `A branch named “${top}” leaves no room for those of agents. Rename it first.`);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
-  await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);
-  const files = await readOthers(sandbox, workplace, signal);
+  const own = placeOf(sandbox, first);
+  const beside = others.map((repo) => placeOf(sandbox, repo));
+  const inside: string[] = [];
+  for (const place of [own, ...beside]) inside.push(...(await takeInNested(sandbox, place, "new", signal)));
+  const notPushed = new Set([...beside, ...inside, ...(await submodulesIn(git, own))]);
+  notPushed.delete(own);
   desk.progress({
     isPrepared: true,
-    others: files,
+    others: await readOthers(sandbox, own, [...notPushed], signal),
     setupFailures,
     branch,
     earlier,
@@ -92,30 +96,30 @@ export async function prepareFiles(
   });
 }
 
-/** The files of further repositories and submodules, none of which is pushed: by folder, as git names them all together. */
+/**
+ * The files in repositories of which nothing is pushed: by folder, as git names them all together. `own`: the one that
+ * is worked on.
+ */
 export async function readOthers(
   sandbox: Sandbox,
-  { repos }: Workplace,
+  own: string,
+  places: readonly string[],
   signal: AbortSignal,
 ): Promise<Record<string, string>> {
-  const [first = "", ...others] = repos.map((repo) => placeOf(sandbox, repo));
-  const places = [...others, ...(await submodulesIn(gitAt(sandbox, first, signal), first))];
   const states = places.map(async (place) => {
+    const look = ["-C", place, "rev-parse", "--show-toplevel"];
+    // Submodules needn't be there, and the agent may have removed any of them.
+    if ((await gitAt(sandbox, own, signal)(look, { answers: [0, 128] })) !== place) return [];
     const git = gitAt(sandbox, place, signal);
-    return [place, await readFiles(git, await git(["rev-parse", "--git-dir"]))] as const;
+    return [[place, await readFiles(git, await git(["rev-parse", "--git-dir"]))] as const];
   });
-  return Object.fromEntries(await Promise.all(states));
+  return Object.fromEntries((await Promise.all(states)).flat());
 }
 
-/** Those that are there, with files of their own. */
 async function submodulesIn(git: Git, place: string): Promise<string[]> {
   const list = ["config", "--file", ".gitmodules", "--null", "--get-regexp", "^submodule\\..*\\.path$"];
   const listed = (await git(list, { answers: [0, 1] })).split("\0").filter(Boolean);
-  const places = listed.map((entry) => path.posix.join(place, entry.slice(entry.indexOf("\n") + 1)));
-  const tops = places.map((inner) =>
-    git(["-C", inner, "rev-parse", "--show-toplevel"], { answers: [0, 128] }),
-  );
-  return (await Promise.all(tops)).filter((top) => places.includes(top));
+  return listed.map((entry) => path.posix.join(place, entry.slice(entry.indexOf("\n") + 1)));
 }
 
 /**

@@ -183,6 +183,25 @@ test.each([true, false])(
   },
 );
 
+test("a run on any repository of its environment has the others there, and pushes nothing of them", async () => {
+  const [site, theme] = [await makeProject(), await makeProject()];
+  await client.git(site.name, "switch", "-q", "--create", "develop");
+  await client.push(site.name, "develop", { "b.txt": "one\n" });
+  const repos = [
+    { url: theme.url, path: "site/[theme]" },
+    { url: site.url, path: "site", branch: "develop" },
+  ];
+  const spec = { repos, setup_commands: ["touch made.txt"] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Site", spec });
+  const command =
+    "git reset -q --hard origin/develop; cat b.txt > c.txt; mv '[theme]/made.txt' '[theme]/d.txt'";
+  const steps = await watch(await launch(site.url, `run \`${command}\``, { environment_id }));
+  const told = steps.filter(({ step }) => step === "not_pushed").map(({ content }) => content);
+  expect(told).toEqual(["[theme]: d.txt, made.txt"]);
+  const pull = await ada.json(`/v1/core/repos/${site.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "develop", changed_files: 1 });
+});
+
 test("credentials and changes beside the repository are never pushed, and both are told", async () => {
   const [project, second] = [await makeProject(), await makeProject()];
   const spec = {

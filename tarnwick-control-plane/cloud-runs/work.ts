@@ -51,16 +51,14 @@ export async function workOnRun(
 ): Promise<Outcome> {
   const { request } = desk.run();
   const { repoUrl } = request;
-  const [first, ...others] = chosen?.spec.repos ?? [];
-  const isOwn = first !== undefined && isSameRepository(first.url, repoUrl);
-  const own = isOwn ? first : { branch: "", path: "" };
-  // What was prepared holds the environment's own repositories.
-  const environment = chosen && { ...chosen, snapshot: isOwn ? chosen.snapshot : null };
-  const workplace: Workplace = {
-    folder,
-    environment,
-    repos: [{ url: repoUrl, path: own.path, branch: request.branch || own.branch }, ...others],
-  };
+  const named = chosen?.spec.repos ?? [];
+  const own = named.find(({ url }) => isSameRepository(url, repoUrl));
+  const first = own ?? { url: repoUrl, branch: "", path: "" };
+  // One that the environment doesn't name takes the place of its first one, of which nothing is prepared then.
+  const others = named.filter((repo) => repo !== (own ?? named[0]));
+  const repos = [{ ...first, branch: request.branch || first.branch }, ...others];
+  const environment = own ? chosen : chosen && { ...chosen, snapshot: null, spec: { ...chosen.spec, repos } };
+  const workplace: Workplace = { folder, environment, repos };
 
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
@@ -156,7 +154,7 @@ export async function workOnRun(
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;
-      await nameOthers(sandbox, workplace, desk, signal);
+      await nameOthers(sandbox, place, desk, signal);
       desk.progress({ conflicts });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
@@ -184,15 +182,10 @@ const refused = ({ leaks, reason = "" }: Refusal) =>
   failure(409, leaks ? `Nothing was pushed: these files hold credentials: ${leaks.join(", ")}` : reason);
 
 /** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
-async function nameOthers(
-  sandbox: Sandbox,
-  workplace: Workplace,
-  desk: RunDesk,
-  signal: AbortSignal,
-): Promise<void> {
+async function nameOthers(sandbox: Sandbox, own: string, desk: RunDesk, signal: AbortSignal): Promise<void> {
   const { others: before } = desk.run().progress;
   if (!before) return;
-  const now = await readOthers(sandbox, workplace, signal);
+  const now = await readOthers(sandbox, own, Object.keys(before), signal);
   for (const [place, tree] of Object.entries(now)) {
     if (before[place] === undefined || before[place] === tree) continue;
     const diff = ["diff-tree", "-r", "--name-only", before[place], tree];

@@ -61,6 +61,10 @@ export const folderName = (url: string): string =>
 export const placeOf = ({ work }: Pick<Sandbox, "work">, { url, path: place }: Workplace["repos"][number]) =>
   path.posix.join(work, place || folderName(url));
 
+/** Where the environment's own commands run: in the first repository that it names, whichever is worked on. */
+export const homeOf = (sandbox: Pick<Sandbox, "work">, { spec }: Pick<RunEnvironment, "spec">): string =>
+  placeOf(sandbox, spec.repos[0] as Workplace["repos"][number]);
+
 /** Brings the repositories to this computer, as far as they aren't here. */
 export async function fetchRepositories(
   services: SourceServices,
@@ -175,23 +179,35 @@ export async function removeLocks(
 
 /**
  * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
- * and clones with a history that are known already stay.
+ * stay, and so do clones that were there before the agent: they are others' work, and git is told to leave them out,
+ * wherever the agent goes in its history.
  */
-const TAKE_IN = `find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
+const TAKE_IN = `list="$(git rev-parse --git-path info/exclude)"
+find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
   place="\${inner%/.git}"
+  entry="$(sed 's/[][*?\\\\ ]/\\\\&/g' <<< "\${place#.}")/"
+  if grep -qsFxe "$entry" "$list"; then printf '%s\\0' "$place"; continue; fi
   if git check-ignore -q "$place" || git --literal-pathspecs ls-files -s -- "$place" | grep -q '^160000'; then continue; fi
-  if [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; then continue; fi
-  rm -rf "$inner"
+  if [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; then
+    mkdir -p "\${list%/*}"
+    printf '\\n%s\\n' "$entry" >> "$list"
+    printf '%s\\0' "$place"
+  else rm -rf "$inner"; fi
 done`;
 
-/** `which`: "new" leaves those that have a commit, as a setup clones them. */
+/** `which`: "new" for what is there before the agent. Answers the folders with clones that stay on their own. */
 export async function takeInNested(
   sandbox: Sandbox,
   place: string,
   which: "all" | "new",
   signal?: AbortSignal,
-): Promise<void> {
-  await sandbox.run("bash", ["-c", TAKE_IN, "bash", which], { cwd: place, ...(signal && { signal }) });
+): Promise<string[]> {
+  const options = { cwd: place, ...(signal && { signal }) };
+  const { stdout } = await sandbox.run("bash", ["-c", TAKE_IN, "bash", which], options);
+  return stdout
+    .split("\0")
+    .filter(Boolean)
+    .map((inner) => path.posix.join(place, inner));
 }
 
 /** Brings a clone up to date that was prepared earlier; what its setup has changed and installed stays. */
@@ -204,6 +220,7 @@ async function refreshClone(
 ): Promise<void> {
   const git = gitAt(sandbox, place, signal);
   const known = await git(["rev-parse", "--verify", "HEAD"]);
+  await takeInNested(sandbox, place, "new", signal);
   await git(["fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*"]);
   const newest = await git(["rev-parse", "--verify", `refs/remotes/origin/${branch}`]);
   await moveTo(git, await beginAt(git, known), newest, branch);
@@ -216,8 +233,9 @@ export async function checkOutRepositories(
   signal: AbortSignal,
   { isPrepared = false } = {},
 ): Promise<void> {
-  for (const [index, repo] of repos.entries()) {
-    const place = placeOf(sandbox, repo);
+  const places = repos.map((repo, index) => ({ repo, index, place: placeOf(sandbox, repo) }));
+  // One that lies in another's folder comes after it.
+  for (const { repo, index, place } of places.sort((one, other) => one.place.length - other.place.length)) {
     const current = repo.branch || (await defaultBranchOf(copyOf(folder, index)));
     if (isPrepared && current) {
       await refreshClone(sandbox, place, copyOf(folder, index), current, signal);
@@ -239,20 +257,18 @@ export async function checkOutRepositories(
 /** One after the other; a failing one doesn't stop the rest. Answers what the agent should know of them. */
 export async function runSetup(
   sandbox: Sandbox,
-  { repos: [first], environment }: Workplace,
+  { environment }: Pick<Workplace, "environment">,
   tell: Tell,
   signal: AbortSignal,
 ): Promise<string[]> {
   const commands = environment?.spec.setup_commands.filter((command) => command.trim()) ?? [];
   const failed: string[] = [];
-  if (!first || commands.length === 0) return failed;
-  const hide = (text: string) => hideSecrets(text, environment?.secrets ?? []);
+  if (!environment || commands.length === 0) return failed;
+  const cwd = homeOf(sandbox, environment);
+  const hide = (text: string) => hideSecrets(text, environment.secrets);
   for (const command of commands) {
     tell("setup_start", { command });
-    const { code, output } = await sandbox.run("bash", ["-c", command], {
-      cwd: placeOf(sandbox, first),
-      signal,
-    });
+    const { code, output } = await sandbox.run("bash", ["-c", command], { cwd, signal });
     const shown = hide(output).slice(-MOST_SHOWN);
     tell("setup_result", { command, output: shown, rc: code });
     if (code !== 0) failed.push(`\`${command}\` ended with ${code}:\n${shown.slice(-MOST_TOLD)}`);

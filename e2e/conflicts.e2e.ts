@@ -134,3 +134,32 @@ it("ends the merge only when told so", async () => {
   expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   expect(git("show", "HEAD:theirs.txt")).toBe("only there");
 });
+
+it("formats a file when it is saved, and leaves one in conflict as it is", async () => {
+  const { page } = app;
+  const commitColor = (color: string) => {
+    write("page.css", `a {\n  color: ${color};\n}\n`);
+    git("add", "-A");
+    git("commit", "-qm", color);
+  };
+  write("plain.css", "a{color:red}\n");
+  commitColor("red");
+  git("checkout", "-qb", "colors");
+  commitColor("blue");
+  git("checkout", "-q", "main");
+  commitColor("green");
+  expect(() => git("merge", "colors")).toThrow();
+  const marked = read("page.css");
+  await press("Editor View");
+  for (const name of ["page.css", "plain.css"]) {
+    await page.locator(`::-p-text(${name})`).click();
+    await page.waitForSelector(`[role="tab"][aria-selected="true"] ::-p-text(${name})`);
+    await page.locator(".epane .monaco-editor .view-lines").click();
+    await page.waitForSelector(".epane .monaco-editor.focused");
+    await page.keyboard.down("Control");
+    await page.keyboard.press("s");
+    await page.keyboard.up("Control");
+  }
+  await expect.poll(() => read("plain.css")).toBe("a {\n  color: red;\n}\n");
+  expect(read("page.css")).toBe(marked);
+});

@@ -1,4 +1,5 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
+import { isInConflict } from "../../services/git/conflicts.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
@@ -21,18 +22,36 @@ const FORMATTER_PARSERS: Record<string, FormatterParser> = {
   yaml: "yaml",
 };
 
-export function registerDocumentFormatter({ languages }: CodeEditor): void {
+export function registerDocumentFormatter(editor: CodeEditor): void {
+  const { languages } = editor;
+  leaveFormattingToUs(editor);
   for (const [language, parser] of Object.entries(FORMATTER_PARSERS))
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model) {
         const code = model.getValue();
-        const options = await projectStyle(placeOfFile(fileOfUri(model.uri)), formatterOptions());
-        // Somebody else's rules, which this one doesn't know, are better left alone than broken.
-        if (!options) return [];
+        const place = placeOfFile(fileOfUri(model.uri));
+        const [options, inConflict] = await Promise.all([
+          projectStyle(place, formatterOptions()),
+          isInConflict(place.path, place.root).catch(() => false),
+        ]);
+        // Somebody else's rules, which this one doesn't know, are better left alone than broken. So are git's marks.
+        if (!options || inConflict) return [];
         const text = await formatInWorker({ code, parser, options }).catch(() => code);
         return text === code ? [] : [{ range: model.getFullModelRange(), text }];
       },
     });
+}
+
+/** The widget's own formatters come later, with the first file of their kind, and would be asked instead. */
+function leaveFormattingToUs({ json, css, html }: CodeEditor): void {
+  for (const defaults of [
+    json.jsonDefaults,
+    css.cssDefaults,
+    css.scssDefaults,
+    css.lessDefaults,
+    html.htmlDefaults,
+  ])
+    defaults.setModeConfiguration({ ...defaults.modeConfiguration, documentFormattingEdits: false });
 }
 
 const formatterOptions = (): FormatterOptions => ({

@@ -39,6 +39,8 @@ function showConflicts(
   const widget = editor.create(frame, {
     ...codeViewOptions(),
     fontSize: 13,
+    // It would take git's marks for code.
+    formatOnPaste: false,
     model,
   });
   const marked = widget.createDecorationsCollection();

@@ -32,6 +32,9 @@ export async function listConflictedFiles(root?: string): Promise<string[]> {
   return (output ?? "").split("\0").filter(Boolean);
 }
 
+export const isInConflict = async (path: string, root?: string): Promise<boolean> =>
+  Boolean(await readGit(`--literal-pathspecs ls-files --unmerged -- ${quotePath(path)}`, root));
+
 export async function getConflictVersions(path: string, root?: string): Promise<ConflictVersions> {
   const [base = "", ours = "", theirs = ""] = await Promise.all(
     [1, 2, 3].map(async (stage) => {

@@ -1,7 +1,7 @@
-import { Suspense } from "react";
+import { Suspense, useState } from "react";
 import { Tag } from "../app/controls/Tag.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
-import { SideEntry, SideHead } from "../app/suite/SideList.tsx";
+import { SideEntry, SideFold, SideHead } from "../app/suite/SideList.tsx";
 import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { usePlace } from "../app/usePlace.ts";
@@ -11,12 +11,22 @@ import { suitePlace } from "./places.ts";
 import { listSuites, SUITE_VIEWS, type Suite } from "./suites.ts";
 import "./managePage.css";
 
+/** With more dashboards, one's own come first, and the suites stay in sight. */
+const MOST_SHOWN = 10;
+
 export function ManagePage() {
   // Without them the section is left out.
   const suites = useCloudQuery(["suites"], listSuites).data ?? [];
   const [chosen, setChosen] = usePlace(suitePlace);
   const suite = suites.find(({ id }) => id === chosen);
   const dashboards = useDashboards();
+  const { boards, selected } = dashboards;
+  const [showsAll, setShowsAll] = useState(false);
+  const isLong = boards.length > MOST_SHOWN;
+  const ownFirst = [...boards].sort((a, b) => Number(b.can_share) - Number(a.can_share));
+  const nearest = isLong ? ownFirst.slice(0, MOST_SHOWN) : boards;
+  const near = boards.filter((board) => nearest.includes(board) || board.id === selected?.id);
+  const shown = showsAll ? boards : near;
   return (
     <div className="manage">
       <nav className="side-list" aria-label="Manage">
@@ -29,7 +39,7 @@ export function ManagePage() {
               void dashboards.create({ title: "New dashboard", widgets: [] }, true);
             }}
           />
-          {dashboards.boards.map(({ id, title, shared }) => (
+          {shown.map(({ id, title, shared }) => (
             <SideEntry
               key={id}
               isOpen={!suite && id === dashboards.selected?.id}
@@ -43,6 +53,14 @@ export function ManagePage() {
               {shared && <Tag>shared</Tag>}
             </SideEntry>
           ))}
+          {isLong && (
+            <SideFold
+              label="Other dashboards"
+              count={boards.length - near.length}
+              isOpen={showsAll}
+              onToggle={() => setShowsAll(!showsAll)}
+            />
+          )}
           {suites.length > 0 && <SideHead title="Suites" />}
           {suites.map(({ id, name, summary, available }) => (
             <SideEntry

@@ -9,6 +9,7 @@ import { type Profile, profileOf, saveProfile } from "../manage/hr/people.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
 import { joinChanges } from "../shared/joinChanges.ts";
 import { errorNote, type Html } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
@@ -36,7 +37,7 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
     const { title, department, location, manager_id, vacation_days } = mine?.yours ?? read;
     const field = (name: string, label: string, value: string) =>
       html`<label>${label} <input name="${name}" value="${value}" maxlength="200" autocomplete="off" /></label>`;
-    const managers = members.filter((member) => member.id !== id);
+    const manager = members.find((member) => member.id === manager_id);
     return html`<details class="below" ${mine ? "open" : ""}>
       <summary ${mine ? "autofocus" : ""}>${name}${title && html` <span class="muted">${title}</span>`}</summary>
       ${errorNote(mine && `Somebody else has saved this meanwhile: ${inWords(read)}. What you entered replaces it when you save again.`)}
@@ -45,10 +46,7 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
         ${shownField(read)}
         ${field("title", "Job title", title)} ${field("department", "Department", department)}
         ${field("location", "Location", location)}
-        <label>Manager <select name="manager">
-          <option value="">Nobody</option>
-          ${managers.map((member) => html`<option value="${member.id}" ${member.id === manager_id ? "selected" : ""}>${member.name}</option>`)}
-        </select></label>
+        <label>Manager <input name="manager" list="members" placeholder="Nobody" value="${manager ? nameWithAddress(manager) : ""}" autocomplete="off" /></label>
         <label>Vacation days a year <input name="vacation_days" type="number" min="0" max="366" step="0.5" value="${vacation_days}" required /></label>
         <button>Save</button>
       </form>
@@ -57,8 +55,21 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
   return html`<section class="card">
     <h2>People</h2>
     <p class="muted">For the directory and for time off, which managers approve.</p>
+    <datalist id="members">${members.map((member) => html`<option value="${nameWithAddress(member)}"></option>`)}</datalist>
     ${members.map(person)}
   </section>`;
+}
+
+/** Two people may have the same name. One list of them serves all forms: one in each would make a page of megabytes. */
+const nameWithAddress = ({ name, email }: Account) => `${name} <${email}>`;
+
+function findManager(db: Database, { tenantId }: Account, text: string): string | null {
+  if (!text.trim()) return null;
+  const found = listMembers(db, tenantId).find((member) =>
+    [member.id, member.email, nameWithAddress(member)].includes(text.trim()),
+  );
+  if (!found) throw failure(422, `“${text}” is nobody of this workspace. Choose the manager from the list.`);
+  return found.id;
 }
 
 const text = z.string().trim().max(200, "The text is too long.").default("");
@@ -86,7 +97,7 @@ export const mountPeople = (
     const { account } = c.var;
     const { person, read, manager, ...fields } = c.req.valid("form");
     requireRole(db, account, "hr");
-    const sent = { ...fields, manager_id: manager || null };
+    const sent = { ...fields, manager_id: findManager(db, account, manager) };
     const now = profileOf(db, person);
     try {
       saveProfile(db, account, person, joinChanges(read, now, sent));

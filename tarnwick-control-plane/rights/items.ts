@@ -138,12 +138,15 @@ export function requireLevel(db: Database, account: Account, itemId: string, nee
 export type Reader = Pick<Account, "id" | "tenantId">;
 export const everybodyIn = (tenantId: string): Reader => ({ id: "workspace", tenantId });
 
+/** What the account may open by a right of its own, whatever it may do with the folder around. */
+const OWN_AND_SHARED = `SELECT id FROM items WHERE owner_id = ? AND parent_id IS NULL
+      UNION SELECT s.item_id FROM item_shares s JOIN items i ON i.id = s.item_id
+        WHERE s.account_id IN (?, 'workspace') AND i.tenant_id = ?`;
+
 /** The ids of all that the account may open, for a query: `WHERE item_id IN (${sql})` with `values` in its place. */
 export const READABLE_ITEMS = (account: Reader): { sql: string; values: SQLInputValue[] } => ({
   sql: `WITH RECURSIVE readable (id) AS (
-      SELECT id FROM items WHERE owner_id = ? AND parent_id IS NULL
-      UNION SELECT s.item_id FROM item_shares s JOIN items i ON i.id = s.item_id
-        WHERE s.account_id IN (?, 'workspace') AND i.tenant_id = ?
+      ${OWN_AND_SHARED}
       UNION SELECT i.id FROM items i JOIN readable f ON i.parent_id = f.id
     ) SELECT id FROM readable`,
   values: [account.id, account.id, account.tenantId],
@@ -163,19 +166,15 @@ export interface ListedItem {
  * no such folder.
  */
 export function listItems(db: Database, account: Account, folderId: string | null): ListedItem[] {
-  const readable = READABLE_ITEMS(account);
   const place =
     folderId === null
-      ? {
-          sql: `i.id IN (${readable.sql}) AND (i.parent_id IS NULL OR i.parent_id NOT IN (${readable.sql}))`,
-          values: [...readable.values, ...readable.values],
-        }
+      ? { sql: `i.id IN (${OWN_AND_SHARED})`, values: [account.id, account.id, account.tenantId] }
       : { sql: "i.parent_id = ?", values: [folderId] };
   const around = folderId === null ? null : levelOf(db, account, folderId);
   const isFolderForAll = folderId !== null && isForAll(db, folderId);
   return db
-    .all<{ id: string; shared: number | null; made: number; lies: number; forAll: number }>(
-      `SELECT i.id, i.owner_id = ? AS made, i.parent_id IS NOT NULL AS lies,
+    .all<{ id: string; parent_id: string | null; shared: number | null; made: number; forAll: number }>(
+      `SELECT i.id, i.parent_id, i.owner_id = ? AS made,
          EXISTS (SELECT 1 FROM item_shares WHERE item_id = i.id AND account_id = 'workspace') AS forAll,
          (SELECT max(level) FROM item_shares WHERE item_id = i.id AND account_id IN (?, 'workspace')) AS shared
        FROM items i WHERE ${place.sql}`,
@@ -183,7 +182,9 @@ export function listItems(db: Database, account: Account, folderId: string | nul
       account.id,
       ...place.values,
     )
-    .map(({ id, shared, made, lies, forAll }) => {
+    .filter(({ parent_id }) => folderId !== null || !parent_id || levelOf(db, account, parent_id) === null)
+    .map(({ id, parent_id, shared, made, forAll }) => {
+      const lies = parent_id !== null;
       const right = { isOwn: made === 1, shared: toLevel(shared) };
       return {
         id,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { dice, RUN_SEED, SEEDED } from "../../system/testing/dice.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { startTeam } from "../testing/team.ts";
 import {
@@ -90,6 +91,29 @@ test("what lies in a folder is its maker's only as long as the folder is open to
     isOwn: false,
     isForAll: false,
   });
+});
+
+test(`the top of Drive is what may be opened in no folder that may be ${SEEDED}`, () => {
+  const { db } = cloud.services;
+  const { below, pick } = dice(RUN_SEED);
+  const ids: string[] = [];
+  for (let at = 0; at < 300; at++) {
+    const id = `random ${at}`;
+    const parentId = below(3) ? (pick(ids) ?? null) : null;
+    addItem(db, { id, owner: below(2) ? ada : bob, parentId });
+    ids.push(id);
+    if (below(4) === 0) shareItem(db, id, pick([ada.id, bob.id, "workspace"]) ?? "workspace", "viewer");
+  }
+  for (const who of [ada, bob]) {
+    const { sql, values } = READABLE_ITEMS(who);
+    const top = db.all<{ id: string }>(
+      `SELECT id FROM items WHERE id IN (${sql}) AND (parent_id IS NULL OR parent_id NOT IN (${sql}))`,
+      ...values,
+      ...values,
+    );
+    const listed = listItems(db, who, null).map(({ id }) => id);
+    expect(listed.sort()).toEqual(top.map(({ id }) => id).sort());
+  }
 });
 
 test("what somebody has left behind is looked after, also in a folder that was theirs alone", () => {

@@ -1,6 +1,7 @@
 /** The list beside a module's page: a `nav.side-list` with heads and entries in a `div.side-entries`. */
 import type { ComponentPropsWithRef } from "react";
 import { IconButton } from "../controls/Button.tsx";
+import { Icon } from "../icons/Icon.tsx";
 import "./sideList.css";
 
 interface SideHeadProps {
@@ -29,4 +30,20 @@ export const SideEntry = ({ isOpen, className = "", ...rest }: SideEntryProps) =
     className={`side-entry ${className}`}
     aria-current={isOpen ? "page" : undefined}
   />
+);
+
+interface SideFoldProps {
+  label: string;
+  count: number;
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+/** The rest of a long list, after what the user looks for most. */
+export const SideFold = ({ label, count, isOpen, onToggle }: SideFoldProps) => (
+  <SideEntry aria-expanded={isOpen} onClick={onToggle}>
+    <Icon name={isOpen ? "chevron-down" : "chevron-right"} size={14} />
+    <span className="side-name">{label}</span>
+    <small>{count}</small>
+  </SideEntry>
 );

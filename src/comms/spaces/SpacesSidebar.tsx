@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon, type IconName } from "../../app/icons/Icon.tsx";
-import { SideEntry, SideHead } from "../../app/suite/SideList.tsx";
+import { SideEntry, SideFold, SideHead } from "../../app/suite/SideList.tsx";
 import type { SpacesChannel } from "./client.ts";
 import { SlackImport } from "./forms/SlackImport.tsx";
 import type { FormId, PaneId } from "./SpacesPage.tsx";
@@ -71,11 +71,12 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
         <SideHead title="Channels" action="New channel" onAction={() => actions.onOpenForm("channel")} />
         {isLong ? own.map(entry) : rooms.map(entry)}
         {isLong && (
-          <SideEntry aria-expanded={isBrowsing} onClick={() => setBrowsing(!isBrowsing)}>
-            <Icon name={isBrowsing ? "chevron-down" : "chevron-right"} size={14} />
-            <span className="side-name">Browse channels</span>
-            <small>{rooms.length - own.length}</small>
-          </SideEntry>
+          <SideFold
+            label="Browse channels"
+            count={rooms.length - own.length}
+            isOpen={isBrowsing}
+            onToggle={() => setBrowsing(!isBrowsing)}
+          />
         )}
         {isLong && isBrowsing && rooms.filter((channel) => !own.includes(channel)).map(entry)}
         <SideHead

@@ -71,6 +71,8 @@ export interface SessionHead {
   /** Names the newest prompt, or its latest try, to the service. */
   messageId?: string;
   queued?: string[];
+  /** Where the newest prompt has waited: the user counts on its being done without them. */
+  fromQueue?: boolean;
   usage?: SessionUsage;
   pinned?: boolean;
   done?: boolean;

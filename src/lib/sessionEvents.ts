@@ -158,8 +158,11 @@ interface EventFields {
     file_tokens?: number;
   };
   agent_completed: { name: string; summary: string };
-  /** `lasting`: whatever is asked next would fail as well, until the user or time has mended something. */
-  agent_failed: { name: string; error: string; lasting?: boolean };
+  /**
+   * `lasting`: whatever is asked next would fail as well, until the user or time has mended something. `cut`: the
+   * service has ended in the midst of it.
+   */
+  agent_failed: { name: string; error: string; lasting?: boolean; cut?: boolean };
   session_completed: { merged?: number; rejected?: number };
 }
 

@@ -64,6 +64,10 @@ export function copyBefore({ entries, standing }: HistoryState, prompt: string):
   return at === -1 ? null : { add: entries.slice(0, at), standing };
 }
 
+/** The name of the prompt that came last; "" where none has one. */
+export const newestPrompt = ({ entries }: HistoryState): string =>
+  entries.findLast(({ prompt }) => prompt)?.prompt ?? "";
+
 /** Records of earlier versions hold the conversation themselves, without telling what the user said. */
 export const fromMessages = (messages: readonly Message[] = []): HistoryStep => ({
   add: messages.map((message) =>

@@ -4,7 +4,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { INTERRUPTED } from "../../src/lib/agentWords.ts";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
-import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.ts";
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
@@ -13,13 +13,15 @@ import { PermissionGate } from "../permissions/permissionGate.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
-import { copyBefore, copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
+import { copyBefore, copyOf, fromMessages, HistoryFile, newestPrompt } from "./historyFile.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
 import type { AgentServices, SessionParts } from "./turnScope.ts";
 
 /** A server's tool may not heed that it is stopped. */
 const END_PATIENCE_MS = 10_000;
+
+type FailureKind = Pick<SessionEventOf<"agent_failed">, "lasting" | "cut">;
 
 class TurnCancelled extends Error {}
 class ServiceStopping extends Error {}
@@ -111,7 +113,7 @@ export class Session {
     for (const group of running) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
     if (record.status === "running" || session.#history.isUnfinished) {
-      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED);
+      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, { cut: true });
       session.#settle();
     }
     return session;
@@ -153,7 +155,7 @@ export class Session {
 
   /** Resolves once the session would outlive this process. */
   start(spec: SessionSpec): Promise<void> {
-    return this.#begin(spec.goal, spec.images ?? []);
+    return this.#begin(spec.goal, spec.images ?? [], spec.id);
   }
 
   /** The session that takes the message: this one, or a branch of it when it is busy with another prompt. */
@@ -178,8 +180,10 @@ export class Session {
   /** `without`: a message that may have been answered by now, and is left out all the same. */
   settledHistory(without?: string): HistoryStep {
     const { state } = this.#parts.history;
-    const isLeftOut = without !== undefined && without === this.messageId;
-    const before = this.#turn || isLeftOut ? (this.#before ?? copyBefore(state, without ?? "")) : null;
+    const isNewest = without !== undefined && without === this.messageId;
+    const named = without && !isNewest && copyBefore(state, without);
+    if (named) return named;
+    const before = this.#turn || isNewest ? (this.#before ?? copyBefore(state, newestPrompt(state))) : null;
     return before ?? copyOf(state);
   }
 
@@ -194,8 +198,11 @@ export class Session {
   #followUp(request: ContinueRequest): Promise<void> {
     const { record, permissions, history } = this.#parts;
     record.messageId = request.id;
+    const isKnown = history.entries.some(({ said }) => said?.includes(request.message));
+    // Others may ask for the conversation as it was before the first attempt.
+    const name = request.again && isKnown ? newestPrompt(history.state) : request.id;
     const [prompt, answer] = history.entries.slice(-2);
-    // The same prompt again, now with another model: the failed attempt says nothing.
+    // The same prompt once more: an attempt that came to nothing says nothing.
     const saysNothing = answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message;
     if (saysNothing) history.replace(history.entries.length - 2, []);
     record.options = turnOptions(request);
@@ -218,7 +225,7 @@ export class Session {
         ...(mode && { mode }),
       },
     ];
-    return this.#begin(request.message, request.images ?? [], request.again && !saysNothing);
+    return this.#begin(request.message, request.images ?? [], name, request.again && isKnown && !saysNothing);
   }
 
   steer(message: string): boolean {
@@ -256,16 +263,16 @@ export class Session {
     await this.#finished;
   }
 
-  #begin(goal: string, images: readonly PromptImage[], again = false): Promise<void> {
-    const { record, log } = this.#parts;
+  /** `name`: by it others can ask for the conversation as it was before. `again`: the agent goes on with it. */
+  #begin(goal: string, images: readonly PromptImage[], name = "", again = false): Promise<void> {
+    const { record, log, history } = this.#parts;
     record.status = "running";
-    this.#before = copyOf(this.#parts.history.state);
+    this.#before = (again && (this.#before ?? copyBefore(history.state, name))) || copyOf(history.state);
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
-    // By this name others can ask for the conversation as it was before.
-    turn.emit(null, "session_started", { goal }, record.messageId);
-    turn.prepare(goal, again);
+    turn.emit(null, "session_started", { goal }, name || undefined);
+    turn.prepare(goal, name, again);
     const saved = this.#file.save(record);
     this.#finished = this.#run(turn);
     return saved;
@@ -310,20 +317,20 @@ export class Session {
       turn.emit(null, "agent_completed", { name: "Session", summary: error.message });
       turn.emit(null, "session_completed", { merged: 0, rejected: 0 });
     } else if (error instanceof ServiceStopping) {
-      this.#fail(turn, RESTARTED);
+      this.#fail(turn, RESTARTED, { cut: true });
     } else {
-      this.#fail(turn, error.message, error instanceof ModelError && error.lasting);
+      this.#fail(turn, error.message, error instanceof ModelError && error.lasting ? { lasting: true } : {});
     }
   }
 
-  #fail(turn: Turn | null, error: string, lasting = false): void {
+  #fail(turn: Turn | null, error: string, kind: FailureKind = {}): void {
     const { record, log } = this.#parts;
     record.status = "failed";
     const [agent] = record.agents;
     const name = agent?.name ?? "Agent";
     // The lane fails with the session when it is the only one; several have told their failures themselves.
     if (agent && record.agents.length === 1) log.append("agent_failed", agent.key, { name, error });
-    log.append("agent_failed", null, { name, error, ...(lasting && { lasting }) });
+    log.append("agent_failed", null, { name, error, ...kind });
     turn?.close();
   }
 }

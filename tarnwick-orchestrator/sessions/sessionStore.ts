@@ -82,7 +82,8 @@ export class SessionStore {
     if (this.#find(copyId)) return;
     const session = this.get(id);
     const history = before ? session.historyBefore(before) : session.settledHistory(without);
-    if (!history) throw new RequestError(404, "This prompt isn't in the session's conversation any more.");
+    // An empty copy would pass for one that knows the thread, of which this session has only the last part.
+    if (!history?.add?.length) throw new RequestError(404, "This session knows nothing of what came before.");
     const record = { ...session.settledRecord(), id: copyId, messageId: undefined };
     await this.#add(Session.create(this.#services, this.#folder, record, history)).save();
   }

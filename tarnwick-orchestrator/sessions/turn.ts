@@ -20,7 +20,7 @@ import {
 import { userRequests } from "./userRequests.ts";
 
 const TAKEN_OVER =
-  "The model that worked on this has failed, and you take its place. Go on where it stopped; don't do again what is done.";
+  "The work on this was cut off, and you take it up again. Go on where it stopped; don't do again what is done.";
 
 /** The user chose to stop at a spending limit. The message is the turn's last word. */
 export class TurnPaused extends Error {}
@@ -89,17 +89,17 @@ export class Turn {
   }
 
   /** Puts the prompt into the conversation, unless it stands there and was worked on. */
-  prepare(prompt: string, again: boolean): void {
+  prepare(prompt: string, name: string, again: boolean): void {
     this.#prompt = prompt;
     const { record, history } = this.#session;
-    if (again && history.entries.some(({ said }) => said?.includes(prompt))) {
+    if (again) {
       history.add(...asNext(history.entries, userMessage(TAKEN_OVER)));
       return;
     }
     const isTeam = record.agents.length > 1;
     const tasks = record.agents.map(({ name, goal }) => (isTeam ? `${name}: ${goal}` : goal)).join("\n\n");
     const text = (history.entries.length === 0 && tasks) || prompt;
-    history.ask(userMessage(text, this.#images), text, record.messageId);
+    history.ask(userMessage(text, this.#images), text, name);
   }
 
   /** Rejects when nothing came of the turn. */

@@ -871,6 +871,21 @@ test("a copy without the newest message knows the earlier ones, also after the s
   expect(told).not.toContain("ORIGINAL");
 });
 
+test("whoever goes back to where the service began anew hears what the thread is about", async () => {
+  const id = await launch("propose colours");
+  await finished(id);
+  const before = get(id).events.length;
+  fleet.sessions.patch(id, { sessionId: "unknown" });
+  await fleet.followUp(id, "take red");
+  await finished(id);
+  await fleet.restoreToTurn(id, 1, before);
+  await fleet.followUp(id, "take blue");
+  await finished(id);
+  const told = JSON.stringify(model.requests.at(-1)?.messages.slice(1));
+  expect(told).toContain("propose colours");
+  expect(told).not.toContain("take red");
+});
+
 test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -14,7 +14,6 @@ import {
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
-import { promptTurnsOfSession } from "../session/turns.ts";
 import { listSessions, loadSessionsFromBridge } from "../storage/sessionFiles.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
 import type { AgentSession } from "../types.ts";
@@ -26,13 +25,15 @@ let model: ScriptedModel;
 let service: Awaited<ReturnType<typeof startTestService>>;
 let fleet: ReturnType<typeof createFleet>;
 
-/** "note x" is a command that leaves a line; everything else is answered at once. */
+/** "note x" asks for a line in a file. Told to go on with it, the agent looks first whether it is there. */
 function script({ messages }: ModelBody) {
-  const text = JSON.stringify(messages.at(-1)?.content ?? "");
-  const [, word] = /note (\w+)/.exec(messages.at(-1)?.role === "user" ? text : "") ?? [];
-  return word
-    ? { calls: [["shell", { command: `echo ${word} >> log; sleep 0.1` }] as [string, object]] }
-    : { text: "Done." };
+  if (messages.at(-1)?.role !== "user") return { text: "Done." };
+  const asked = messages.flatMap(({ role, content }) =>
+    role === "user" ? [...JSON.stringify(content).matchAll(/note (\w+)/g)] : [],
+  );
+  const word = asked.at(-1)?.[1];
+  const command = `sleep 0.3; grep -sqx ${word} log || echo ${word} >> log`;
+  return { calls: [["shell", { command }] as [string, object]] };
 }
 
 async function startService(): Promise<void> {
@@ -95,15 +96,9 @@ test.each([1, 2, 3, 4, 5, 6])(
     }
     await idle(id);
     expect(get(id).followUps).toEqual(["note a", "note b", "note c"]);
-    const log = existsSync(path.join(folders.root, "log"))
-      ? readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n")
-      : [];
-    // A command that was cut off before it began is the only one that may be missing.
-    const cutOff = promptTurnsOfSession(get(id)).map((events) =>
-      events.some(({ type }) => type === "agent_failed"),
-    );
-    const expected = ["first", "a", "b", "c"].filter((word, turn) => !cutOff[turn] || log.includes(word));
-    expect(log).toEqual(expected);
+    const log = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
+    // Whoever has typed the first one may still be there, and decides whether it goes on.
+    expect(log.filter((word) => word !== "first")).toEqual(["a", "b", "c"]);
   },
   60_000,
 );

@@ -7,7 +7,7 @@ import {
 } from "../../services/orchestrator/index.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy } from "../session/record.ts";
-import { lastTurnTimes } from "../session/turns.ts";
+import { cutsOf, lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { watchWithHooks } from "./prompts.ts";
 import { isSessionGoneError, nextSession, sessionRoot } from "./requests.ts";
@@ -73,7 +73,14 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   }
 
   /** The newest prompt never arrived: it is the next to go out, unless the queue can't hold all of it. */
-  function giveBack({ id, followUps = [], promptImages }: AgentSession): void {
+  function giveBack(session: AgentSession): void {
+    const { id, followUps = [], promptImages } = session;
+    if (cutsOf(session) > 0) {
+      // Only the word to go on with it is missing.
+      sessions.updateOpen(id, (current) => ({ ...current, status: "failed", ...lastTurnTimes(current) }));
+      runs.ends.notify(id);
+      return;
+    }
     const text = followUps.at(-1);
     if (text === undefined || promptImages?.[followUps.length]) {
       runs.fail(id, `never-${Date.now()}`, NEVER_ARRIVED, { lasting: true });

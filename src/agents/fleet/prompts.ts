@@ -29,6 +29,8 @@ interface Sending {
   thumbnails?: ImageThumbnail[] | undefined;
   /** The message was the first of the queue; these are left. */
   queued?: string[];
+  /** It is the newest one already, and was cut off. */
+  isCut?: boolean;
 }
 
 const isVirtual = (root: string) => root.startsWith("github://");
@@ -111,17 +113,26 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (text !== undefined) await goOn(id, text, { queued });
   };
 
-  async function goOn(id: string, text: string, { images, thumbnails, queued }: Sending): Promise<void> {
+  /** The agent goes on with a message that its service has left unfinished. */
+  const takeUpAgain = async (id: string): Promise<void> => {
+    const text = sessions.get(id)?.followUps?.at(-1);
+    if (text !== undefined) await goOn(id, text, { isCut: true });
+  };
+
+  async function goOn(id: string, text: string, sending: Sending): Promise<void> {
+    const { images, thumbnails, queued, isCut = false } = sending;
     const prompt = text.trim();
     const before = sessions.getOpen(id);
     if (!prompt || !before) return;
-    const number = (before.followUps?.length ?? 0) + 1;
+    const earlier = isCut ? before.followUps?.slice(0, -1) : before.followUps;
+    const number = (earlier?.length ?? 0) + 1;
+    const wasQueued = queued !== undefined || isCut;
     const root = sessionRoot(before);
     const turn: Turn = {
       model: getSelectedModelId(),
       begin: (model, message) =>
-        continueOrResume(before, prompt, root, { model, message, images, again: turn.retried }),
-      wasQueued: queued !== undefined,
+        continueOrResume(before, prompt, root, { model, message, images, again: turn.retried || isCut }),
+      wasQueued,
     };
     const { stopped } = runs.stop(id, "to go on");
     runs.enter(id, turn);
@@ -130,7 +141,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       status: "running",
       finishedAt: undefined,
       turnStartedAt: Date.now(),
-      followUps: [...(session.followUps ?? []), prompt],
+      followUps: [...(earlier ?? []), prompt],
+      fromQueue: wasQueued,
       // By the name of the one before, the next window would take this one for delivered.
       messageId: crypto.randomUUID(),
       ...(queued && { queued }),
@@ -139,7 +151,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     await runs.deliver(id, turn, async () => {
       await stopped;
       await bringBackWorktree(before);
-      await recordFiles(id, turn, root, number);
+      if (!isCut) await recordFiles(id, turn, root, number);
       await runs.start(id, turn);
     });
   }
@@ -181,7 +193,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     return (await createSession({ ...spec, id: message })).session_id;
   }
 
-  return { launch, followUp, sendFirstQueued };
+  return { launch, followUp, sendFirstQueued, takeUpAgain };
 }
 
 interface Attempt {

@@ -2,10 +2,16 @@ import { showError } from "../../app/notices/notices.ts";
 import { foldImagesIntoMessage, withUndescribed } from "../../services/controlPlane/index.ts";
 import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
-import { hasLastingFailure, isBusy } from "../session/record.ts";
-import type { AgentFleet } from "../types.ts";
+import { hasLastingFailure, isBusy, lastFailure } from "../session/record.ts";
+import { cutsOf } from "../session/turns.ts";
+import type { AgentFleet, AgentSession } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
+
+function isCutOff(session: AgentSession): boolean {
+  const cuts = cutsOf(session);
+  return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true;
+}
 
 function moved<T>(list: T[], from: number, to: number): T[] {
   const item = list[from];
@@ -16,10 +22,15 @@ function moved<T>(list: T[], from: number, to: number): T[] {
 interface Sender {
   followUp: AgentFleet["followUp"];
   sendFirstQueued(id: string): Promise<void>;
+  takeUpAgain(id: string): Promise<void>;
 }
 
+/** Then it may be the agent's work itself that ends the service. */
+const MOST_CUTS = 5;
+
 /** Follow-ups that wait until their thread has finished what it does. */
-export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp, sendFirstQueued }: Sender) {
+export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Sender) {
+  const { followUp, sendFirstQueued, takeUpAgain } = sender;
   /** Entries whose pictures a model still describes, with what becomes of them. They keep their place, and wait. */
   const describing = new Map<string, Promise<string>>();
 
@@ -86,14 +97,17 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp
     });
   }
 
-  /** Asked whenever a turn has ended: each gets one message to follow it. */
+  /** Asked whenever a turn has ended: each gets one message to follow it, once the one before it is done. */
   function sendNext(id: string): void {
     const session = sessions.get(id);
-    const first = session?.queued?.[0];
-    if (!session || first === undefined || describing.has(first) || isBusy(session) || steering.has(id))
-      return;
+    if (!session || isBusy(session) || steering.has(id)) return;
+    const mayBeCut = session.fromQueue && session.status === "failed" && !session.archived;
+    const first = session.queued?.[0];
+    const isReady = first !== undefined && !describing.has(first);
+    if (!mayBeCut && !isReady) return;
     if (!session.events) sessions.open(id).then(() => sendNext(id), showError);
-    else if (!hasLastingFailure(session)) void sendFirstQueued(id);
+    else if (mayBeCut && isCutOff(session)) void takeUpAgain(id);
+    else if (isReady && !hasLastingFailure(session)) void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);
 

@@ -39,9 +39,11 @@ export const lastAgentSummary = (session: AgentSession) =>
 export const lastAgentError = (session: AgentSession) =>
   newest(session.events, (event) => (event.type === "agent_failed" ? event.error : undefined));
 
+export const lastFailure = ({ events }: AgentSession) =>
+  events.findLast((event) => event.type === "agent_failed");
 /** What is queued would fail as well: it waits until the user has sent something. */
-export const hasLastingFailure = ({ status, events }: AgentSession): boolean =>
-  status === "failed" && events.findLast((event) => event.type === "agent_failed")?.lasting === true;
+export const hasLastingFailure = (session: AgentSession): boolean =>
+  session.status === "failed" && lastFailure(session)?.lasting === true;
 
 export const isBusy = (session: Pick<AgentSession, "status">) =>
   session.status === "running" || session.status === "starting";

@@ -166,3 +166,8 @@ export function trimSessionToBudget(session: AgentSession, budget: number): Agen
     events: sortEventsByTime(byPrompt.slice(first).flat()),
   };
 }
+
+/** How often the agent service has ended in the midst of the newest prompt. */
+export const cutsOf = (session: AgentSession): number =>
+  (promptTurnsOfSession(session).at(-1) ?? []).filter((event) => event.type === "agent_failed" && event.cut)
+    .length;

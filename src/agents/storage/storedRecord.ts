@@ -22,7 +22,7 @@ const SESSION_MEMBERS = new Map([
   ...named("text", "title goal status sessionId displayGoal name worktree workspaceRoot mode parentId"),
   ...named("text", "compareGroup permission reasoningEffort pickedModelId messageId past committedUntil"),
   ...named("number", "createdAt turnStartedAt finishedAt contextSize"),
-  ...named("flag", "maxMode pinned done archived unread"),
+  ...named("flag", "maxMode pinned done archived unread fromQueue"),
   ...named("list", "events promptImages checkpoints"),
   ...named("texts", "followUps queued"),
   ...named("record", "lanes usage reviewed reverted"),

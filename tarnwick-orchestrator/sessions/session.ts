@@ -67,8 +67,8 @@ export class Session {
   readonly #history: HistoryFile;
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
-  /** The conversation before the newest prompt, when that came in this process. */
-  #before: HistoryStep | null = null;
+  /** The conversation before the newest prompt, which it names, when that came in this process. */
+  #before: { prompt: string; history: HistoryStep } | null = null;
   #finished: Promise<void> = Promise.resolve();
 
   private constructor(
@@ -183,11 +183,13 @@ export class Session {
     const isNewest = without !== undefined && without === this.messageId;
     const named = without && !isNewest && copyBefore(state, without);
     if (named) return named;
-    const before = this.#turn || isNewest ? (this.#before ?? copyBefore(state, newestPrompt(state))) : null;
+    const before =
+      this.#turn || isNewest ? (this.#before?.history ?? copyBefore(state, newestPrompt(state))) : null;
     return before ?? copyOf(state);
   }
 
   historyBefore(prompt: string): HistoryStep | null {
+    if (this.#before?.prompt === prompt) return this.#before.history;
     return copyBefore(this.#parts.history.state, prompt);
   }
 
@@ -267,7 +269,8 @@ export class Session {
   #begin(goal: string, images: readonly PromptImage[], name = "", again = false): Promise<void> {
     const { record, log, history } = this.#parts;
     record.status = "running";
-    this.#before = (again && (this.#before ?? copyBefore(history.state, name))) || copyOf(history.state);
+    const before = again ? this.historyBefore(name) : null;
+    this.#before = { prompt: name, history: before ?? copyOf(history.state) };
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;

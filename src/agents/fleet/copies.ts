@@ -18,16 +18,14 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (!source) return null;
     const isCut = eventIndex !== undefined && eventIndex + 1 < source.events.length;
     if (isCut) return addCopy(source, { events: source.events.slice(0, eventIndex + 1), sessionId: null });
-    return addCopy(source, { ...withoutRunningTurn(source), sessionId: copyConversation(source) });
+    const turn = source.followUps?.length ?? 0;
+    // What an agent is at work on stays with it: two of them must not do the same.
+    if (isBusy(source) && turn > 0)
+      return addCopy(source, cutConversation(source, turn, countBefore(source, turn)));
+    // Without its only prompt nothing would be left. Should the copy fail, the next message tells what it was about.
+    const known = isBusy(source) ? null : nextSession(source);
+    return addCopy(source, { sessionId: known && copySession(known) });
   };
-
-  /** The agent's own memory of the thread. Should the copy fail, the next message tells the new agent what it was about. */
-  function copyConversation(source: AgentSession): string | null {
-    // Without its only prompt nothing would be left.
-    if (isBusy(source) && !source.followUps?.length) return null;
-    const known = nextSession(source);
-    return known && copySession(known, isBusy(source) ? { without: source.messageId } : {});
-  }
 
   const forkAtTurn = async (id: string, turn: number, eventCount: number): Promise<string | null> => {
     const source = await sessions.open(id);
@@ -140,13 +138,8 @@ function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringB
   });
 }
 
-/** What an agent is at work on stays with it: two of them must not do the same. */
-function withoutRunningTurn(session: AgentSession): Partial<AgentSession> {
-  const turn = session.followUps?.length ?? 0;
-  if (!isBusy(session) || turn === 0) return {};
-  const before = promptTurnsOfSession(session).slice(0, turn).flat().length;
-  return cutBeforeTurn(session, turn, before);
-}
+const countBefore = (session: AgentSession, turn: number): number =>
+  promptTurnsOfSession(session).slice(0, turn).flat().length;
 
 /** The agent's memory of the thread is cut as well. */
 function cutConversation(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {

@@ -48,6 +48,15 @@ describe("rows of a turn", () => {
     ]);
   });
 
+  it("shows no failure that the agent has got over", () => {
+    const started = () => event("session_started", { goal: "go" }, { agent_id: null });
+    const first = [started(), event("token", { text: "Half" }), event("agent_failed", { error: "cut" })];
+    expect(buildThreadRows(first)).toMatchObject({ failed: "cut", final: "Half" });
+    const all = buildThreadRows([...first, started(), event("token", { text: "Whole" })]);
+    expect(all).toMatchObject({ failed: "", final: "Whole" });
+    expect(all.rows.map(({ verb }) => verb)).toContain("Taken up again after an interruption");
+  });
+
   it("tells an operation, its change and its end in one row", () => {
     const write = { verb: "write file", tool: "create", path: "src/a.ts" };
     const rows = rowsOf(

@@ -24,6 +24,13 @@ type Handlers = {
 };
 
 const HANDLERS: Handlers = {
+  session_started(fold, _event, speaker) {
+    // A further attempt at the same prompt: what ended the one before isn't the turn's end.
+    if (!fold.failed) return;
+    fold.failed = "";
+    flush(speaker);
+    addNote(speaker, "refresh", "Taken up again after an interruption");
+  },
   plan(fold, { steps }) {
     fold.thinking.push(...(steps ?? []));
     fold.isLineOpen = false;

@@ -8,7 +8,7 @@ import {
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy } from "../session/record.ts";
 import { cutsOf, lastTurnTimes } from "../session/turns.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, SessionHead } from "../types.ts";
 import { watchWithHooks } from "./prompts.ts";
 import { isSessionGoneError, nextSession, sessionRoot } from "./requests.ts";
 import { CONNECTION_LOST, type SessionRuns, type Turn } from "./runs.ts";
@@ -24,7 +24,7 @@ const REST_MS = 3000;
  * got the newest prompt, and may have gone on with it.
  */
 export function createPickUp(sessions: SessionList, runs: SessionRuns) {
-  async function pickUp(session: AgentSession): Promise<void> {
+  async function pickUp({ events, ...session }: AgentSession): Promise<void> {
     const { id, followUps } = session;
     const sessionId = nextSession(session);
     const hook = (event: string, payload: Record<string, unknown>) =>
@@ -33,14 +33,14 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
       model: session.pickedModelId ?? "auto",
       begin: async () => sessionId ?? "",
       retried: true,
-      seenUntil: session.events.findLast(({ ts, session_id }) => ts && session_id === sessionId)?.at ?? "",
+      seenUntil: events.findLast(({ ts, session_id }) => ts && session_id === sessionId)?.at ?? "",
       ...(!followUps?.length && { watch: watchWithHooks(session.goal, hook) }),
     };
     runs.enter(id, turn);
     await runs.deliver(id, turn, () => follow(session, turn));
   }
 
-  async function follow(session: AgentSession, turn: Turn): Promise<void> {
+  async function follow(session: SessionHead, turn: Turn): Promise<void> {
     const { id } = session;
     const isCurrent = () => runs.current(id) === turn;
     try {
@@ -57,7 +57,7 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   }
 
   /** Earlier versions named no messages: there the session that the record names has it. */
-  async function findTaker(session: AgentSession, isWanted: () => boolean): Promise<string | null> {
+  async function findTaker(session: SessionHead, isWanted: () => boolean): Promise<string | null> {
     const { messageId } = session;
     const sessionId = nextSession(session);
     if (!messageId) return sessionId;
@@ -73,9 +73,9 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   }
 
   /** The newest prompt never arrived: it is the next to go out, unless the queue can't hold all of it. */
-  function giveBack(session: AgentSession): void {
-    const { id, followUps = [], promptImages } = session;
-    if (cutsOf(session) > 0) {
+  function giveBack({ id, followUps = [], promptImages }: SessionHead): void {
+    const open = sessions.getOpen(id);
+    if (open && cutsOf(open) > 0) {
       // Only the word to go on with it is missing.
       sessions.updateOpen(id, (current) => ({ ...current, status: "failed", ...lastTurnTimes(current) }));
       runs.ends.notify(id);

@@ -8,7 +8,7 @@ import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
 import { loadCloudNotes } from "../rules/index.ts";
 import { newAgentId, titleFromGoal } from "../session/record.ts";
-import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../types.ts";
+import type { AgentFleet, AgentLaunchOptions, AgentSession, SessionHead } from "../types.ts";
 import { checkpointTurn } from "./checkpoints.ts";
 import { bringBackWorktree } from "./clearUp.ts";
 import {
@@ -122,8 +122,10 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   async function goOn(id: string, text: string, sending: Sending): Promise<void> {
     const { images, thumbnails, queued, isCut = false } = sending;
     const prompt = text.trim();
-    const before = sessions.getOpen(id);
-    if (!prompt || !before) return;
+    const open = sessions.getOpen(id);
+    if (!prompt || !open) return;
+    // The turn is kept for as long as the window, and the events may be many.
+    const { events: _, ...before } = open;
     const earlier = isCut ? before.followUps?.slice(0, -1) : before.followUps;
     const number = (earlier?.length ?? 0) + 1;
     const wasQueued = queued !== undefined || isCut;
@@ -168,7 +170,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   }
 
   async function continueOrResume(
-    session: AgentSession,
+    session: SessionHead,
     text: string,
     root: string,
     { model, message, images, again }: Attempt,

@@ -13,13 +13,13 @@ import { type AppSettings, loadSettings } from "../../services/settings/appSetti
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { disabledGuidance } from "../customizations.ts";
 import type { CommandRules } from "../permissions/rules.ts";
-import type { AgentSession } from "../types.ts";
+import type { SessionHead } from "../types.ts";
 
 export const sessionRoot = (place: { worktree?: string; workspaceRoot?: string }): string =>
   place.worktree || place.workspaceRoot || getWorkspaceRoot();
 
 /** Who takes the thread's next message; null when a new session has to be told what it is about. */
-export const nextSession = ({ sessionId, past }: Pick<AgentSession, "sessionId" | "past">): string | null =>
+export const nextSession = ({ sessionId, past }: Pick<SessionHead, "sessionId" | "past">): string | null =>
   sessionId ?? past ?? null;
 
 export const singleAgent = (goal: string): AgentSpec[] => [
@@ -27,7 +27,7 @@ export const singleAgent = (goal: string): AgentSpec[] => [
 ];
 
 /** The thread's present mode. The service holds what the built-in ones may do; others are part of the goal. */
-export const modeForService = ({ mode }: Pick<AgentSession, "mode">): { mode?: string } =>
+export const modeForService = ({ mode }: Pick<SessionHead, "mode">): { mode?: string } =>
   mode && !mode.startsWith("custom:") ? { mode } : {};
 
 /** As much of the user's own rules as goes along with each turn. */
@@ -57,8 +57,8 @@ function wishesOf(settings: Readonly<AppSettings>, root: string): AgentWishes {
   };
 }
 
-type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode"> &
-  Partial<Pick<AgentSession, "workspaceRoot">>;
+type Choices = Pick<SessionHead, "permission" | "reasoningEffort" | "contextSize" | "maxMode"> &
+  Partial<Pick<SessionHead, "workspaceRoot">>;
 
 export function turnOptions(
   choices: Choices,
@@ -106,7 +106,7 @@ export function sessionSpec(
 }
 
 /** For a thread whose session the service no longer knows; `session` as it was before the new request. */
-export function buildResumePrompt(session: AgentSession, text: string): string {
+export function buildResumePrompt(session: SessionHead, text: string): string {
   const earlier = (session.followUps ?? []).filter((followUp) => followUp !== text);
   return [
     "You are resuming an existing task in this same workspace. The prior work is already saved on disk — read the relevant files before changing them, and build on what is there rather than starting over.",

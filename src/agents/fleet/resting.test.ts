@@ -1,12 +1,18 @@
 // @vitest-environment jsdom
 import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { act, cleanup, render } from "@testing-library/react";
+import { createElement, memo, useSyncExternalStore } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { startTestServer } from "../../services/testing/httpServer.ts";
 import { listSessions, loadSessionsFromBridge, persistSessions } from "../storage/sessionFiles.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentSession, ListedSession } from "../types.ts";
 import { createFleet } from "./fleet.ts";
 
 const MINUTE = 60_000;
@@ -32,6 +38,7 @@ beforeEach(async () => {
   fleet.sessions.subscribe(() => persistSessions(fleet.sessions.getAll()));
 });
 afterEach(async () => {
+  cleanup();
   fleet.dispose();
   vi.useRealTimers();
   await shell.settled();
@@ -80,4 +87,34 @@ test("a change of what rests waits for its events", async () => {
   await vi.waitFor(() => expect(fleet.sessions.getOpen("a")?.events).toEqual([said("a"), said("more")]));
   expect(fleet.sessions.getOpen(copy)?.events).toEqual([said("b")]);
   expect(await fleet.open("gone")).toBeNull();
+});
+
+const Row = memo(function Row({ session }: { session: ListedSession }) {
+  return session.title;
+});
+function List() {
+  const sessions = useSyncExternalStore(fleet.sessions.subscribe, fleet.sessions.getAll);
+  return sessions.map((session) => createElement(Row, { key: session.id, session }));
+}
+
+test("nothing holds on to the events of what rests: not the list, nor the turn that it was in", async () => {
+  render(createElement(List));
+  const lookAt = async (id: string) => new WeakRef(((await fleet.open(id)) as AgentSession).events);
+  const opened = await act(() => Promise.all([lookAt("a"), lookAt("b")]));
+  const service = await startTestServer((_, response) => void response.writeHead(500).end());
+  setOrchestratorOverride(service.url);
+  await act(() => fleet.followUp("b", "go on"));
+  setOrchestratorOverride(null);
+  await service.close();
+  expect(fleet.sessions.get("b")?.status).toBe("failed");
+  await shell.settled();
+  for (let minute = 0; minute < 10; minute++) await act(async () => vi.advanceTimersByTime(MINUTE));
+  expect(open()).toEqual(["busy"]);
+  await shell.settled();
+  setFlagsFromString("--expose-gc");
+  const collectGarbage = runInNewContext("gc") as () => void;
+  await vi.waitFor(() => {
+    collectGarbage();
+    expect(opened.map((events) => events.deref())).toEqual([undefined, undefined]);
+  });
 });

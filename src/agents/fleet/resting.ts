@@ -11,17 +11,23 @@ export function createResting(sessions: SessionList) {
   const shown = new Map<string, number>();
   /** When each open session was last shown or at work, as far as anybody has looked. */
   const usedAt = new Map<string, number>();
+  /** React holds on to what it drew the time before the last: only with another record the events are gone. */
+  const toRenew = new Set<string>();
 
   function look(): void {
     const now = Date.now();
     for (const session of sessions.getAll()) {
       const { id } = session;
-      if (!session.events) continue;
+      if (!session.events) {
+        if (toRenew.delete(id)) sessions.update(id, () => layToRest(session) ?? session);
+        continue;
+      }
       if (isBusy(session) || shown.has(id) || !usedAt.has(id)) usedAt.set(id, now);
       if (now - (usedAt.get(id) ?? now) < REST_AFTER_MS) continue;
       const resting = layToRest(session);
       if (!resting) continue;
       usedAt.delete(id);
+      toRenew.add(id);
       sessions.update(id, () => resting);
     }
   }

@@ -132,9 +132,9 @@ export function wake(session: RestingSession, events: SessionEvent[]): AgentSess
 }
 
 /** Null as long as something of it isn't on the disk, or still to come. */
-export function layToRest(session: AgentSession): RestingSession | null {
+export function layToRest(session: ListedSession): RestingSession | null {
   if (isBusy(session) || written.get(session.id) !== session) return null;
-  const resting = withoutEvents(session);
+  const resting = session.events ? withoutEvents(session) : { ...session };
   written.set(session.id, resting);
   return resting;
 }

@@ -38,7 +38,10 @@ async function chatBlock(wanted: string): Promise<string> {
 
 export async function buildBranchAndChatContext(prompt: string, root = ""): Promise<string[]> {
   const { branch, chats } = parseBranchAndChatMentions(prompt);
-  return [...(branch ? [await branchBlock(root)] : []), ...(await Promise.all(chats.map(chatBlock)))];
+  const blocks = branch ? [await branchBlock(root)] : [];
+  // The search gives up one question for the next.
+  for (const chat of chats) blocks.push(await chatBlock(chat));
+  return blocks;
 }
 
 /** The prompt with what it mentions behind it. Every goal passes through here before it is sent. */

@@ -120,6 +120,14 @@ test("earlier conversations are found by the registered lookup, and keep their e
   const goal = await appendBranchAndChatContext("as in @chats:plans");
   expect(goal).toContain('// @chats "PLANS" (earlier conversation, for reference)\n…xxx');
   expect(goal.length).toBeLessThan(6200);
+  // As the shell's search does, which answers only the latest question.
+  let latest = "";
+  setChatLookup(async (title) => {
+    latest = title;
+    await new Promise((resolve) => setTimeout(resolve));
+    return latest === title ? { title, text: `about ${title}` } : null;
+  });
+  expect(await appendBranchAndChatContext("@chats:one @chats:two")).toMatch(/about one[\s\S]*about two/);
   setChatLookup(null);
   expect(await appendBranchAndChatContext("@branch:x")).toBe("@branch:x");
 });

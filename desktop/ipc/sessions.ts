@@ -26,6 +26,9 @@ export function registerSessionIpc(platform: Platform): void {
   const pieces = new Map<string, string[]>();
   /** Files whose log is known to go on from them. */
   const logged = new Set<string>();
+  /** By the id that the list gave. What people and sync programs put here has names that no session gets. */
+  const found = new Map<unknown, string>();
+  const nameOf = (id: unknown) => found.get(id) ?? fileFor(id);
 
   function keep(name: string, work: (file: string) => Promise<void>): Promise<boolean> {
     const write = succeeds(cleaned.then(() => inOrder(name, () => work(path.join(folder, name)))));
@@ -52,6 +55,7 @@ export function registerSessionIpc(platform: Platform): void {
     await Promise.all(writes);
     const names = await readdir(folder).catch(() => []);
     const files = names.filter((name) => name.endsWith(".json")).map((name) => path.join(folder, name));
+    for (const file of files) found.set(idOf(file), path.basename(file));
     await notes.removeOthers(new Set(files.map(idOf)));
     const sessions: StoredSession[] = [];
     const read = async (file: string) => {
@@ -64,7 +68,7 @@ export function registerSessionIpc(platform: Platform): void {
   });
 
   handle(platform.ipc, "sessions:read", async (_event, id) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     if (!name) return null;
     const file = path.join(folder, name);
     return inOrder(name, async () => {
@@ -75,7 +79,7 @@ export function registerSessionIpc(platform: Platform): void {
   });
 
   handle(platform.ipc, "sessions:note", async (_event, id, stamp, given) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     const before = name && isNotes(given) && takePieces(name, given.wordPieces);
     if (!before) return false;
     return keep(name, async (file) => {
@@ -94,7 +98,7 @@ export function registerSessionIpc(platform: Platform): void {
   });
 
   handle(platform.ipc, "sessions:writePiece", async (_event, id, index, piece) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     if (!name || typeof piece !== "string") return false;
     const known = index === 0 ? [] : pieces.get(name);
     if (!known || known.length !== index) return false;
@@ -103,7 +107,7 @@ export function registerSessionIpc(platform: Platform): void {
   });
 
   handle(platform.ipc, "sessions:write", async (_event, id, json, pieceCount, given) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     if (!name || typeof json !== "string") return false;
     const before = takePieces(name, pieceCount);
     if (!before) return false;
@@ -117,9 +121,11 @@ export function registerSessionIpc(platform: Platform): void {
   });
 
   handle(platform.ipc, "sessions:append", async (_event, id, text, given) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     if (!name || typeof text !== "string") return false;
     return keep(name, async (file) => {
+      // Without words of its own, the new head counts on those that are there.
+      const isNoted = (await notes.readHead(idOf(file), await stampOf(file, logOf(file)))) !== null;
       if (!logged.has(name)) {
         // Only now is it worth to look at the whole file; most are never appended to.
         const head = digest(await readFile(file, "utf8"));
@@ -128,12 +134,12 @@ export function registerSessionIpc(platform: Platform): void {
         logged.add(name);
       }
       await appendFile(logOf(file), LOG_MARK + text);
-      await keepNotes(file, isNotes(given) ? given : null);
+      await keepNotes(file, isNoted && isNotes(given) ? given : null);
     });
   });
 
   handle(platform.ipc, "sessions:remove", async (_event, id) => {
-    const name = fileFor(id);
+    const name = nameOf(id);
     if (!name) return false;
     return succeeds(
       inOrder(name, async () => {

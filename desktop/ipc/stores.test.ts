@@ -108,6 +108,10 @@ describe("session files", () => {
       "notes.txt",
     ]);
     expect(await listTexts()).toEqual([texts.at(-1), "{}"].sort());
+    // As file managers and sync programs name their copies.
+    writeFileSync(path.join(userData, "sessions", "agent-2 (1).json"), "{ }");
+    expect(await listTexts()).toContain("{ }");
+    expect(await call("sessions:remove", "agent-2 (1)")).toBe(true);
 
     expect(await call("sessions:remove", "agent-1")).toBe(true);
     expect(await listTexts()).toEqual([texts.at(-1)]);
@@ -131,6 +135,7 @@ describe("session files", () => {
     const { stamp } = (await call("sessions:read", "b")) as StoredText;
     await call("sessions:append", "b", "and more");
     await call("sessions:note", "b", stamp, notes("too late"));
+    await call("sessions:append", "b", "still more", notes("with the words of before"));
     expect(await call("sessions:list")).toContainEqual({ id: "b", head: null });
 
     expect(await call("sessions:find", ["größe", "before", "none"])).toEqual([

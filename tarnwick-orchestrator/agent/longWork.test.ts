@@ -1,4 +1,5 @@
 /** What agents remember of long conversations, and that none goes on for ever. */
+import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -203,6 +204,30 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
   // It was read, but the agent no longer sees that.
   expect(ofType(events, "tool_result").at(-1)?.output).toContain("haven't read");
   expect(readFileSync(file("old.txt"), "utf8")).toBe("not mine");
+});
+
+test("whoever goes back to before long work goes on with all that was said until then", async () => {
+  await start((body, index) => {
+    if (isSummary(body)) return { text: "SUMMARY" };
+    const promptTokens = 3000 + Math.round(JSON.stringify(body.messages).length / 4);
+    if (textOf(body.messages.at(-1)).includes("How"))
+      return { text: "With a queue, or with a table.", promptTokens };
+    return index < 20 ? { ...shell(`seq ${index} 2000`), promptTokens } : { text: "Done.", promptTokens };
+  });
+  const options = { ...goOn, context_size: 16_000 };
+  const id = await client.createSession("How?", folders.root, options);
+  await client.finish(id);
+  const [prompt, copy] = [randomUUID(), randomUUID()];
+  await followUp(id, "Take the table", { ...options, id: prompt });
+  expect(JSON.stringify(model.requests.at(-1))).toContain("SUMMARY");
+
+  expect((await client.send(at(id, "copy"), { id: copy, before: prompt })).status).toBe(204);
+  await followUp(copy, "Take the queue", options);
+  expect(model.requests.at(-1)?.messages.slice(1).map(textOf)).toEqual([
+    '"How?"',
+    '"With a queue, or with a table."',
+    '"Take the queue"',
+  ]);
 });
 
 test("a result that the window can't hold is seen in part, instead of being read for ever", async () => {

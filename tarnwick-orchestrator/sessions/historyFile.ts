@@ -17,19 +17,25 @@ export class HistoryFile {
   readonly #lines: LineFile;
   /** While an agent works: it may do nothing more when a step can't be kept. */
   isStrict = false;
+  /** The name of the prompt that came last; "" where none has one. */
+  newestPrompt = "";
 
   /** A new file begins with `earlier`. */
   constructor(folder: string, earlier: HistoryStep = {}) {
     const lines = new LineFile(path.join(folder, "history.jsonl"));
     lines.mend();
     const state = emptyHistory();
+    const apply = (step: HistoryStep) => {
+      applyStep(state, step);
+      this.newestPrompt = step.add?.findLast(({ prompt }) => prompt)?.prompt ?? this.newestPrompt;
+    };
     const record = (step: HistoryStep) => {
       lines.append(JSON.stringify(step));
-      applyStep(state, step);
+      apply(step);
       if (this.isStrict && lines.problem) throw new Error(lines.problem);
     };
     const steps = lines.read();
-    for (const step of steps) applyStep(state, JSON.parse(step));
+    for (const step of steps) apply(JSON.parse(step));
     if (steps.length === 0) record(earlier);
     this.history = new History(state, record);
     this.#lines = lines;
@@ -42,6 +48,18 @@ export class HistoryFile {
   /** The disk holds all of it. */
   get isKept(): boolean {
     return !this.#lines.problem;
+  }
+
+  /** What was before that prompt, whatever has been shortened since. Null when it never came here. */
+  before(prompt: string): HistoryStep | null {
+    const state = emptyHistory();
+    for (const line of this.#lines.read()) {
+      const step = JSON.parse(line) as HistoryStep;
+      const at = step.add?.findIndex((entry) => entry.prompt === prompt) ?? -1;
+      applyStep(state, at === -1 ? step : { ...step, add: step.add?.slice(0, at) ?? [] });
+      if (at !== -1) return copyOf(state);
+    }
+    return null;
   }
 
   /** Until the next step. */
@@ -57,16 +75,6 @@ export const copyOf = ({ entries, tasks, changed, standing }: HistoryState): His
   changed,
   standing,
 });
-
-/** The conversation as it was before that prompt; null when it isn't in there, or not any more. */
-export function copyBefore({ entries, standing }: HistoryState, prompt: string): HistoryStep | null {
-  const at = entries.findIndex((entry) => entry.prompt === prompt);
-  return at === -1 ? null : { add: entries.slice(0, at), standing };
-}
-
-/** The name of the prompt that came last; "" where none has one. */
-export const newestPrompt = ({ entries }: HistoryState): string =>
-  entries.findLast(({ prompt }) => prompt)?.prompt ?? "";
 
 /** Records of earlier versions hold the conversation themselves, without telling what the user said. */
 export const fromMessages = (messages: readonly Message[] = []): HistoryStep => ({

@@ -13,7 +13,7 @@ import { PermissionGate } from "../permissions/permissionGate.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
-import { copyBefore, copyOf, fromMessages, HistoryFile, newestPrompt } from "./historyFile.ts";
+import { copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
 import type { AgentServices, SessionParts } from "./turnScope.ts";
@@ -67,8 +67,6 @@ export class Session {
   readonly #history: HistoryFile;
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
-  /** The conversation before the newest prompt, which it names, when that came in this process. */
-  #before: { prompt: string; history: HistoryStep } | null = null;
   #finished: Promise<void> = Promise.resolve();
 
   private constructor(
@@ -179,18 +177,15 @@ export class Session {
 
   /** `without`: a message that may have been answered by now, and is left out all the same. */
   settledHistory(without?: string): HistoryStep {
-    const { state } = this.#parts.history;
     const isNewest = without !== undefined && without === this.messageId;
-    const named = without && !isNewest && copyBefore(state, without);
+    const named = without && !isNewest && this.historyBefore(without);
     if (named) return named;
-    const before =
-      this.#turn || isNewest ? (this.#before?.history ?? copyBefore(state, newestPrompt(state))) : null;
-    return before ?? copyOf(state);
+    const before = this.#turn || isNewest ? this.historyBefore(this.#history.newestPrompt) : null;
+    return before ?? copyOf(this.#parts.history.state);
   }
 
   historyBefore(prompt: string): HistoryStep | null {
-    if (this.#before?.prompt === prompt) return this.#before.history;
-    return copyBefore(this.#parts.history.state, prompt);
+    return this.#history.before(prompt);
   }
 
   save(): Promise<void> {
@@ -202,7 +197,7 @@ export class Session {
     record.messageId = request.id;
     const isKnown = history.entries.some(({ said }) => said?.includes(request.message));
     // Others may ask for the conversation as it was before the first attempt.
-    const name = request.again && isKnown ? newestPrompt(history.state) : request.id;
+    const name = request.again && isKnown ? this.#history.newestPrompt : request.id;
     const [prompt, answer] = history.entries.slice(-2);
     // The same prompt once more: an attempt that came to nothing says nothing.
     const saysNothing = answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message;
@@ -266,11 +261,14 @@ export class Session {
   }
 
   /** `name`: by it others can ask for the conversation as it was before. `again`: the agent goes on with it. */
-  #begin(goal: string, images: readonly PromptImage[], name = "", again = false): Promise<void> {
-    const { record, log, history } = this.#parts;
+  #begin(
+    goal: string,
+    images: readonly PromptImage[],
+    name = randomUUID() as string,
+    again = false,
+  ): Promise<void> {
+    const { record, log } = this.#parts;
     record.status = "running";
-    const before = again ? this.historyBefore(name) : null;
-    this.#before = { prompt: name, history: before ?? copyOf(history.state) };
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;

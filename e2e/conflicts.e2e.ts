@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, runCommand, signIn } from "./userSteps.ts";
@@ -135,6 +136,12 @@ it("ends the merge only when told so", async () => {
   expect(git("show", "HEAD:theirs.txt")).toBe("only there");
 });
 
+async function withControl(key: KeyInput): Promise<void> {
+  await app.page.keyboard.down("Control");
+  await app.page.keyboard.press(key);
+  await app.page.keyboard.up("Control");
+}
+
 it("formats a file when it is saved, and leaves one in conflict as it is", async () => {
   const { page } = app;
   const commitColor = (color: string) => {
@@ -142,7 +149,7 @@ it("formats a file when it is saved, and leaves one in conflict as it is", async
     git("add", "-A");
     git("commit", "-qm", color);
   };
-  write("plain.css", "a{color:red}\n");
+  write("plain.css", "a {\n    top: 0;\n    left:0\n}\n");
   commitColor("red");
   git("checkout", "-qb", "colors");
   commitColor("blue");
@@ -151,15 +158,17 @@ it("formats a file when it is saved, and leaves one in conflict as it is", async
   expect(() => git("merge", "colors")).toThrow();
   const marked = read("page.css");
   await press("Editor View");
+  await app.page.waitForSelector(".epane-empty");
   for (const name of ["page.css", "plain.css"]) {
-    await page.locator(`::-p-text(${name})`).click();
-    await page.waitForSelector(`[role="tab"][aria-selected="true"] ::-p-text(${name})`);
-    await page.locator(".epane .monaco-editor .view-lines").click();
+    await withControl("p");
+    await page.waitForSelector(".palette-row");
+    await page.keyboard.type(name);
+    await page.locator(`.palette-row ::-p-text(${name})`).wait();
+    await page.keyboard.press("Enter");
+    await page.waitForSelector(`.etabs [aria-selected="true"] ::-p-text(${name})`);
     await page.waitForSelector(".epane .monaco-editor.focused");
-    await page.keyboard.down("Control");
-    await page.keyboard.press("s");
-    await page.keyboard.up("Control");
+    await withControl("s");
   }
-  await expect.poll(() => read("plain.css")).toBe("a {\n  color: red;\n}\n");
+  await expect.poll(() => read("plain.css")).toBe("a {\n    top: 0;\n    left: 0;\n}\n");
   expect(read("page.css")).toBe(marked);
 });

@@ -5,6 +5,7 @@ test.each<[FormatterParser, string, string]>([
   ["typescript", "const a:number=1", "const a: number = 1;\n"],
   ["babel", "f( 'x' )", 'f("x");\n'],
   ["json", '{"a":1}', '{ "a": 1 }\n'],
+  ["json-stringify", '{"files":["a"]}', '{\n  "files": [\n    "a"\n  ]\n}\n'],
   ["scss", "a{b{c:d}}", "a {\n  b {\n    c: d;\n  }\n}\n"],
   ["html", "<p><script>f( 1)</script>", "<p>\n  <script>\n    f(1);\n  </script>\n</p>\n"],
   ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],

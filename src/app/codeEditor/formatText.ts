@@ -2,7 +2,7 @@ import type { Options, Plugin } from "prettier";
 import { format } from "prettier/standalone";
 
 export type FormatterParser =
-  "typescript" | "babel" | "json" | "css" | "scss" | "less" | "html" | "markdown" | "yaml";
+  "typescript" | "babel" | "json" | "json-stringify" | "css" | "scss" | "less" | "html" | "markdown" | "yaml";
 export type FormatterOptions = Pick<
   Options,
   "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
@@ -22,6 +22,7 @@ const PLUGINS: Record<FormatterParser, () => Promise<unknown>[]> = {
   typescript: () => [import("prettier/plugins/typescript"), import("prettier/plugins/estree")],
   babel: scripts,
   json: scripts,
+  "json-stringify": scripts,
   css: styles,
   scss: styles,
   less: styles,

@@ -1,6 +1,6 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
+import type { languages } from "monaco-editor";
 import { isInConflict } from "../../services/git/conflicts.ts";
-import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
 import { createWorkerClient } from "../workerCalls.ts";
@@ -22,16 +22,20 @@ const FORMATTER_PARSERS: Record<string, FormatterParser> = {
   yaml: "yaml",
 };
 
+/** Package managers write these anew, each list entry on a line of its own. */
+const MANAGED_FILES = /(?:^|\/)(?:package|package-lock|composer)\.json$/;
+
 export function registerDocumentFormatter(editor: CodeEditor): void {
   const { languages } = editor;
   leaveFormattingToUs(editor);
-  for (const [language, parser] of Object.entries(FORMATTER_PARSERS))
+  for (const [language, usual] of Object.entries(FORMATTER_PARSERS))
     languages.registerDocumentFormattingEditProvider(language, {
-      async provideDocumentFormattingEdits(model) {
+      async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();
         const place = placeOfFile(fileOfUri(model.uri));
+        const parser = MANAGED_FILES.test(place.path) ? "json-stringify" : usual;
         const [options, inConflict] = await Promise.all([
-          projectStyle(place, formatterOptions()),
+          projectStyle(place, formatterOptions(indentation)),
           isInConflict(place.path, place.root).catch(() => false),
         ]);
         // Somebody else's rules, which this one doesn't know, are better left alone than broken. So are git's marks.
@@ -54,13 +58,14 @@ function leaveFormattingToUs({ json, css, html }: CodeEditor): void {
     defaults.setModeConfiguration({ ...defaults.modeConfiguration, documentFormattingEdits: false });
 }
 
-const formatterOptions = (): FormatterOptions => ({
+/** Where the project says nothing, a file keeps the indentation that it has. */
+const formatterOptions = ({ tabSize, insertSpaces }: languages.FormattingOptions): FormatterOptions => ({
   semi: true,
   singleQuote: false,
   trailingComma: "all",
   printWidth: 80,
-  tabWidth: loadEditorSettings().tabSize || 2,
-  useTabs: false,
+  tabWidth: tabSize,
+  useTabs: !insertSpaces,
   endOfLine: "lf",
 });
 

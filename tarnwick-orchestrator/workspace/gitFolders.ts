@@ -64,11 +64,16 @@ export function gitFolderIn(top: string): GitFolder | null {
     : null;
 }
 
-/** From the folder upwards, whatever git might take for its records; it may pass some of them over. */
+/** Whatever git might take for records of a repository there. */
+export function gitFoldersAt(folder: string): GitFolder[] {
+  const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
+  return here.filter((found) => found !== null);
+}
+
+/** The same from the folder upwards; git may pass some of them over. */
 export function gitFoldersAbove(folder: string): GitFolder[] {
   const above = path.dirname(folder);
-  const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
-  return [...here.filter((found) => found !== null), ...(above === folder ? [] : gitFoldersAbove(above))];
+  return [...gitFoldersAt(folder), ...(above === folder ? [] : gitFoldersAbove(above))];
 }
 
 /** The records of submodules, whose names may hold slashes. */

@@ -192,6 +192,8 @@ test.each([
   ["merge.theirs.driver", "touch x"],
   ["fetch.bundleURI", "http://127.0.0.1:9"],
   ["lfs.url", "http://127.0.0.1:9"],
+  ["extensions.partialClone", "hg::http://127.0.0.1:9"],
+  ["remote.hg::http://127.0.0.1:9.fetch", "main"],
   ["a.setting", "that came with a later git"],
 ])("%s = %s waits for the user's trust", async (name, value) => {
   const { folder } = repository((at) => git(at, "config", name, value));
@@ -228,6 +230,17 @@ test("an ordinary clone is looked at without a question, with all that git itsel
   const link = path.join(folders.root, "link");
   symlinkSync(folder, link);
   expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);
+});
+
+test("the hooks of a repository that would receive what is sent count as well", async () => {
+  const { folder } = repository((at, program) => {
+    git(at, "init", "-q", "--bare", "kept.git");
+    writeFileSync(path.join(at, "kept.git/hooks/post-receive"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+    git(at, "remote", "add", "origin", "./kept.git");
+  });
+  const send = { cmd: "git push -q origin HEAD", root: folder, untrusted: true, runsHooks: true };
+  expect((await client.json<CommandResult>("/v1/workspace/exec", send)).code).toBe(NEEDS_TRUST);
+  expect((await look(folder, true)).code).toBe(0);
 });
 
 test("an included file can't hide which work tree counts, and so which hooks", async () => {

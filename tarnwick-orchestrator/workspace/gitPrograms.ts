@@ -3,7 +3,7 @@
  * stranger's server, write files. Whoever made the folder may have written them, so they are read with nothing of them
  * in force.
  */
-import { execFile } from "node:child_process";
+import { type ExecFileException, execFile } from "node:child_process";
 import { accessSync, constants, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -15,6 +15,7 @@ import {
   type GitFolder,
   gitFolderIn,
   gitFoldersAbove,
+  gitFoldersAt,
   isFile,
   placeNamed,
   submoduleFolders,
@@ -51,7 +52,7 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   [/^core\.hookspath$/, PLAIN_PATH],
   // What they name is looked through as well.
   [/^include(if\..*)?\.path$/s, PLAIN_PATH],
-  [/^extensions\.\w+$/, ANY],
+  [/^extensions\.\w+$/, ADDRESS],
   [/^remote\..*\.(url|pushurl)$/s, ADDRESS],
   [
     /^remote\..*\.(fetch|push|tagopt|prune(tags)?|promisor|partialclonefilter|skip\w+|followremotehead)$/s,
@@ -90,6 +91,8 @@ const SILENT_HOOKS = ["post-index-change", "reference-transaction"];
 type Setting = [name: string, value: string];
 
 const isHarmless = ([name, value]: Setting) =>
+  // A remote without an address is called by its name.
+  !name.includes("::") &&
   HARMLESS_SETTINGS.some(([known, harmless]) => known.test(name) && harmless.test(value));
 const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
 
@@ -104,6 +107,7 @@ async function answerFor(file: string, ask: () => Promise<string[]>): Promise<st
   if (known?.state === state) return known.entries;
   const entries = ask();
   answers.set(file, { state, entries });
+  entries.catch(() => answers.delete(file));
   return entries;
 }
 
@@ -115,8 +119,11 @@ function askGit(file: string, args: string[]): Promise<string[]> {
   };
   return run("git", args, options).then(
     ({ stdout }) => stdout.split("\0").filter(Boolean),
-    // What git can't read keeps it from working there at all.
-    () => [],
+    (error: ExecFileException) => {
+      // What git can't read keeps it from working there at all. Whatever else ended it says nothing of the settings.
+      if (typeof error.code === "number" || String(error.code) === "ENOENT") return [];
+      throw error;
+    },
   );
 }
 
@@ -235,7 +242,16 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
   const inner = links.map((entry) => gitFolderIn(path.join(workTree, entry.slice(entry.indexOf("\t") + 1))));
-  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], search);
+  // Whatever is sent to a repository on this computer has its hooks run.
+  const receivers = search.withAllHooks
+    ? settings.flatMap(([name, value]) =>
+        /^remote\..*url$/s.test(name)
+          ? gitFoldersAt(placeNamed(workTree, value.replace(/^file:\/\//, "")))
+          : [],
+      )
+    : [];
+  const others = [...inner, ...receivers].filter((found) => found !== null);
+  return programsOfAll([...others, ...submoduleFolders(common)], search);
 }
 
 async function programsOfAll(folders: readonly GitFolder[], search: Search): Promise<string[]> {

@@ -13,8 +13,8 @@ import { isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
-import { PtyTerminal } from "./PtyTerminal.tsx";
 import { mayEndTerminal, noteTerminal } from "./runningTerminals.ts";
+import { ShellInFolder } from "./ShellInFolder.tsx";
 import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
 import "./terminal.css";
@@ -64,6 +64,7 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
   const [chosen, setChosen] = useState(modeStore.get);
   const [describing, setDescribing] = useState(false);
   const [program] = useState(() => programFor(target, cwd));
+  const [folder] = useState(() => (target ? "" : (cwd ?? getWorkspaceRoot())));
   const handle = useRef<TerminalHandle>(null);
   const mode = !isPtyAvailable() ? "commands" : target ? "shell" : chosen;
   useEffect(() => {
@@ -120,7 +121,13 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
         />
       )}
       {mode === "shell" ? (
-        <PtyTerminal ref={handle} program={program} takesFocus={shown} openLink={openWebLink} />
+        <ShellInFolder
+          ref={handle}
+          folder={folder}
+          program={program}
+          takesFocus={shown}
+          openLink={openWebLink}
+        />
       ) : (
         <CommandTerminal ref={handle} target={target} root={cwd} onPreview={onPreview} />
       )}

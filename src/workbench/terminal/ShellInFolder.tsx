@@ -1,0 +1,56 @@
+import { type ComponentProps, useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { onceStarted } from "../../services/orchestrator/index.ts";
+import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
+import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
+import { PtyTerminal } from "./PtyTerminal.tsx";
+
+type State = "looks" | "waits" | "runs";
+
+interface Props extends ComponentProps<typeof PtyTerminal> {
+  /** "" for none that somebody else may have made. */
+  folder: string;
+}
+
+/**
+ * Terminals open by themselves, and the prompts of many shells ask git: in a stranger's folder that would start the
+ * programs that its settings name.
+ */
+export function ShellInFolder({ folder, ...terminal }: Props) {
+  const [state, setState] = useState<State>(() => (!folder || isTrustedRoot(folder) ? "runs" : "looks"));
+  const runs = state === "runs";
+  useEffect(() => {
+    if (runs) return;
+    let isOver = false;
+    const look = async () => {
+      const isSafe =
+        isTrustedRoot(folder) ||
+        (await onceStarted(() => listGitPrograms(folder)).then(
+          (programs) => programs.length === 0,
+          () => false,
+        ));
+      if (!isOver) setState(isSafe ? "runs" : "waits");
+    };
+    void look();
+    const stop = onTrustedRootsChanged(() => void look());
+    return () => {
+      isOver = true;
+      stop();
+    };
+  }, [folder, runs]);
+  if (runs) return <PtyTerminal {...terminal} />;
+  if (state === "looks") return null;
+  return (
+    <div className="term-waits">
+      <p>
+        The shell waits until you trust this folder: its git settings could start programs, and many prompts
+        ask git.
+      </p>
+      <Button variant="primary" onClick={() => void letTrust(folder)}>
+        Trust Folder…
+      </Button>
+      <Button onClick={() => setState("runs")}>Start Anyway</Button>
+    </div>
+  );
+}

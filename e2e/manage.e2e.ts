@@ -121,7 +121,11 @@ it("works off a process that repeats", async () => {
   const { page } = app;
   await page.locator(".side-entry ::-p-text(Operations)").click();
   await press("Show processes");
-  await answer("Process", "Month-end close", "1. Count; 2. Report", "72", "monthly");
+  await press("Process");
+  await page.locator('.asked-texts [aria-label^="Repeat"]').click();
+  await page.locator("::-p-text(Monthly)").click();
+  await answerPrompt(app, "Month-end close", "1. Count; 2. Report", "72");
+  await page.waitForSelector("::-p-text(monthly)");
   await press("Start run");
   await page.waitForSelector("::-p-text(open · 0/2 steps · due in 3d)");
   await page.locator('aria/Count[role="checkbox"]').click();

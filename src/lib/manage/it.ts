@@ -92,6 +92,8 @@ export interface Sprint {
 export interface BoardColumn {
   status: IssueStatus;
   issues: ItIssue[];
+  /** Only the newest of what is done come at first. `rank`: that of the last one left out. */
+  earlier?: { count: number; rank: number };
 }
 
 /** One member at a time. */

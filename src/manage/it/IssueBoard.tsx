@@ -17,18 +17,19 @@ interface IssueBoardProps {
   selected: string | null;
   onOpen(id: string): void;
   act: CloudQuery<unknown>["act"];
+  /** All that is done, not only the newest. */
+  onShowDone(): void;
 }
 
-export function IssueBoard({ columns, nameOf, selected, onOpen, act }: IssueBoardProps) {
+export function IssueBoard({ columns, nameOf, selected, onOpen, act, onShowDone }: IssueBoardProps) {
   const drawCard = useCallback((issue: ItIssue) => <IssueCard issue={issue} nameOf={nameOf} />, [nameOf]);
   return (
     <CardBoard
       label="Issues"
-      columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => ({
-        id,
-        name,
-        cards: columns.find(({ status }) => status === id)?.issues ?? [],
-      }))}
+      columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => {
+        const { issues = [], earlier } = columns.find(({ status }) => status === id) ?? {};
+        return { id, name, cards: issues, earlier: earlier && { ...earlier, onShow: onShowDone } };
+      })}
       nameOf={({ key, title }) => `${key} ${title}`}
       selected={selected}
       onOpen={({ id }) => onOpen(id)}

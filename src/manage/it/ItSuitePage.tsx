@@ -24,19 +24,25 @@ export function ItSuitePage() {
   const colleagues = useColleagues();
   const [chosen, setChosen] = usePlace(itProjectPlace);
   const [view, setView] = useState<BoardView>("all");
+  /** The project of which all that is done was asked for. */
+  const [whole, setWhole] = useState<string | null>(null);
   const [openIssue, setOpenIssue] = usePlace(issuePlace);
   const [panels, setPanels] = usePlace(itPanelsPlace);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
 
-  const board = useCloudQuery(["it-board", project, view], async () => {
-    if (!project) return null;
-    const [columns, planning] = await Promise.all([
-      getItBoard(project, view === "sprint"),
-      // The board can be used without them.
-      listSprints(project).catch(() => null),
-    ]);
-    return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
-  });
+  const board = useCloudQuery(
+    ["it-board", project, view, whole === project],
+    async () => {
+      if (!project) return null;
+      const [columns, planning] = await Promise.all([
+        getItBoard(project, view === "sprint", whole === project),
+        // The board can be used without them.
+        listSprints(project).catch(() => null),
+      ]);
+      return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
+    },
+    { keepsAnswer: whole === project },
+  );
 
   const choose = (id: string) => {
     setChosen(id);
@@ -121,6 +127,7 @@ export function ItSuitePage() {
             selected={openIssue}
             onOpen={setOpenIssue}
             act={board.act}
+            onShowDone={() => setWhole(project)}
           />
           {openIssue && (
             <IssueDrawer

@@ -6,6 +6,7 @@ import type {
   ItProject,
   Sprint,
 } from "../../lib/manage/it.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
@@ -13,10 +14,13 @@ const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, {
 
 export const createItProject = (key: string, name: string) => post<ItProject>("/it/projects", { key, name });
 
-export const getItBoard = async (projectId: string, onlyRunningSprint = false) =>
+export const getItBoard = async (projectId: string, onlyRunningSprint = false, allDone = false) =>
   (
     await manageRequest<{ columns: BoardColumn[] }>(
-      `/it/projects/${part(projectId)}/board${onlyRunningSprint ? "?sprint=active" : ""}`,
+      `/it/projects/${part(projectId)}/board${queryString({
+        sprint: onlyRunningSprint ? "active" : undefined,
+        done: allDone ? "all" : undefined,
+      })}`,
     )
   ).columns;
 

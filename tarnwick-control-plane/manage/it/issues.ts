@@ -1,4 +1,10 @@
-import type { IssuePriority, IssueStatus, ItIssue, ItProject } from "../../../src/lib/manage/it.ts";
+import type {
+  BoardColumn,
+  IssuePriority,
+  IssueStatus,
+  ItIssue,
+  ItProject,
+} from "../../../src/lib/manage/it.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -80,23 +86,42 @@ export const readOwnWords = (db: Database, { id, requester_email }: Issue): stri
 /** Of each description on a board: thousands of whole mails would be megabytes. */
 const SHOWN_CHARACTERS = 200;
 
-/** `sprintId`: only what belongs to that sprint. */
+/** What was done long ago is rarely looked at, and there is more of it each week. */
+const MOST_DONE = 100;
+
+/** `sprintId`: only what belongs to that sprint. `whole`: all that is done, too. */
 export function listColumns(
   db: Database,
   projectId: string,
-  sprintId?: string,
-): { status: IssueStatus; issues: Issue[] }[] {
-  const issues = db
-    .all<Issue>(
-      `${ISSUE} WHERE i.project_id = ? AND i.status <> 'cancelled' AND (? IS NULL OR i.sprint_id = ?)
-     ORDER BY i.rank, i.id`,
+  { sprintId = null, whole = false }: { sprintId?: string | null | undefined; whole?: boolean } = {},
+): (Omit<BoardColumn, "issues"> & { issues: Issue[] })[] {
+  const inSprint = "i.project_id = ?1 AND i.status = ?2 AND (?3 IS NULL OR i.sprint_id = ?3)";
+  return COLUMNS.map((status) => {
+    const most = status === "done" && !whole ? MOST_DONE : -1;
+    const issues = db
+      .all<Issue>(
+        `${ISSUE} WHERE ${inSprint} ORDER BY i.rank DESC, i.id DESC LIMIT ?4`,
+        projectId,
+        status,
+        sprintId,
+        most,
+      )
+      .reverse()
+      .map((issue) => ({ ...issue, description: issue.description.slice(0, SHOWN_CHARACTERS) }));
+    const [first] = issues;
+    if (issues.length !== most || !first) return { status, issues };
+    const earlier = db.get<{ count: number; rank: number | null }>(
+      `SELECT count(*) AS count, max(i.rank) AS rank FROM it_issues i WHERE ${inSprint} AND (i.rank, i.id) < (?4, ?5)`,
       projectId,
-      sprintId ?? null,
-      sprintId ?? null,
-    )
-    .map((issue) => ({ ...issue, description: issue.description.slice(0, SHOWN_CHARACTERS) }));
-  const byStatus = Map.groupBy(issues, ({ status }) => status);
-  return COLUMNS.map((status) => ({ status, issues: byStatus.get(status) ?? [] }));
+      status,
+      sprintId,
+      first.rank,
+      first.id,
+    );
+    return earlier?.rank == null
+      ? { status, issues }
+      : { status, issues, earlier: { count: earlier.count, rank: earlier.rank } };
+  });
 }
 
 /** The cards among which an issue's rank puts it. */

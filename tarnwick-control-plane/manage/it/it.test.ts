@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { BoardColumn } from "../../../src/lib/manage/it.ts";
 import { startTeam } from "../../testing/team.ts";
 
-const { ada, bob } = await startTeam("Ada", "Bob");
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 test("issues are numbered by project, and made of messages only by those who may read them", async () => {
   const project = await ada.json("/v1/manage/it/projects", { key: "ops", name: "Operations" });
@@ -28,6 +29,9 @@ interface Issue {
   key: string;
   rank: number;
 }
+interface BoardReply {
+  columns: BoardColumn[];
+}
 interface Board {
   columns: { status: string; issues: Issue[] }[];
 }
@@ -50,6 +54,23 @@ test("a card that is put between the same two again and again stays where it is 
     await ada.json(`/v1/manage/it/issues/${third?.id}/move`, { status: "todo", rank });
     expect((await column()).map(({ id }) => id)).toEqual([first?.id, third?.id, second?.id]);
   }
+});
+
+test("of what is done the board brings the newest, and tells of the others", async () => {
+  const project = await newProject("DONE");
+  for (let n = 0; n < 103; n++) await newIssue(project, `Job ${n}`);
+  cloud.services.db.run("UPDATE it_issues SET status = 'done' WHERE project_id = ?", project);
+  const done = async (query = "") => {
+    const { columns } = await ada.json<BoardReply>(`/v1/manage/it/projects/${project}/board${query}`);
+    return columns.at(-1);
+  };
+  const newest = await done();
+  expect(newest?.issues.map(({ title }) => title)).toEqual(
+    Array.from({ length: 100 }, (_, n) => `Job ${n + 3}`),
+  );
+  const whole = await done("?done=all");
+  expect([whole?.issues.length, whole?.earlier]).toEqual([103, undefined]);
+  expect(newest?.earlier).toEqual({ count: 3, rank: whole?.issues[2]?.rank });
 });
 
 test("a sprint is run by managers, and hands on what is unfinished", async () => {

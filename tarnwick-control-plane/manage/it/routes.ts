@@ -75,8 +75,9 @@ export const itGroup: Group = {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
       const sprint = c.req.query("sprint") === "active" ? (runningSprint(db, id) ?? "") : undefined;
       const slaOf = slaOfProject(db, id);
-      const columns = listColumns(db, id, sprint).map(({ status, issues }) => ({
-        status,
+      const whole = c.req.query("done") === "all";
+      const columns = listColumns(db, id, { sprintId: sprint, whole }).map(({ issues, ...column }) => ({
+        ...column,
         issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
       }));
       return c.json({ columns } satisfies { columns: BoardColumn[] });

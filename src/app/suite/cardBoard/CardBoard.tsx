@@ -129,7 +129,7 @@ interface ColumnProps<Card extends BoardCard> {
 
 function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const { column, moves, selected, tabStop, handlers, children } = props;
-  const { id, name, cards, summary = String(cards.length) } = column;
+  const { id, name, cards, earlier, summary = String(cards.length + (earlier?.count ?? 0)) } = column;
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
   const draggedCard =
@@ -154,6 +154,11 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
       <h3>
         {name} <span>{summary}</span>
       </h3>
+      {earlier && (
+        <button type="button" className="board-earlier" onClick={earlier.onShow}>
+          Show {earlier.count} earlier
+        </button>
+      )}
       <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>
         {cards.map((card, index) => (
           <CardItem

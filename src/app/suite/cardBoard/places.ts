@@ -13,6 +13,8 @@ export interface BoardColumn<Card extends BoardCard> {
   /** Shown beside the name. Default: the number of cards. */
   summary?: string;
   cards: readonly Card[];
+  /** Cards above these that aren't there yet, with the rank of the last one. */
+  earlier?: { count: number; rank: number; onShow(): void } | undefined;
 }
 
 export interface Place {
@@ -36,7 +38,8 @@ export function placeOf<Card extends BoardCard>(columns: Columns<Card>, id: stri
 
 export function rankAt<Card extends BoardCard>(columns: Columns<Card>, moved: string, place: Place): number {
   const others = othersIn(columns, place.column, moved);
-  return rankBetween(others[place.index - 1]?.rank, others[place.index]?.rank);
+  const before = others[place.index - 1] ?? columns.find(({ id }) => id === place.column)?.earlier;
+  return rankBetween(before?.rank, others[place.index]?.rank);
 }
 
 /** The columns as they are once the card stands there. */

@@ -46,13 +46,18 @@ export const hasImages = (message: Message): boolean =>
 
 /** The arguments of a call; null when they can't be read. Some models put the record into a text once more. */
 export function readArguments(text: string): Record<string, unknown> | null {
-  try {
-    let value: unknown = parseWritten(text || "{}");
-    if (typeof value === "string") value = JSON.parse(value);
-    return isRecord(value) ? { ...value } : null;
-  } catch {
-    return null;
+  const written = text.trim() || "{}";
+  // Some servers lose the last brace of a stream, or send it twice.
+  for (const json of [written, `${written}}`, written.slice(0, -1)]) {
+    try {
+      let value: unknown = parseWritten(json);
+      if (typeof value === "string") value = JSON.parse(value);
+      return isRecord(value) ? { ...value } : null;
+    } catch {
+      // It isn't that.
+    }
   }
+  return null;
 }
 
 /** Servers that hand calls on as records refuse a whole conversation because of one that isn't. */

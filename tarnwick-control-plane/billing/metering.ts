@@ -33,11 +33,13 @@ export function openMeter(
 export async function* metered(
   body: ReadableStream<Uint8Array>,
   request: Parameters<typeof usageOf>[0],
+  signal: AbortSignal,
   book: (usage: Usage | null) => void,
 ): AsyncGenerator<Uint8Array> {
   const reader = new ReplyReader();
   const decoder = new TextDecoder();
   let isReadable = true;
+  let hasEnded = false;
   // Whoever gets the answer is told what is wrong with it.
   const look = (read: () => unknown) => {
     try {
@@ -52,7 +54,12 @@ export async function* metered(
       yield bytes;
     }
     look(() => reader.end());
+    hasEnded = true;
+  } catch (error) {
+    hasEnded = !signal.aborted;
+    throw error;
   } finally {
-    book(reader.hasSpoken ? usageOf(request, reader) : null);
+    // Whoever stops a model that thinks unheard has let it read the request.
+    book(reader.hasSpoken || !hasEnded ? usageOf(request, reader) : null);
   }
 }

@@ -77,7 +77,7 @@ export async function completeChat(
   const seen = await route.server.seenTokens?.(route.model);
   const answer =
     reply.body &&
-    metered(reply.body, request, (usage) => {
+    metered(reply.body, request, signal, (usage) => {
       const usd = usage ? meter(usage) : 0;
       pay?.(usd);
     });

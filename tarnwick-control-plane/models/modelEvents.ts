@@ -64,7 +64,8 @@ async function* readEvents(
     throw error instanceof ReplyFailure ? toFailure(error, name) : error;
   } finally {
     if (reader.opensUnheard) manners.startThinking.add(request.model);
-    if (isWhole || reader.hasSpoken) book(usageOf(request as unknown as ChatBody, reader), isWhole);
+    if (isWhole || reader.hasSpoken || signal.aborted)
+      book(usageOf(request as unknown as ChatBody, reader), isWhole);
   }
 }
 

@@ -138,6 +138,8 @@ const works: [string, Behaviour][] = [
   ["gives calls no number and no id", calls({ tool_calls: [call()] })],
   ["numbers calls null, with an empty id", calls({ tool_calls: [call({ index: null, id: "" })] })],
   ["sends arguments as a record", calls({ tool_calls: [call({ id: "1" }, JSON.parse(ARGS))] })],
+  ["loses the last brace of a call", calls({ tool_calls: [call({ id: "1" }, ARGS.slice(0, -1))] })],
+  ["closes a call twice", calls({ tool_calls: [call({ id: "1" }, `${ARGS}}`)] })],
   ["calls functions the old way", calls({ function_call: called() })],
   [
     "cuts arguments into letters",
@@ -496,6 +498,28 @@ test("the thread shows the cost that is booked, also for answers that were lost 
   const cost = booked() - before;
   expect(cost).toBeGreaterThan(0.01);
   expect(ofType(events, "usage").at(-1)?.spend_usd).toBeCloseTo(cost, 6);
+});
+
+test("a stop is paid for too, also where nothing was said yet", async () => {
+  const prices = { "big-model": { input_per_m: 3, output_per_m: 15 } };
+  cloud.services.settings.models = { ...cloud.services.settings.models, prices };
+  const booked = () =>
+    cloud.services.db.get<{ usd: number }>("SELECT sum(used_usd) AS usd FROM model_use")?.usd ?? 0;
+  const before = booked();
+  let begun = () => {};
+  const isThinking = new Promise<void>((resolve) => (begun = resolve));
+  [count, behaviour] = [
+    0,
+    ({ reply }) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(piece({ role: "assistant", content: "" }), () => setTimeout(begun, 100));
+      return new Promise((resolve) => reply.once("close", resolve));
+    },
+  ];
+  const id = await client.createSession("Think hard", folders.root, { model_class: "auto" });
+  await isThinking;
+  await client.send(`/v1/orchestrator/sessions/${id}/cancel?changes=1`);
+  await expect.poll(() => booked() - before).toBeGreaterThan(0.005);
 });
 
 describe("with tools from outside", () => {

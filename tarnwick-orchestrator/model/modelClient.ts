@@ -179,7 +179,7 @@ export class ModelClient {
       signal.throwIfAborted();
     } catch (error) {
       // As the gateway books it.
-      if (reader.hasSpoken) onLost?.(use());
+      if (reader.hasSpoken || signal.aborted) onLost?.(use());
       throw readingError(error);
     }
     const countedInput = reader.counted?.input_tokens ?? 0;

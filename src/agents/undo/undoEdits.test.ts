@@ -68,7 +68,7 @@ it("brings back files where folders came, and folders where files came, and take
   }
 });
 
-it("leaves a merge as it was before an agent resolved its conflicts", async () => {
+it("leaves conflicts as they were before an agent resolved them", async () => {
   const root = createRepository(workspace, "merging", { "a.txt": "base\n", "b.txt": "base\n" });
   const commit = (text: string) => {
     writeFiles(root, { "a.txt": text, "b.txt": text });
@@ -80,9 +80,18 @@ it("leaves a merge as it was before an agent resolved its conflicts", async () =
   commit("theirs\n");
   git(root, "checkout", "-q", "main");
   commit("ours\n");
+  writeFiles(root, { "a.txt": "stashed\n", "b.txt": "stashed\n" });
+  git(root, "stash");
+  commit("ours, later\n");
   expect(() => git(root, "merge", "other")).toThrow();
-  const before = git(root, "status", "--short");
-  expect(before).toBe("UU a.txt\nUU b.txt\nA  joined.txt\n");
+  await undoResolving(root, "UU a.txt\nUU b.txt\nA  joined.txt\n");
+  git(root, "merge", "--abort");
+  expect(() => git(root, "stash", "pop")).toThrow();
+  await undoResolving(root, "UU a.txt\nUU b.txt\n");
+});
+
+async function undoResolving(root: string, before: string): Promise<void> {
+  expect(git(root, "status", "--short")).toBe(before);
   const marked = readFileSync(path.join(root, "a.txt"), "utf8");
 
   for (const names of [["a.txt"], ["a.txt", "b.txt"]]) {
@@ -107,4 +116,4 @@ it("leaves a merge as it was before an agent resolved its conflicts", async () =
     expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(marked);
     expect(git(root, "status", "--short")).toBe(before);
   }
-});
+}

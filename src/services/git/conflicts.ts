@@ -73,30 +73,53 @@ export const markResolved = (path: string, root?: string): Promise<GitActionResu
   runGitOnPaths("add", [changedPath(path)], root);
 
 /**
- * For files that were just brought back to an earlier text: what is staged of them would go into the next commit. While
- * a merge or the like waits, a conflict that was resolved there is one again, and what git has joined itself stays.
+ * For files that were just brought back to an earlier text: what is staged of them would go into the next commit. A
+ * conflict that was resolved there, and isn't committed, is one again. What a merge has joined itself stays.
  */
 export async function unstageBroughtBack(paths: readonly string[], root?: string): Promise<GitActionResult> {
   const operation = await getWaitingOperation(root);
-  if (!operation && (await listUnmerged(root)).length === 0) return runGitOnPaths("reset -q", paths, root);
+  const reopened = await reopenConflicts(paths, operation !== null, root);
+  if (!reopened.ok) return reopened;
+  const inside = (await readGit("rev-parse --show-prefix", root))?.trim() ?? "";
+  const names = paths.map((path) => inside + path);
+  const [unmerged, foreign] = await Promise.all([
+    listUnmerged(root),
+    operation && sortWaitingFiles(operation, root).then((files) => files.foreign),
+  ]);
+  const isOthers = (name: string) => unmerged.includes(name) || (foreign && !foreign.includes(name));
+  return runGitOnTopPaths(
+    "reset -q",
+    names.filter((name) => !isOthers(name)),
+    root,
+  );
+}
+
+/**
+ * git remembers what it had in conflict, also for a while after a commit. Where nothing waits, as after a stash, it
+ * still counts while HEAD has the same side and the file another text.
+ */
+function reopenConflicts(
+  paths: readonly string[],
+  isWaiting: boolean,
+  root?: string,
+): Promise<GitActionResult> {
   const git = "git --literal-pathspecs";
   // The first line goes in twice: without a mode it takes away what the conflict was resolved with.
-  const reopened = await runAction(
+  return runAction(
     `${git} diff --name-only --relative -z -- ${paths.map(quotePath).join(" ")} | xargs -0 sh -c 'for file; do
   sides=$(${git} ls-files --resolve-undo --full-name -- "$file")
-  [ -z "$sides" ] || printf "%s\\n" "$sides" | sed "1{h;s/^[0-9]* \\([^ ]*\\) [0-9]/0 \\1/;p;g;}" | git update-index --index-info
+  [ "$sides" ] || continue
+  ${
+    isWaiting
+      ? ""
+      : `own=$(git rev-parse -q --verify "HEAD:./$file")
+  case $sides in *" $own 2"*) ;; *) continue ;; esac
+  if ${git} diff --quiet HEAD -- "$file"; then continue; fi`
+  }
+  printf "%s\\n" "$sides" | sed "1{h;s/^[0-9]* \\([^ ]*\\) [0-9]/0 \\1/;p;g;}" | git update-index --index-info
 done' sh 2>&1`,
     root,
     { changesFiles: false },
-  );
-  if (!reopened.ok || !operation) return reopened;
-  const { foreign } = await sortWaitingFiles(operation, root);
-  const inside = (await readGit("rev-parse --show-prefix", root))?.trim() ?? "";
-  const names = new Set(paths.map((path) => inside + path));
-  return runGitOnTopPaths(
-    "reset -q",
-    foreign.filter((name) => names.has(name)),
-    root,
   );
 }
 

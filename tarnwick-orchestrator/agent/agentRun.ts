@@ -418,13 +418,20 @@ class AgentRun {
     const lighter = shedResults(this.#history.entries, tokens, this.#window);
     if (lighter) return this.#shorten(lighter);
     context.emit("status", { label: "Shortening the conversation to make room…" });
-    const shortened = await compactConversation(this.#history.state, this.#window, async (prompt) => {
+    const summarise = async (prompt: string) => {
       const messages = [userMessage(prompt)];
       const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
       const reply = await this.#persist(() => model.complete(request), textTokens(prompt));
       await this.#book(reply);
       return reply.cutOff ? "" : messageText(reply.message);
-    });
+    };
+    const shortened = await compactConversation(this.#history.state, this.#window, (prompt) =>
+      summarise(prompt).catch((error: unknown) => {
+        // A filter may dislike the summary, which the user never asked for and can't put in other words.
+        if (error instanceof ModelError && !error.lasting && !error.tooLong) return "";
+        throw error;
+      }),
+    );
     this.#instructions = renewInstructions();
     this.#fixedTokens = instructionTokens(this.#instructions);
     this.#shorten(shortened);

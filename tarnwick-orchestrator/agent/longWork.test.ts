@@ -251,13 +251,16 @@ test("a result that the window can't hold is seen in part, instead of being read
   expect(JSON.stringify(model.requests.at(-1)).length / 4).toBeLessThan(16_000);
 });
 
-test.each([
+test.each<[string, string, ScriptedReply?]>([
   ["goes on with the work", '<tool_call>{"name":"read_file"}</tool_call>'],
   ["goes on with the conversation", "[call] read_file {}"],
   ["finds no end", "and so on ".repeat(5000)],
-])("a summary that %s is none", async (_, bad) => {
+  ["a filter stops", "Half a summ", { finish: "content_filter" }],
+  ["a filter refuses", "Not allowed", { status: 400, error: "Filtered by the content policy" }],
+])("a summary that %s is none", async (_, bad, more) => {
   await start((body, index) => {
-    if (isSummary(body)) return { text: JSON.stringify(body).includes("last attempt") ? "SUMMARY" : bad };
+    if (isSummary(body))
+      return JSON.stringify(body).includes("last attempt") ? { text: "SUMMARY" } : { text: bad, ...more };
     const promptTokens = 3000 + Math.round(JSON.stringify(body.messages).length / 4);
     return index < 12 ? { ...shell(`seq ${index} 3000`), promptTokens } : { text: "Done." };
   });

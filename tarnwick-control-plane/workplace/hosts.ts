@@ -9,6 +9,7 @@ export const PACKAGE_HOSTS: readonly string[] = [
   "crates.io",
   "proxy.golang.org",
   "sum.golang.org",
+  "vuln.go.dev",
   "rubygems.org",
   "index.rubygems.org",
   "repo.maven.apache.org",

@@ -35,8 +35,9 @@ test.each([
   ["a token of a configuration", cluster, "token: c3VwZXI1ZWNyZXQ0dG9rZW4", true],
   ["what each such configuration begins with", cluster, "apiVersion: v1\nkind: Config\n", false],
   ["a password in a list", "USER=anna\nPASSWORD=correcthorse", "PASSWORD=correcthorse", true],
-  ["a password that the project shows already", "postgres", "image: postgres", false],
-  ["the same in Base64", "postgres", Buffer.from("postgres").toString("base64"), true],
+  ["a password that the project shows already", "postgres", "image: postgres", false, "100644", "DB_PASS"],
+  ["the same in Base64", "postgres", base64("postgres"), true, "100644", "DB_PASS"],
+  ["a setting in Base64", "production", base64("production"), false],
   ["a single value", "tok-123456", "x=tok-123456", true],
   ["a long one in Base64, which has lines", token, wrapped(token), true],
   ["a key in Base64, which has lines", key, wrapped(key), true],
@@ -67,9 +68,12 @@ test.each([
   ["the same in another address", "https://example.org/v2", "?to=https%3a%2f%2fexample.org%2fv2", false],
   ["one with a key", "https://example.org/hook/x7Kq2Lm9", "hook: https://example.org/hook/x7Kq2Lm9", true],
   ["a sender", "shop@example.org", "from: shop@example.org", false],
+  ["a bucket", "acme-shop-uploads-live", "bucket: acme-shop-uploads-live", false, "100644", "S3_BUCKET"],
+  ["a password like that", "acme-shop-uploads-live", "x: acme-shop-uploads-live", true, "100644", "DB_PASS"],
+  ["a folder with a key", "/hook/x7Kq2Lm9Zt4R", "to: /hook/x7Kq2Lm9Zt4R", true, "100644", "HOOK_PATH"],
 ])(
   "what would show a credential, and what only looks like it: %s",
-  async (_, value, content, isLeak, mode = "100644") => {
+  async (_, value, content, isLeak, mode = "100644", name = "K") => {
     const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
     mkdirSync(copiesIn(folder));
@@ -80,7 +84,7 @@ test.each([
     const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
     const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
     await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
-    const secrets = [{ name: "K", value, buildOnly: false }];
+    const secrets = [{ name, value, buildOnly: false }];
     expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
       isLeak ? ["new.txt"] : [],
     );

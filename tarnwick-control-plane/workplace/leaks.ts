@@ -2,7 +2,7 @@
 import { git } from "../hosted-git/git.ts";
 import { failure } from "../shared/errors.ts";
 import { searchOddTexts } from "./oddTexts.ts";
-import { inAddresses, inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
+import { inBase64, type RunSecret, tellingWords, writtenForms } from "./secrets.ts";
 import { copyOf, RESULT } from "./source.ts";
 
 const SEARCH_MS = 10 * 60_000;
@@ -32,6 +32,13 @@ const SETTINGS = [
   /^[\w.+-]+@[\w-]+(\.[\w-]+)+$/,
 ];
 const NAMES_SECRET = /pass|pwd|secret|token|key|auth|cred/i;
+const NAMES_SETTING =
+  /(^|_)(host|domain|region|zone|bucket|env|dir|path|name|id|level|mode|locale|options)$/i;
+
+const isSetting = ({ name, value }: RunSecret): boolean =>
+  !NAMES_SECRET.test(name) &&
+  (SETTINGS.some((pattern) => pattern.test(value)) ||
+    (NAMES_SETTING.test(name) && tellingWords({ value }).length === 0));
 
 /** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
 const PART = 16;
@@ -39,16 +46,10 @@ const partsOf = (word: string) =>
   word.length < 2 * PART ? [word] : [word.slice(-2 * PART, -PART), word.slice(-PART)];
 
 function formsOf(secrets: readonly RunSecret[]): string[] {
-  const lines = writtenForms(secrets.flatMap(tellingLines).map((value) => ({ value })));
+  const lines = secrets.flatMap(tellingLines);
   const words = secrets.flatMap(tellingWords);
   const parts = words.flatMap(partsOf).flatMap((part) => [part, ...inBase64(part)]);
-  const settings = secrets.filter(
-    ({ name, value }) => !NAMES_SECRET.test(name) && SETTINGS.some((pattern) => pattern.test(value)),
-  );
-  const harmless = new Set(settings.flatMap(({ value }) => [value, ...inAddresses(value)]));
-  return [...new Set([...lines, ...writtenForms(words.map((value) => ({ value }))), ...parts])].filter(
-    (form) => !harmless.has(form),
-  );
+  return [...new Set([...writtenForms([...lines, ...words].map((value) => ({ value }))), ...parts])];
 }
 
 /** All of them as arguments would be too many for one call where a whole library is new. */
@@ -72,7 +73,7 @@ export async function findCredentials(
   secrets: readonly RunSecret[],
   signal: AbortSignal,
 ): Promise<string[]> {
-  const forms = formsOf(secrets);
+  const forms = formsOf(secrets.filter((secret) => !isSetting(secret)));
   if (forms.length === 0) return [];
   const copy = copyOf(runFolder);
   const ask = async (args: readonly string[], input?: string) => {

@@ -26,7 +26,7 @@ export function inBase64(value: string): string[] {
 }
 
 /** Every language has its own opinion on which letters stay as they are, and on the case of the others' numbers. */
-export function inAddresses(text: string): string[] {
+function inAddresses(text: string): string[] {
   const all = encodeURIComponent(text).replace(
     /[!'()*]/g,
     (letter) => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`,

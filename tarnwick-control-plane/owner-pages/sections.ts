@@ -80,10 +80,13 @@ const memberActions = (
   <input type="hidden" name="person" value="${id}" />
   <div class="actions">
     <button formaction="/dashboard/password-link">Make a link for a new password</button>
-    <button formaction="/dashboard/end-access">End ${name}'s access</button>
     ${isConfirmed ? "" : html`<button formaction="/dashboard/confirm-email">Confirm the address</button>`}
   </div>
-  <p class="muted small below">Ending it signs ${name} out everywhere and stops what runs for them. What they made stays; what they had shared is yours to look after.</p>
+  <details class="below">
+    <summary>End ${name}'s access</summary>
+    <p class="muted small below">This signs ${name} out everywhere, stops what runs for them and ends links that they gave to outsiders. What they made stays; what they had shared is yours to look after.</p>
+    <div class="actions"><button formaction="/dashboard/end-access">End it now</button></div>
+  </details>
   ${
     isConfirmed
       ? ""

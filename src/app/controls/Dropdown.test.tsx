@@ -35,8 +35,10 @@ test("is chosen from by mouse and by keyboard", async () => {
   expect(trigger.textContent).toBe("Banana");
   expect(list()).toBeNull();
 
-  await user.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{Enter}");
+  await user.keyboard("{ArrowDown}{ArrowDown}{Enter}");
   expect(trigger.textContent).toBe("Leek");
+  await user.keyboard("{Enter}{ArrowUp}{Enter}");
+  expect(trigger.textContent).toBe("Banana");
   expect(document.activeElement).toBe(trigger);
 });
 

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Icon, type IconName } from "../icons/Icon.tsx";
-import { moveFocusByKey } from "../popup/listKeys.ts";
+import { focusChoice, moveFocusByKey } from "../popup/listKeys.ts";
 import { Popup } from "../popup/Popup.tsx";
 import "./dropdown.css";
 
@@ -69,8 +70,13 @@ export function Dropdown(props: DropdownProps) {
     if (open) moveFocusByKey(event, list.current);
     else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       event.preventDefault();
-      setOpen(true);
+      openByKey();
     }
+  };
+  // The next arrow key then leads to the next choice, not to the present one.
+  const openByKey = () => {
+    flushSync(() => setOpen(true));
+    focusChoice(list.current);
   };
 
   return (
@@ -85,7 +91,8 @@ export function Dropdown(props: DropdownProps) {
         aria-haspopup="listbox"
         aria-expanded={open}
         aria-controls={open ? id : undefined}
-        onClick={() => setOpen(!open)}
+        // Keys press without a pointer.
+        onClick={({ detail }) => (open || detail > 0 ? setOpen(!open) : openByKey())}
         onKeyDown={onTriggerKey}
       >
         {selected?.icon && <Icon name={selected.icon} size={13} />}

@@ -16,6 +16,14 @@ export function moveFocusByKey(event: KeyboardEvent, list: HTMLElement | null): 
   return true;
 }
 
+/** Where arrow keys begin: at the present choice, else at the first entry. */
+export function focusChoice(list: HTMLElement | null): void {
+  const entries = [...(list?.querySelectorAll<HTMLElement>(ENTRIES) ?? [])].filter(
+    (entry) => !entry.matches(":disabled"),
+  );
+  entries[firstChoice(entries)]?.focus();
+}
+
 function entryForKey(key: string, entries: HTMLElement[], current: number): HTMLElement | undefined {
   const at = (index: number) => entries[(index + entries.length) % entries.length];
   switch (key) {

@@ -6,6 +6,10 @@ import { isAlive } from "./processes.ts";
 /** Where this process notes the temporary files that it is writing; null: nowhere. */
 let notes: string | null = null;
 
+const unfinished = new Set<string>();
+/** Whether it is a temporary file that this process is writing. */
+export const isUnfinished = (file: string): boolean => unfinished.has(path.basename(file));
+
 /**
  * Removes the temporary files that killed processes have left beside people's own, as noted in `folder`, and notes
  * there what this one writes.
@@ -42,6 +46,7 @@ export async function writeFileAtomic(
   const id = randomBytes(6).toString("hex");
   const temporary = path.resolve(`${file}.${id}.tmp`);
   const note = notes && path.join(notes, `${process.pid}-${id}`);
+  unfinished.add(path.basename(temporary));
   try {
     // Only for tidying up: without it the file is saved all the same.
     if (note) await writeFile(note, temporary, { mode: 0o600 }).catch(() => {});
@@ -58,6 +63,7 @@ export async function writeFileAtomic(
     await rm(temporary, { force: true });
     throw error;
   } finally {
+    unfinished.delete(path.basename(temporary));
     if (note) await rm(note, { force: true });
   }
 }

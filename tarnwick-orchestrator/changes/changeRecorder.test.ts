@@ -17,6 +17,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import type { KnownChange } from "../../src/lib/fileChanges.ts";
 import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { aloneWith, writeText } from "../workspace/files.ts";
 import { ChangeRecorder } from "./changeRecorder.ts";
 import { idOf, KeptFiles } from "./keptFiles.ts";
@@ -230,6 +231,25 @@ test("what the editor saved before the user did something else with files is the
     await recorder.duringUserAction(root, () => sh("mv b.txt c.txt"));
   });
   expect([changes, unclear.sort()]).toEqual([{ "a.txt": ["a\n", "a\n1\n"] }, ["b.txt", "c.txt"]]);
+});
+
+test("what is being saved at the moment of a look isn't told as a new file", async () => {
+  let finish = () => {};
+  const isFinished = new Promise<void>((resolve) => (finish = resolve));
+  let saved = Promise.resolve();
+  const told = await changesOf(async () => {
+    const isWritten = new Promise<void>((resolve) => {
+      const beforeReplacing = () => {
+        resolve();
+        return isFinished;
+      };
+      saved = writeFileAtomic(file("b.txt"), "mine\n", { beforeReplacing });
+    });
+    await isWritten;
+  });
+  finish();
+  await saved;
+  expect(told).toEqual({ changes: {}, unclear: [] });
 });
 
 test("commands of one agent that overlap are told once, whichever ends first", async () => {

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { isUnfinished } from "../../system/atomicFile.ts";
 import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
@@ -72,6 +73,7 @@ interface Watched {
   edited: Set<string>;
   aside: WorkAside;
   userActions: Set<UserAction>;
+  endedActions: number;
   /** By whose commands go on while nobody waits for them. */
   unattended: Map<Owner, Unattended>;
   forgetting?: NodeJS.Timeout;
@@ -197,7 +199,13 @@ export class ChangeRecorder {
     const others = [...watched.work];
     for (const other of others) other.isShared = true;
     const look = async () => {
-      const before = await this.#look(watched, null);
+      let before: Look;
+      let ended: number;
+      // What the user has done meanwhile may be seen in one file and not in another.
+      do {
+        ended = watched.endedActions;
+        before = await this.#look(watched, null);
+      } while (ended !== watched.endedActions);
       tellUnattended(watched, owner, before, listener);
       for (const started of watched.userActions) started.look ??= before;
       return before;
@@ -217,8 +225,6 @@ export class ChangeRecorder {
   async #tell(folder: string, watched: Watched, work: Work, listener: ChangeListener): Promise<Look> {
     const look = await this.#compare(folder, watched, work, await work.told, listener);
     work.told = Promise.resolve(look);
-    work.disputed.clear();
-    work.isShared = watched.work.size > 1;
     return look;
   }
 
@@ -257,6 +263,7 @@ export class ChangeRecorder {
     try {
       return await action();
     } finally {
+      for (const watched of concerned) watched.endedActions++;
       for (const [watched, { look }] of starts)
         if (look && watched.work.size > 0) {
           const changed = filesBetween(look, await this.#look(watched, look));
@@ -277,6 +284,7 @@ export class ChangeRecorder {
       edited: new Set<string>(),
       aside: new WorkAside(this.#kept),
       userActions: new Set<UserAction>(),
+      endedActions: 0,
       unattended: new Map<Owner, Unattended>(),
     };
     this.#folders.set(folder, watched);
@@ -304,7 +312,7 @@ export class ChangeRecorder {
     const committed = steps.flatMap(({ kind, files }) => (kind === "commit" ? [...files] : []));
     // However much lies there already: what has come since is looked at.
     const all = [...new Set([...listed, ...committed])];
-    const unseen = all.filter((file) => !before?.listed.has(file));
+    const unseen = all.filter((file) => !before?.listed.has(file) && !isUnfinished(file));
     // A folder with thousands must not hide the others.
     const fresh = byTopFolder(tree.folder, unseen)
       .sort((a, b) => a.length - b.length)
@@ -390,7 +398,7 @@ export class ChangeRecorder {
       const isTold = start !== null || !leftOut.has(file);
       const changes =
         isTold && start !== undefined && now.state !== undefined
-          ? between(start, others, now.state)
+          ? between(start, others, now.state, now.order)
           : undefined;
       const isDisputed = work.isShared || work.disputed.has(file);
       const last = changes?.pop();
@@ -518,7 +526,12 @@ const namesOf = (paths: readonly string[]): string[] =>
   paths.length <= MAX_NAMED ? [...paths] : [...new Set(paths.map((path) => path.replace(/\/.*/s, "/")))];
 
 /** What is left when the service's own writes are taken out: each tells what it found, and what it left. */
-function between(start: FileState | null, writes: readonly FileWrite[], end: FileState | null): Change[] {
+function between(
+  start: FileState | null,
+  writes: readonly FileWrite[],
+  end: FileState | null,
+  order: number,
+): Change[] {
   const changes: Change[] = [];
   let before = start;
   for (const write of writes) {
@@ -528,6 +541,6 @@ function between(start: FileState | null, writes: readonly FileWrite[], end: Fil
     changes.push({ before, after: found ?? null, order: write.order - 0.5 });
     before = left ?? null;
   }
-  changes.push({ before, after: end, order: nextOrder() });
+  changes.push({ before, after: end, order });
   return changes.filter((change) => change.before?.name !== change.after?.name);
 }

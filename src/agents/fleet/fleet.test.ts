@@ -195,8 +195,10 @@ test("undoing a thread keeps what others did in the same files, and can be taken
   expect(existsSync(file("new"))).toBe(false);
 
   toasts.get().at(-1)?.action?.run();
-  await vi.waitFor(() => expect(existsSync(file("new/b.txt"))).toBe(true));
-  expect(texts()).toEqual([lines("one", "six"), "after\n"]);
+  await vi.waitFor(() => {
+    expect(existsSync(file("new/b.txt"))).toBe(true);
+    expect(texts()).toEqual([lines("one", "six"), "after\n"]);
+  });
   const kept = (await listCheckpoints(folders.root)).map(({ title }) => title);
   expect(kept).toEqual(expect.arrayContaining(["Before “one”", "Before undoing “one”"]));
 });

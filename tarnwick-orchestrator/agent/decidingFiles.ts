@@ -3,6 +3,7 @@ import { execFile } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { placeNamed } from "../workspace/gitFolders.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
@@ -71,7 +72,7 @@ async function runsWithGit(file: string): Promise<boolean> {
   ]);
   if (!shownTop) return false;
   const top = realPlace(shownTop);
-  const hooks = realPlace(path.resolve(top, hooksPath || path.join(records, "hooks")));
+  const hooks = realPlace(placeNamed(top, hooksPath || path.join(records, "hooks")));
   const beside = path.dirname(hooks);
   // Tools for hooks keep the user's own one level above those that git starts.
   const hasOwnBeside = hooksPath !== "" && !isInside(beside, top);

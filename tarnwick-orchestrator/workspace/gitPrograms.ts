@@ -241,7 +241,7 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     const entries = (await mayHoldLinks(folder)) ? await askGit(index, list) : [];
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
-  const inner = links.map((entry) => gitFolderIn(path.join(workTree, entry.slice(entry.indexOf("\t") + 1))));
+  const inner = links.map((entry) => gitFolderIn(placeNamed(workTree, entry.slice(entry.indexOf("\t") + 1))));
   // Whatever is sent to a repository on this computer has its hooks run.
   const receivers = search.withAllHooks
     ? settings.flatMap(([name, value]) =>

@@ -93,12 +93,20 @@ test("an agent hears what is said while it works, and goes on after its end", as
 });
 
 test("an agent no longer hears what somebody has said whose access ended meanwhile", async () => {
-  const id = await launch((await makeProject()).url, "create b.txt with one");
+  const project = await makeProject();
+  const setVisibility = (visibility: string) =>
+    ada.json(`/v1/core/repos/${project.id}`, { visibility }, "PATCH");
+  await setVisibility("internal");
+  const id = await launch(project.url, "create b.txt with one");
   await watch(id);
   const cy = await cloud.signUp("Cy", ada);
   const messages = createMessages(cloud.services.db, () => {});
   messages.add(id, "create c.txt with two", cy.account.id);
   expect(messages.next(id)).toMatchObject({ text: "create c.txt with two" });
+  await setVisibility("private");
+  expect(messages.next(id)).toBeUndefined();
+  await setVisibility("internal");
+  expect(messages.next(id)).toBeDefined();
   await ada.page("/dashboard/end-access", { person: cy.account.id });
   expect(messages.next(id)).toBeUndefined();
 });

@@ -1,7 +1,8 @@
 /** What users say to a run, until its agent has heard it. */
 import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import { findAccount } from "../accounts/accounts.ts";
 import type { Database } from "../shared/database.ts";
-import { findRun, type Progress, type Run } from "./records.ts";
+import { findRun, hasOpenRepositories, type Progress, type Run } from "./records.ts";
 
 interface Message {
   id: number;
@@ -19,7 +20,7 @@ export interface Listener {
 export interface Messages {
   /** `accountId`: who says it; null: the control plane itself. */
   add(runId: string, text: string, accountId: string | null): void;
-  /** The oldest that nobody has heard yet; of those who have left, none. */
+  /** The oldest that nobody has heard yet; of those who have left or may not open the run's repositories now, none. */
   next(runId: string): Message | undefined;
   /** An agent that is interrupted is told again all that it was at. */
   heard(run: Run, message: Message): void;
@@ -40,13 +41,16 @@ export function createMessages(
         text,
         accountId,
       ),
-    next: (runId) =>
-      db.get<Message>(
-        `SELECT id, text FROM agent_run_messages WHERE run_id = ?
-         AND (account_id IS NULL OR account_id IN (SELECT id FROM accounts WHERE ended_at IS NULL))
-         ORDER BY id LIMIT 1`,
-        runId,
-      ),
+    next: (id) =>
+      db
+        .all<Message & { accountId: string | null }>(
+          "SELECT id, text, account_id AS accountId FROM agent_run_messages WHERE run_id = ? ORDER BY id",
+          id,
+        )
+        .find(
+          ({ accountId }) =>
+            !accountId || (findAccount(db, accountId) && hasOpenRepositories(db, { id, accountId })),
+        ),
     heard(run, { id, text }) {
       const { isAtTask, task: before = run.request.prompt } = run.progress;
       const task = isAtTask ? `${before}\n\n${text}` : text;

@@ -255,8 +255,11 @@ export function findReadableRun(db: Database, account: Account, id: string): Run
   return row && toRun(row);
 }
 
-/** Whether the agent may still work for its starter on the copies of all that it was given. */
-export const hasOpenRepositories = (db: Database, { id, accountId }: Run): boolean =>
+/** Whether the agent may still work for this person, such as its starter, on the copies of all that it was given. */
+export const hasOpenRepositories = (
+  db: Database,
+  { id, accountId }: Pick<Run, "id" | "accountId">,
+): boolean =>
   db.get(`SELECT 1 FROM agent_runs WHERE id = ?1 AND ${HAS_OPEN_REPOSITORIES}`, id, accountId) !== undefined;
 
 /** Whether it is a picture or a video of such a run. */

@@ -102,14 +102,21 @@ export function mountWorkflows(app: App, services: Services): void {
 
   // Other applications start a workflow here. The long secret in the address is all that they need.
   app.post("/hooks/run/:secret", async (c) => {
-    const workflow = findByHook(db, c.req.param("secret"));
-    if (!workflow) throw failure(404, "There is nothing at this address.");
-    const input = isLive(workflow) ? readHookInput(await c.req.text()) : null;
+    const refusal = () => failure(409, "This workflow is switched off.");
+    const find = () => {
+      const workflow = findByHook(db, c.req.param("secret"));
+      if (!workflow) throw failure(404, "There is nothing at this address.");
+      if (!isLive(workflow)) throw refusal();
+      return workflow;
+    };
+    find();
+    const input = readHookInput(await c.req.text());
+    // While that arrived, the address may have been replaced.
     const started = changeWhole(
       db,
-      () => input && startByItself(services, workflow, input, "webhook") && c.json({ ok: true }, 202),
+      () => startByItself(services, find(), input, "webhook") && c.json({ ok: true }, 202),
     );
-    return started || Promise.reject(failure(409, "This workflow is switched off."));
+    return started || Promise.reject(refusal());
   });
 }
 

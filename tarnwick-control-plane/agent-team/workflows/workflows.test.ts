@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { holdRequest } from "../../testing/heldRequest.ts";
 import { branch, hire, startTeam } from "../../testing/team.ts";
 
 const { cloud, ada } = await startTeam("Ada");
@@ -77,6 +78,19 @@ test("a hundred posts at once start a hundred runs", async () => {
   await ada.json(`/v1/run/workflows/${id}`, { enabled: true }, "PATCH");
   const renewed = await ada.json<{ hook_url: string }>(`/v1/run/workflows/${id}/hook`, undefined, "POST");
   expect([(await post("{}")).status, (await post("{}", renewed.hook_url)).status]).toEqual([404, 202]);
+});
+
+test("a post that is still arriving when its address ends or the workflow is switched off starts nothing", async () => {
+  const id = await create([work("agent_1", "Go")], { kind: "webhook" });
+  const { hook_url } = await (await publish(id)).json();
+  const hold = (url: string) => holdRequest(url, {}, "{}");
+  const first = await hold(hook_url);
+  const renewed = await ada.json<{ hook_url: string }>(`/v1/run/workflows/${id}/hook`, undefined, "POST");
+  expect((await first.finish()).status).toBe(404);
+  const second = await hold(renewed.hook_url);
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");
+  expect((await second.finish()).status).toBe(409);
+  expect(await runsOf(id)).toEqual([]);
 });
 
 test("an event that a service sends again, because it got no answer, starts one run", async () => {

@@ -12,7 +12,8 @@ const LATER = { "retry-after": "5" };
 export function mountIngest(app: App, { db, telemetry }: Services): void {
   for (const signal of SIGNALS) {
     app.post(`/v1/obs/otlp/v1/${signal}`, async (c) => {
-      const tenantId = requireKey(db, c.req.header("authorization"));
+      const workspaceOf = () => requireKey(db, c.req.header("authorization"));
+      workspaceOf();
       const type = c.req.header("content-type")?.split(";")[0]?.trim().toLowerCase();
       const isJson = type === "application/json";
       if (!isJson && type !== "application/x-protobuf") {
@@ -24,6 +25,8 @@ export function mountIngest(app: App, { db, telemetry }: Services): void {
       }
       if (telemetry.waiting() > MAX_WAITING) throw failure(429, "Too much arrives at once.", LATER);
       const body = new Uint8Array(await c.req.arrayBuffer());
+      // The key may have been revoked while that arrived.
+      const tenantId = workspaceOf();
       try {
         await telemetry.ask("take", tenantId, { signal, body, isGzip: encoding === "gzip", isJson });
       } catch (error) {

@@ -14,6 +14,7 @@ import {
 } from "@opentelemetry/sdk-metrics";
 import { BasicTracerProvider, SimpleSpanProcessor } from "@opentelemetry/sdk-trace-base";
 import { beforeAll, describe, expect, test } from "vitest";
+import { holdRequest } from "../../testing/heldRequest.ts";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { listShifts, onCallAt, type Rotation } from "./schedules.ts";
@@ -204,7 +205,10 @@ test("an ingest key only sends, and only until it is revoked", async () => {
   expect((await deliver("logs", "{}", { authorization })).status).toBe(200);
   const { keys } = await get<{ keys: { id: string; prefix: string }[] }>("/keys");
   const id = keys.find(({ prefix }) => own.startsWith(prefix))?.id;
+  const headers = { authorization, "content-type": "application/json" };
+  const arriving = await holdRequest(`${cloud.url}/v1/obs/otlp/v1/logs`, headers, "{}");
   await ada.json(`${BASE}/keys/${id}`, undefined, "DELETE");
+  expect((await arriving.finish()).status).toBe(401);
   expect((await deliver("logs", "{}", { authorization })).status).toBe(401);
   expect((await bob.request(`${BASE}/keys`)).status).toBe(403);
 });

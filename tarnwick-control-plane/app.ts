@@ -52,7 +52,7 @@ import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerOnce, makeChangesWhole } from "./shared/answerOnce.ts";
 import { answerError, failure } from "./shared/errors.ts";
-import { limitBody, MAX_VISITOR_BODY, receiveBody } from "./shared/validation.ts";
+import { limitBody, MAX_BODY, MAX_VISITOR_BODY, receiveBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
 import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
@@ -110,6 +110,10 @@ const PUBLIC_PAGES = ["/v1/help/*"];
 /** Telemetry comes with a key that opens nothing else. */
 const INGEST = "/v1/obs/otlp/*";
 
+/** Whole files come to these, over slow lines as well. */
+const FILES = /^\/v1\/(chat-library\/[^/]+\/files|manage\/data\/sources\/[^/]+\/upload)$/;
+const FILE_ARRIVAL_MS = 10 * 60_000;
+
 /** They check a secret in the address or a signature before they make anything of a body. */
 const HOOKS = "/hooks/*";
 
@@ -145,9 +149,12 @@ export function createApp(services: Services): App {
     exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
     maxAge: 600,
   });
+  const [receiveFile, receiveOther] = [receiveBody(MAX_BODY, FILE_ARRIVAL_MS), receiveBody()];
+  const receive: MiddlewareHandler = (c, next) =>
+    (FILES.test(c.req.path) ? receiveFile : receiveOther)(c, next);
   app.use(
     "/v1/*",
-    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db, receiveBody()), answerOnce(services)),
+    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db, receive), answerOnce(services)),
   );
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));

@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { arrivalLimits } from "../server.ts";
 import { answerError } from "../shared/errors.ts";
 import { receiveBody } from "../shared/validation.ts";
@@ -85,6 +85,24 @@ test("a body that doesn't arrive in time is refused, with a sentence", async () 
   const { answer } = await holdRequest(url, {}, "text");
   expect(await answer).toMatchObject({ status: 408, body: expect.stringContaining("took too long") });
   server.close();
+});
+
+test("only a file may take longer than a minute to arrive", async () => {
+  const { id } = await ada.json<{ id: string }>("/v1/chat-library", { kind: "stack", name: "Papers" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const form = new FormData();
+  form.append("file", new File(["text"], "a.txt"));
+  const sent = new Response(form);
+  const headers = {
+    authorization: `Bearer ${ada.apiToken}`,
+    "content-type": sent.headers.get("content-type") ?? "",
+  };
+  const file = await holdRequest(`${cloud.url}/v1/chat-library/${id}/files`, headers, await sent.text());
+  const note = await hold(ada, "/v1/memory", { content: "Late" });
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect((await note.answer).status).toBe(408);
+  expect(await file.finish()).toMatchObject({ status: 201 });
 });
 
 test("whoever never ends the headers of a request doesn't keep the connection", async () => {

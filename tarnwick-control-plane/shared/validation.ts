@@ -34,7 +34,7 @@ export function limitBody(): MiddlewareHandler<{ Bindings: HttpBindings }> {
 
 /**
  * Goes on when the whole body is there, so that whatever is checked afterwards still holds when the request is done.
- * It has a minute: whoever sends its end later may have lost the right to it.
+ * Without another limit it has a minute: whoever sends its end later may have lost the right to it.
  */
 export function receiveBody(maxSize = MAX_BODY, arrivalMs = ARRIVAL_MS): MiddlewareHandler {
   const limitSize = createSizeLimit(maxSize);

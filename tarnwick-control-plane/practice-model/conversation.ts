@@ -1,5 +1,12 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
-import { CHANGES_TAG, INTERRUPTED, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
+import {
+  CHANGES_TAG,
+  INTERRUPTED,
+  MORE_FOLLOWS,
+  NOT_BEGUN,
+  RAN_IN_PART,
+  TAKEN_OVER,
+} from "../../src/lib/agentWords.ts";
 
 /** What happened in the present turn, in order: what the user said and what the tools answered. */
 export type TurnEvent = { user: string } | { result: string };
@@ -58,8 +65,18 @@ function withLateAnswer(
   ];
 }
 
+/** Work that is taken up again goes on as if nothing had come in between; what was cut off is called anew. */
+const withoutCuts = (messages: readonly ChatCompletionMessageParam[]): ChatCompletionMessageParam[] =>
+  messages.filter((message, index) => {
+    const text = textOf(message);
+    if (message.role === "user") return !text.includes(TAKEN_OVER);
+    const next = messages.slice(index).find(({ role }) => role === "user");
+    if (!next || !textOf(next).includes(TAKEN_OVER)) return true;
+    return message.role === "tool" ? ![NOT_BEGUN, RAN_IN_PART].includes(text) : !text.includes(INTERRUPTED);
+  });
+
 export function readConversation(given: readonly ChatCompletionMessageParam[]): Conversation {
-  const messages = withLateAnswer(given);
+  const messages = withLateAnswer(withoutCuts(given));
   const lastAnswer = messages.findLastIndex(isFinalAnswer);
   const turn = messages.slice(lastAnswer + 1).flatMap((message): TurnEvent[] => {
     if (message.role === "user") return [{ user: textOf(message) }];

@@ -144,6 +144,20 @@ describe("in the local service", () => {
     expect(readFileSync(file("late.txt"), "utf8")).toBe("done\n");
   });
 
+  test("goes on where its service was stopped, and does nothing twice", async () => {
+    const message =
+      "run `echo one >> steps` then run `sleep 1; echo two >> steps` then run `echo three >> steps`";
+    const free = { ...spec, permission: "full-auto" as const };
+    const id = await client.createSession(message, folders.root, free);
+    await client.stream(id).next("tool_result");
+    await stop();
+    await start();
+    await client.send("/v1/workspace/roots", { root: folders.root });
+    await client.send(`/v1/orchestrator/sessions/${id}/continue`, { message, again: true, ...free });
+    await client.finish(id);
+    expect(readFileSync(file("steps"), "utf8")).toBe("one\ntwo\nthree\n");
+  });
+
   test("a mode that may only propose answers with a plan", async () => {
     const agent = { key: "main", name: "Plan", role: "worker", goal: "", depends_on: [], mode: "plan" };
     const events = await run("create a.txt then run npm test", { agents: [agent] });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { INTERRUPTED, MORE_FOLLOWS } from "../../src/lib/agentWords.ts";
+import { INTERRUPTED, MORE_FOLLOWS, NOT_BEGUN, RAN_IN_PART } from "../../src/lib/agentWords.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
 import type { Standing } from "./instructions.ts";
@@ -58,9 +58,6 @@ export interface HistoryStep {
 }
 
 const ACCOUNT_LIMIT = 8000;
-const RAN_IN_PART =
-  "No result: this was interrupted. It may have run in part or wholly. See what it did before you do it again.";
-const NOT_BEGUN = "This was not begun: the work was interrupted before.";
 
 export const emptyHistory = (entries: Entry[] = []): HistoryState => ({
   entries,

@@ -195,12 +195,15 @@ export class Session {
   #followUp(request: ContinueRequest): Promise<void> {
     const { record, permissions, history } = this.#parts;
     record.messageId = request.id;
-    const isKnown = history.entries.some(({ said }) => said?.includes(request.message));
+    const again = request.again === true && history.entries.length > 0;
     // Others may ask for the conversation as it was before the first attempt.
-    const name = request.again && isKnown ? this.#history.newestPrompt : request.id;
+    const name = (again && this.#history.newestPrompt) || request.id;
     const [prompt, answer] = history.entries.slice(-2);
-    // The same prompt once more: an attempt that came to nothing says nothing.
-    const saysNothing = answer?.content === INTERRUPTED && prompt?.said?.join("\n\n") === request.message;
+    // The same prompt once more: an attempt that came to nothing says nothing, but for pictures that come only once.
+    const saysNothing =
+      answer?.content === INTERRUPTED &&
+      prompt?.said?.join("\n\n") === request.message &&
+      (typeof prompt.content === "string" || Boolean(request.images?.length));
     if (saysNothing) history.replace(history.entries.length - 2, []);
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
@@ -222,7 +225,7 @@ export class Session {
         ...(mode && { mode }),
       },
     ];
-    return this.#begin(request.message, request.images ?? [], name, request.again && isKnown && !saysNothing);
+    return this.#begin(request.message, request.images ?? [], name, again && !saysNothing);
   }
 
   steer(message: string): boolean {

@@ -1,3 +1,4 @@
+import { TAKEN_OVER } from "../../src/lib/agentWords.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -18,9 +19,6 @@ import {
   type TurnScope,
 } from "./turnScope.ts";
 import { userRequests } from "./userRequests.ts";
-
-const TAKEN_OVER =
-  "The work on this was cut off, and you take it up again. Go on where it stopped; don't do again what is done.";
 
 /** The user chose to stop at a spending limit. The message is the turn's last word. */
 export class TurnPaused extends Error {}

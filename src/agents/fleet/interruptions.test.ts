@@ -97,8 +97,7 @@ test.each([1, 2, 3, 4, 5, 6])(
     await idle(id);
     expect(get(id).followUps).toEqual(["note a", "note b", "note c"]);
     const log = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
-    // Whoever has typed the first one may still be there, and decides whether it goes on.
-    expect(log.filter((word) => word !== "first")).toEqual(["a", "b", "c"]);
+    expect(log).toEqual(["first", "a", "b", "c"]);
   },
   60_000,
 );

@@ -5,11 +5,10 @@ import {
   onceStarted,
   UnreachableError,
 } from "../../services/orchestrator/index.ts";
-import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy } from "../session/record.ts";
 import { cutsOf, lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession, SessionHead } from "../types.ts";
-import { watchWithHooks } from "./prompts.ts";
+import { hooksIn, watchWithHooks } from "./prompts.ts";
 import { isSessionGoneError, nextSession, sessionRoot } from "./requests.ts";
 import { CONNECTION_LOST, type SessionRuns, type Turn } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
@@ -27,14 +26,12 @@ export function createPickUp(sessions: SessionList, runs: SessionRuns) {
   async function pickUp({ events, ...session }: AgentSession): Promise<void> {
     const { id, followUps } = session;
     const sessionId = nextSession(session);
-    const hook = (event: string, payload: Record<string, unknown>) =>
-      void runHooks(event, payload, { cwd: sessionRoot(session) });
     const turn: Turn = {
       model: session.pickedModelId ?? "auto",
       begin: async () => sessionId ?? "",
       retried: true,
       seenUntil: events.findLast(({ ts, session_id }) => ts && session_id === sessionId)?.at ?? "",
-      ...(!followUps?.length && { watch: watchWithHooks(session.goal, hook) }),
+      ...(!followUps?.length && { watch: watchWithHooks(session.goal, hooksIn(sessionRoot(session))) }),
     };
     runs.enter(id, turn);
     await runs.deliver(id, turn, () => follow(session, turn));

@@ -63,8 +63,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       maxMode: options.maxMode,
       ...(options.previews?.length && { promptImages: [options.previews] }),
     });
-    const hook = (event: string, payload: Record<string, unknown>) =>
-      void runHooks(event, payload, { cwd: root });
+    const hook = hooksIn(root);
     const turn: Turn = {
       model: options.model || getSelectedModelId(),
       begin: async (model, message) => {
@@ -115,19 +114,19 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
 
   /** The agent goes on with a message that its service has left unfinished. */
   const takeUpAgain = async (id: string): Promise<void> => {
-    const text = sessions.get(id)?.followUps?.at(-1);
-    if (text !== undefined) await goOn(id, text, { isCut: true });
+    const session = sessions.get(id);
+    if (session) await goOn(id, session.followUps?.at(-1) ?? session.goal, { isCut: true });
   };
 
   async function goOn(id: string, text: string, sending: Sending): Promise<void> {
     const { images, thumbnails, queued, isCut = false } = sending;
-    const prompt = text.trim();
+    const prompt = isCut ? text : text.trim();
     const open = sessions.getOpen(id);
     if (!prompt || !open) return;
     // The turn is kept for as long as the window, and the events may be many.
     const { events: _, ...before } = open;
-    const earlier = isCut ? before.followUps?.slice(0, -1) : before.followUps;
-    const number = (earlier?.length ?? 0) + 1;
+    const followUps = isCut ? (before.followUps ?? []) : [...(before.followUps ?? []), prompt];
+    const number = followUps.length;
     const wasQueued = queued !== undefined || isCut;
     const root = sessionRoot(before);
     const turn: Turn = {
@@ -135,6 +134,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       begin: (model, message) =>
         continueOrResume(before, prompt, root, { model, message, images, again: turn.retried || isCut }),
       wasQueued,
+      ...(number === 0 && { watch: watchWithHooks(prompt, hooksIn(root)) }),
     };
     const { stopped } = runs.stop(id, "to go on");
     runs.enter(id, turn);
@@ -143,7 +143,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       status: "running",
       finishedAt: undefined,
       turnStartedAt: Date.now(),
-      followUps: [...(earlier ?? []), prompt],
+      followUps,
       fromQueue: wasQueued,
       // By the name of the one before, the next window would take this one for delivered.
       messageId: crypto.randomUUID(),
@@ -211,6 +211,10 @@ const hasWorkedAlone = ({ events, lanes }: AgentSession): boolean =>
   Object.keys(lanes).filter((key) => key !== "_session").length === 1;
 
 type RunHook = (name: string, payload: Record<string, unknown>) => void;
+export const hooksIn =
+  (folder: string): RunHook =>
+  (name, payload) =>
+    void runHooks(name, payload, { cwd: folder });
 
 /** Tells the user's hooks what the agents do. */
 export const watchWithHooks =

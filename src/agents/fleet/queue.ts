@@ -8,9 +8,11 @@ import type { AgentFleet, AgentSession } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
-function isCutOff(session: AgentSession): boolean {
+/** One agent can go on with what its service left unfinished. Of a team nobody knows who was where. */
+function canGoOn(session: AgentSession): boolean {
   const cuts = cutsOf(session);
-  return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true;
+  const agents = Object.keys(session.lanes).filter((key) => key !== "_session");
+  return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true && agents.length < 2;
 }
 
 function moved<T>(list: T[], from: number, to: number): T[] {
@@ -101,12 +103,14 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
   function sendNext(id: string): void {
     const session = sessions.get(id);
     if (!session || isBusy(session) || steering.has(id)) return;
-    const mayBeCut = session.fromQueue && session.status === "failed" && !session.archived;
     const first = session.queued?.[0];
+    // Where nothing waits behind it, the user decides about what they have just sent.
+    const isCounted = first !== undefined || session.fromQueue;
+    const mayBeCut = isCounted && session.status === "failed" && !session.archived;
     const isReady = first !== undefined && !describing.has(first);
     if (!mayBeCut && !isReady) return;
     if (!session.events) sessions.open(id).then(() => sendNext(id), showError);
-    else if (mayBeCut && isCutOff(session)) void takeUpAgain(id);
+    else if (mayBeCut && canGoOn(session)) void takeUpAgain(id);
     else if (isReady && !hasLastingFailure(session)) void sendFirstQueued(id);
   }
   runs.ends.add(sendNext);

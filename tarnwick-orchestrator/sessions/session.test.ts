@@ -220,7 +220,7 @@ test("a cancelled run takes its commands along, and the session can go on", asyn
 
 test("words sent while the agent works reach it before it ends", async () => {
   await start((body, index) => {
-    if (index === 0) return { text: "Working on the first thing.", delayMs: 40 };
+    if (index === 0) return { text: "Working on the first thing.", delayMs: 300 };
     return { text: `You said: ${String(body.messages.at(-1)?.content)}` };
   });
   const id = await client.createSession("First", folders.root);

@@ -114,10 +114,16 @@ test("a server whose list knows the key by another name isn't taken for one that
 });
 
 test.each([
-  "https://me.openai.azure.com",
-  "https://me.openai.azure.com/openai/deployments/gpt/chat/completions?api-version=2025-01-01",
-  "https://me.services.ai.azure.com/openai/v1/",
-])("%s, as its portal shows it, leads to the common interface", async (url) => {
+  ["https://me.openai.azure.com", "/openai/v1"],
+  [
+    "https://me.openai.azure.com/openai/deployments/gpt/chat/completions?api-version=2025-01-01",
+    "/openai/v1",
+  ],
+  ["https://me.services.ai.azure.com/openai/v1/", "/openai/v1"],
+  ["https://openrouter.ai", "/api/v1"],
+  ["https://openrouter.ai/api/v1", "/api/v1"],
+  ["https://models.example/", "/v1"],
+])("%s, as people know it, leads to the common interface", async (url, path) => {
   const asked: string[] = [];
   vi.stubGlobal("fetch", async (address: URL) => {
     asked.push(address.href);
@@ -125,7 +131,7 @@ test.each([
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   await openServerDoor({ url, key: KEY }).models();
-  expect(asked).toEqual([`${new URL(url).origin}/openai/v1/models`]);
+  expect(asked).toEqual([`${new URL(url).origin}${path}/models`]);
 });
 
 test.each(["", "http://models.example"])(

@@ -141,10 +141,21 @@ const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);
 /** Its portal shows the addresses of an older interface, each with a version and a model in it. */
 const AZURE = /\.(openai|cognitiveservices|services\.ai)\.azure\.com$/;
 
+/** Of usual servers that have the interface elsewhere than others: few people type more than the host. */
+const PATHS: Readonly<Record<string, string>> = {
+  "api.fireworks.ai": "/inference/v1",
+  "api.groq.com": "/openai/v1",
+  "api.z.ai": "/api/paas/v4",
+  "dashscope-intl.aliyuncs.com": "/compatible-mode/v1",
+  "dashscope.aliyuncs.com": "/compatible-mode/v1",
+  "generativelanguage.googleapis.com": "/v1beta/openai",
+  "openrouter.ai": "/api/v1",
+};
+
 /** Accepts "http://host:port", with or without "/v1". */
 function normalizeUrl(url: string): string {
   const parsed = new URL(url);
   if (AZURE.test(parsed.hostname)) return `${parsed.origin}/openai/v1`;
   const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
-  return parsed.origin + (path || "/v1");
+  return parsed.origin + (path || (PATHS[parsed.hostname] ?? "/v1"));
 }

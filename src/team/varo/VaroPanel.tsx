@@ -1,4 +1,5 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { usePlace } from "../../app/usePlace.ts";
@@ -24,15 +25,25 @@ export const VaroPanel = () => <Panel key={getAccount()?.email} />;
 function Panel() {
   const { status, settings, answersHere } = useVaroStatus();
   const [tab, setTab] = usePlace(varoTabPlace);
+  const [showsSettings, setShowsSettings] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
   const { device, email_address: address } = status;
   return (
     <div className="varo suite-frame">
-      <SuiteHeader
-        title="VARO"
-        summary="Ask about anything in your workspace. Answers come only from documents you can open, with the sources numbered."
-      />
-      <div className="varo-settings">
+      <div className="varo-head">
+        <SuiteHeader
+          title="VARO"
+          summary="Ask about anything in your workspace. Answers come only from documents you can open, with the sources numbered."
+        />
+        <IconButton
+          icon="settings"
+          label="Settings of VARO"
+          aria-expanded={showsSettings}
+          onClick={() => setShowsSettings(!showsSettings)}
+        />
+      </div>
+      {/* Hidden, it still finds the model that answers on this computer. */}
+      <div className="varo-settings" hidden={!showsSettings && device !== "required"}>
         <VaroHotkeyToggle />
         {address && (
           <p className="suite-hint">

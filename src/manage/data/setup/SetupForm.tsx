@@ -17,7 +17,7 @@ export function SetupForm({ action, disabled, onSubmit, children }: SetupFormPro
   const { busy, run } = useAction();
   return (
     <form
-      className="suite-bar"
+      className="suite-bar data-setup-form"
       onSubmit={(event) => {
         event.preventDefault();
         if (!disabled) void run(onSubmit);

@@ -32,8 +32,8 @@ import { type Settings, servesOneUser } from "./settings.ts";
 import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { type Database, DataInUseError, type Migrations, openDatabase } from "./shared/database.ts";
-import { newHumanCode } from "./shared/ids.ts";
-import { holdLease, leaseHolder, leaseMigrations } from "./shared/lease.ts";
+import { newHumanCode, newId } from "./shared/ids.ts";
+import { holdLease, leaseMigrations, takeLease } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
 import { mayOpen } from "./targets.ts";
@@ -84,7 +84,8 @@ export async function startControlPlane(
   const door = createDoor();
   // Whoever can't have the port must not convert the data of the one that has it.
   const servers = await Promise.all(places.map((place) => listen(door.fetch, place, settings)));
-  const db = await openOnceFree(file, [...sharedTables, ...groupTables]).catch((error) => {
+  const me = newId("proc");
+  const db = await openOnceFree(file, [...sharedTables, ...groupTables], me).catch((error) => {
     for (const server of servers) server.close();
     throw error;
   });
@@ -125,7 +126,7 @@ export async function startControlPlane(
   const services: Services = { ...shared, runs: createCloudRuns(shared) };
   const app = createApp(services);
   const { jobs, clock, files, mail, git } = services;
-  const endBackground = holdLease(db, [jobs, clock, files, mail, git, services.runs]);
+  const endBackground = holdLease(db, me, [jobs, clock, files, mail, git, services.runs]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;
@@ -149,11 +150,15 @@ export async function startControlPlane(
  * The process before this one may still be ending. Two at a time would not hear of each other's live documents and
  * messages.
  */
-async function openOnceFree(file: string | null, migrations: readonly Migrations[]): Promise<Database> {
+async function openOnceFree(
+  file: string | null,
+  migrations: readonly Migrations[],
+  holder: string,
+): Promise<Database> {
   for (const deadline = Date.now() + LONGEST_ENDING_MS; ; await pause(LOOK_AGAIN_MS)) {
     try {
-      const db = openDatabase(file, migrations);
-      const other = leaseHolder(db);
+      const db = openDatabase(file, migrations, { holder });
+      const other = takeLease(db, holder);
       if (!other || other.pid === process.pid) return db;
       db.close();
       throw new DataInUseError(

@@ -3,7 +3,8 @@ import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { HopelessError } from "../../system/hopeless.ts";
-import { leaseHolder } from "./lease.ts";
+import { newId } from "./ids.ts";
+import { takeLease } from "./lease.ts";
 
 /** The one SQLite file. Calls are synchronous and short: no request waits for another one's disk access. */
 export interface Database {
@@ -31,15 +32,22 @@ export class DataInUseError extends Error {}
 const DAMAGES = [11, 26];
 const copyOf = (file: string): string => `${file}.before-update`;
 
-/** `file` null: in memory, for tests. `isExpendable`: no copy is kept when the data are brought up to date. */
+interface OpenOptions {
+  /** No copy is kept when the data are brought up to date. */
+  isExpendable?: boolean;
+  /** In whose name the lease is taken before that. */
+  holder?: string;
+}
+
+/** `file` null: in memory, for tests. */
 export function openDatabase(
   file: string | null,
   migrations: readonly Migrations[],
-  { isExpendable = false } = {},
+  options: OpenOptions = {},
 ): Database {
   if (file) mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   try {
-    return open(file, migrations, isExpendable);
+    return open(file, migrations, options);
   } catch (error) {
     if (!file || !DAMAGES.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
     const copy = copyOf(file);
@@ -64,10 +72,14 @@ export function openReader(file: string): Pick<Database, "all"> {
   };
 }
 
-function open(file: string | null, migrations: readonly Migrations[], isExpendable: boolean): Database {
+function open(
+  file: string | null,
+  migrations: readonly Migrations[],
+  { isExpendable = false, holder = newId("proc") }: OpenOptions,
+): Database {
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
-  connection.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
+  connection.exec("PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;");
   addFunctions(connection);
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {
@@ -123,7 +135,7 @@ function open(file: string | null, migrations: readonly Migrations[], isExpendab
   };
   try {
     if (file && hasToConvert(db, migrations)) {
-      expectNobodyElse(db);
+      keepOthersAway(db, holder);
       if (!isExpendable) keepCopy(db, file);
     }
     db.transaction(() => migrate(connection, db, migrations));
@@ -152,11 +164,11 @@ function hasToConvert(db: Database, migrations: readonly Migrations[]): boolean 
 }
 
 /** An earlier version that is at work would find tables that it doesn't know. */
-function expectNobodyElse(db: Database): void {
-  const holder = hasTable(db, "lease") && leaseHolder(db);
-  if (holder && holder.pid !== process.pid)
+function keepOthersAway(db: Database, me: string): void {
+  const other = hasTable(db, "lease") && takeLease(db, me);
+  if (other && other.pid !== process.pid)
     throw new DataInUseError(
-      `An earlier version of Tarnwick (process ${holder.pid}) still works with this data. End it first.`,
+      `An earlier version of Tarnwick (process ${other.pid}) still works with this data. End it first.`,
     );
 }
 

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { isAlive } from "../../system/processes.ts";
 import type { Database, Migrations } from "./database.ts";
-import { newId } from "./ids.ts";
 
 export const leaseMigrations: Migrations = {
   group: "lease",
@@ -36,28 +35,31 @@ interface Lease {
 }
 
 /** Who is at work on the database: after a crash or a power cut its number may have gone to any other program. */
-export function leaseHolder(db: Database): Lease | undefined {
+function leaseHolder(db: Database): Lease | undefined {
   const found = db.get<Lease>("SELECT * FROM lease");
   return found && isAlive(found.pid) && Date.now() - found.seen_at <= SILENT_MS ? found : undefined;
+}
+
+/** Takes or renews it. Answers who has it instead. */
+export function takeLease(db: Database, me: string): Lease | null {
+  return db.transaction(() => {
+    const found = leaseHolder(db);
+    if (found && found.holder !== me) return found;
+    db.run("INSERT OR REPLACE INTO lease VALUES (1, ?, ?, ?)", me, process.pid, Date.now());
+    return null;
+  });
 }
 
 /**
  * Lets background work run in one process only: an application that is started again may meet the control plane of
  * the one before it, which hasn't ended yet. Answers how to end the work and hand it on.
  */
-export function holdLease(db: Database, work: readonly Background[]): () => Promise<void> {
-  const me = newId("proc");
+export function holdLease(db: Database, me: string, work: readonly Background[]): () => Promise<void> {
   let isHeld = false;
   let timer: NodeJS.Timeout;
-  const takeOrRenew = () =>
-    db.transaction(() => {
-      const isFree = (leaseHolder(db)?.holder ?? me) === me;
-      if (isFree) db.run("INSERT OR REPLACE INTO lease VALUES (1, ?, ?, ?)", me, process.pid, Date.now());
-      return isFree;
-    });
   const check = () => {
     const had = isHeld;
-    isHeld = takeOrRenew();
+    isHeld = takeLease(db, me) === null;
     if (isHeld && !had) for (const part of work) part.begin();
     if (!isHeld && had) for (const part of work) void part.pause();
     timer = setTimeout(check, isHeld ? RENEW_MS : TRY_AGAIN_MS);

@@ -106,15 +106,14 @@ trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 names="$GIT_INDEX_FILE.names"
 # git is told to take some for unchanged, or to leave them alone, yet a restore overwrites them.
-git ls-files -v -z | tr '\\n\\000' '\\000\\n' >"$names.flags"
+git ls-files -v -z | tr '\\n\\000' '\\000\\n' | LC_ALL=C sed -n '/^[a-zS] /p' >"$names.unwatched"
 watch_again() {
-  LC_ALL=C sed -n "s/^$1 //p" <"$names.flags" | tr '\\n\\000' '\\000\\n' >"$names.unwatched"
-  [ ! -s "$names.unwatched" ] || git update-index "$2" -z --stdin <"$names.unwatched"
+  LC_ALL=C sed -n "s/^$1 //p" <"$names.unwatched" | tr '\\n\\000' '\\000\\n' | git update-index "$2" -z --stdin
 }
-watch_again '[a-z]' --no-assume-unchanged || exit 1
-# In a sparse checkout these aren't there.
-if LC_ALL=C grep -q '^[Ss] ' "$names.flags" && [ "$(git config --bool core.sparseCheckout)" != true ]; then
-  watch_again '[Ss]' --no-skip-worktree || exit 1
+if [ -s "$names.unwatched" ]; then
+  watch_again '[a-z]' --no-assume-unchanged || exit 1
+  # In a sparse checkout these aren't there.
+  [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
 fi
 # Looks through the folders while git reads what has changed.
 git ls-files --others --exclude-standard -z >"$names" & looking=$!

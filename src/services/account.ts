@@ -91,7 +91,7 @@ export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): 
   });
   // Nobody could end it later: it is forgotten here, mostly for one on another server.
   const formerToken = tokenOf(former);
-  if (former && formerToken) void endSignIn(formerToken, serverOf(former));
+  if (former && formerToken && formerToken !== tokenOf(record)) void endSignIn(formerToken, serverOf(former));
   syncModelAuth();
   return record;
 }

@@ -10,7 +10,7 @@ import {
 } from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { accountFromLogin } from "../../services/account.ts";
+import { actAs } from "../../services/testing/actAs.ts";
 import { CalendarWeek } from "./CalendarWeek.tsx";
 import { NewMeetingForm } from "./NewMeetingForm.tsx";
 import {
@@ -38,7 +38,7 @@ afterAll(() => cloud.close());
 afterEach(cleanup);
 
 function showWeek(who: TestAccount) {
-  accountFromLogin({ access_token: who.apiToken }, { email: who.account.email });
+  actAs(who);
   return render(
     <QueryClientProvider client={new QueryClient()}>
       <CalendarWeek />

@@ -2,9 +2,7 @@
 import { vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
 import { startTeam } from "../../../tarnwick-control-plane/testing/team.ts";
-import type { TestAccount } from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { accountFromLogin } from "../../services/account.ts";
 
 /** All that were opened. */
 export const sockets: NodeSocket[] = [];
@@ -27,5 +25,4 @@ export async function startPeople() {
   return { cloud, ada, bob };
 }
 
-export const signIn = ({ apiToken, account }: TestAccount) =>
-  accountFromLogin({ access_token: apiToken }, { email: account.email });
+export { actAs as signIn } from "../../services/testing/actAs.ts";

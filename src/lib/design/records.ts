@@ -72,7 +72,11 @@ export interface Board {
 export type BoardSummary = Pick<Board, "id" | "title" | "width" | "height" | "visibility"> & {
   layers: number;
 };
-export type BoardTemplate = Pick<Board, "id" | "width" | "height"> & { name: string };
+export interface BoardTemplate extends Pick<Board, "id" | "width" | "height"> {
+  name: string;
+  /** What a new board of it looks like. */
+  drawn?: Pick<Board, "background" | "nodes">;
+}
 
 export interface FlowNode {
   id: string;

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
-import type { Board, BrandCheckResult } from "../../../src/lib/design/records.ts";
+import type { Board, BoardTemplate, BrandCheckResult } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { whileSignedIn } from "../../accounts/session.ts";
 import { mountComments } from "../../comments/routes.ts";
@@ -95,7 +95,12 @@ export const boardsPart: Group = {
 
     app.get("/v1/design/templates", (c) => {
       const own = listTemplateBoards(db, c.var.account);
-      const templates = TEMPLATES.map(({ id, name, width, height }) => ({ id, name, width, height }));
+      const kit = defaultKit(db, c.var.account);
+      const templates = TEMPLATES.map((template): BoardTemplate => {
+        const { id, name, width, height } = template;
+        const { background, nodes } = drawTemplate(template, kit);
+        return { id, name, width, height, drawn: { background, nodes } };
+      });
       return c.json({ templates: [...templates, ...own] });
     });
     app.get("/v1/design/agents", (c) => c.json({ agents: listPersonas() }));

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
@@ -15,6 +15,7 @@ import {
   listBoards,
   listBoardTemplates,
 } from "../client.ts";
+import { boardToSvg } from "../export/svg.ts";
 import { BriefForm } from "./BriefForm.tsx";
 import "./boardList.css";
 
@@ -91,14 +92,23 @@ interface TemplateButtonProps {
   onClick(): void;
 }
 
-const TemplateButton = ({ template: { name, width, height }, ...rest }: TemplateButtonProps) => (
-  <button type="button" {...rest}>
-    <span className="board-shape">
-      <span style={{ aspectRatio: `${width} / ${height}`, [width > height ? "width" : "height"]: "100%" }} />
-    </span>
-    <strong>{name}</strong>
-    <span className="suite-hint">
-      {width} × {height}
-    </span>
-  </button>
-);
+function TemplateButton({ template, ...rest }: TemplateButtonProps) {
+  const { name, width, height, drawn } = template;
+  const picture = useMemo(
+    () =>
+      drawn && `data:image/svg+xml,${encodeURIComponent(boardToSvg({ width, height, ...drawn }, new Map()))}`,
+    [drawn, width, height],
+  );
+  const shape = { aspectRatio: `${width} / ${height}`, [width > height ? "width" : "height"]: "100%" };
+  return (
+    <button type="button" {...rest}>
+      <span className="board-shape">
+        {picture ? <img src={picture} alt="" style={shape} /> : <span style={shape} />}
+      </span>
+      <strong>{name}</strong>
+      <span className="suite-hint">
+        {width} × {height}
+      </span>
+    </button>
+  );
+}

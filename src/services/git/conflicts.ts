@@ -201,8 +201,12 @@ export const abortMerge = (root?: string): Promise<GitActionResult> => leave("me
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
   continueWith("git commit 2>&1", root);
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
-export const continueRebase = async (root?: string): Promise<GitActionResult> =>
-  continueWith(`git ${(await appliesPatches(root)) ? "am" : "rebase"} --continue 2>&1`, root);
+export async function continueRebase(root?: string): Promise<GitActionResult> {
+  if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);
+  // git takes every change that isn't staged for a conflict that isn't resolved.
+  const act = () => continueWith("git rebase --continue 2>&1", root);
+  return keepOwnChanges(await listUnstaged(root), root, act);
+}
 
 export type PickOperation = "cherry-pick" | "revert";
 const PICK_HEAD = { "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" };

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
@@ -9,6 +9,7 @@ import {
   abortRebase,
   continueMerge,
   continueRebase,
+  markResolved,
   resolveConflictWithSide,
   skipOperation,
 } from "./conflicts.ts";
@@ -146,4 +147,46 @@ it("keeps in a stash what doesn't fit after a rebase was aborted", async () => {
   expect(git(root, "status", "--short")).toBe("");
   expect(git(root, "branch", "--show-current")).toBe("task\n");
   expect(git(root, "show", "stash@{0}:b.txt")).toBe("mine\n");
+});
+
+it("goes through a rebase with changes beside it, conflict by conflict", async () => {
+  const root = createRepository(workspace, "beside all", {
+    "a.txt": "base\n",
+    "own é.txt": "1\n",
+    "gone.txt": "1\n",
+  });
+  const commit = (text: string) => {
+    writeFiles(root, { "a.txt": `${text}\n` });
+    git(root, "commit", "-qam", text);
+  };
+  git(root, "checkout", "-qb", "task");
+  for (const text of ["one", "two", "three"]) commit(text);
+  git(root, "checkout", "-q", "main");
+  commit("main");
+  git(root, "checkout", "-q", "task");
+  expect(() => git(root, "rebase", "main")).toThrow();
+  writeFiles(root, { "own é.txt": "mine\n" });
+  rmSync(path.join(root, "gone.txt"));
+  const own = [" D gone.txt", " M own é.txt"];
+  const resolve = async () => {
+    writeFiles(root, { "a.txt": "both\n" });
+    expect(await markResolved("a.txt", root)).toEqual(ok);
+  };
+  for (const step of [continueRebase, (at: string) => skipOperation("rebase", at)]) {
+    await resolve();
+    expect((await step(root)).output).not.toContain("Stashes");
+    expect(await changesOf(root)).toEqual(["UU a.txt", ...own]);
+    expect(git(root, "stash", "list")).toBe("");
+  }
+  await resolveConflictWithSide("a.txt", "theirs", root);
+  expect(await continueRebase(root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ operation: null });
+  expect(await changesOf(root)).toEqual(own);
+  expect(git(root, "log", "--format=%s", "--name-only", "main..").split("\n").filter(Boolean)).toEqual([
+    "three",
+    "a.txt",
+    "one",
+    "a.txt",
+  ]);
+  expect(git(root, "stash", "list")).toBe("");
 });

@@ -1,7 +1,11 @@
 import { expect, it } from "vitest";
-import { conflictPlaces, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
+import { conflictPlaces, hasConflictMarkers, linesToDrop } from "./conflictMarkers.ts";
 
 const text = (...lines: string[]) => lines.join("\n");
+function resolveConflictMarkers(...args: Parameters<typeof linesToDrop>): string {
+  const dropped = linesToDrop(...args);
+  return text(...args[0].split("\n").filter((_, index) => !dropped.includes(index)));
+}
 const CONFLICT = text("a", "<<<<<<< HEAD", "ours", "=======", "theirs", ">>>>>>> other", "z", "");
 
 it.each([

@@ -19,48 +19,43 @@ interface Sides {
 }
 
 /**
- * Resolves every marked place in the same way. A place whose end is missing, or whose middle can't be told, stays as
- * it is, marks and all, so that no line is lost. `sides` are the whole texts of both.
+ * The lines, from 0, that go when every marked place is resolved in the same way. A place whose end is missing, or whose
+ * middle can't be told, stays as it is, marks and all, so that no line is lost. `sides` are the whole texts of both.
  */
-export function resolveConflictMarkers(text: string, choice: ConflictChoice, sides?: Sides): string {
-  const { open, close } = marksOf(sides?.markSize);
-  const output: string[] = [];
-  /** The place that has begun, from its first mark on. */
-  let place: string[] = [];
-  for (const line of text.split("\n")) {
-    if (open.test(line)) {
-      output.push(...place);
-      place = [line];
-    } else if (place.length === 0) {
-      output.push(line);
-    } else {
-      place.push(line);
-      if (!close.test(line)) continue;
-      output.push(...(resolvePlace(place, choice, sides) ?? place));
-      place = [];
-    }
-  }
-  return [...output, ...place].join("\n");
+export function linesToDrop(text: string, choice: ConflictChoice, sides?: Sides): number[] {
+  const lines = text.split("\n");
+  return conflictPlaces(text, sides?.markSize).flatMap(([from, to]) => {
+    const isKept = keptInPlace(lines.slice(from, to - 1), choice, sides);
+    if (!isKept) return [];
+    const between = Array.from({ length: to - from - 1 }, (_, index) => index);
+    return [from - 1, ...between.filter((index) => !isKept(index)).map((index) => from + index), to - 1];
+  });
 }
 
 const holdsLines = (text: string, lines: readonly string[]) =>
   lines.length === 0 || `\n${text}\n`.includes(`\n${lines.join("\n")}\n`);
 
-function resolvePlace(place: readonly string[], choice: ConflictChoice, sides?: Sides): string[] | null {
+/** `lines`: those between the first and the last mark. */
+function keptInPlace(
+  lines: readonly string[],
+  choice: ConflictChoice,
+  sides?: Sides,
+): ((index: number) => boolean) | null {
   const { base: baseMark, middle: middleMark } = marksOf(sides?.markSize);
-  const lines = place.slice(1, -1);
   const splits = lines.flatMap((line, middle) => {
     if (!middleMark.test(line)) return [];
-    const before = lines.slice(0, middle);
-    const base = before.findIndex((other) => baseMark.test(other));
-    return [{ current: base === -1 ? before : before.slice(0, base), incoming: lines.slice(middle + 1) }];
+    const base = lines.findIndex((other) => baseMark.test(other));
+    return [{ middle, currentEnd: base === -1 || base > middle ? middle : base }];
   });
   // One side may hold such a line itself.
-  const fits = ({ current, incoming }: (typeof splits)[number]) =>
-    sides !== undefined && holdsLines(sides.ours, current) && holdsLines(sides.theirs, incoming);
+  const fits = ({ middle, currentEnd }: (typeof splits)[number]) =>
+    sides !== undefined &&
+    holdsLines(sides.ours, lines.slice(0, currentEnd)) &&
+    holdsLines(sides.theirs, lines.slice(middle + 1));
   const split = splits.length === 1 ? splits[0] : splits.find(fits);
   if (!split) return null;
-  return [...(choice === "incoming" ? [] : split.current), ...(choice === "current" ? [] : split.incoming)];
+  return (index) =>
+    (choice !== "incoming" && index < split.currentEnd) || (choice !== "current" && index > split.middle);
 }
 
 /** First and last line of each marked place, from 1. */

@@ -28,6 +28,24 @@ it("ends a file as the side does that was taken", async () => {
   }
 });
 
+it("leaves each line its own end", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const { LineEnds } = await import("../../app/documents/lineEnds.ts");
+  const sides = { ours: "a\no\rp\n", theirs: "a\nt\n", markSize: 7 };
+  const text = "a\r\n<<<<<<< HEAD\no\rp\r\n=======\nt\r\n>>>>>>> other\nb\r\nc\n";
+  for (const [choice, result] of [
+    ["current", "a\r\no\rp\r\nb\r\nc\n"],
+    ["incoming", "a\r\nt\r\nb\r\nc\n"],
+    ["both", "a\r\no\rp\r\nt\r\nb\r\nc\n"],
+  ] as const) {
+    const model = editor.createModel(text);
+    const ends = new LineEnds(model, text);
+    resolveInModel(model, choice, sides);
+    expect(ends.text).toBe(result);
+    model.dispose();
+  }
+});
+
 it("knows what somebody has put right, in part or not yet saved, from what git wrote", async () => {
   const { isResolvedByHand, listWithoutMarks } = await import("./resolvedByHand.ts");
   const { openDocument } = await import("../../app/documents/documents.ts");

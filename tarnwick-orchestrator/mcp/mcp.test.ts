@@ -444,6 +444,10 @@ test("a server ends with its folder, and when no file names it any more", async 
   mkdirSync(gone.root);
   await vi.waitFor(() => expect(runs(gone.pid)).toBe(false));
   expect(runs(kept.pid)).toBe(true);
+  // Somebody is typing.
+  writeFileSync(path.join(home, ".tarnwick/mcp.json"), '{ "mcpServers": {');
+  await runtime.list(kept.root);
+  expect(runtime.toolsNow(kept.root)).not.toEqual([]);
   writeConfig(home, ".tarnwick/mcp.json", {});
   await vi.waitFor(() => expect(runs(kept.pid)).toBe(false));
 });

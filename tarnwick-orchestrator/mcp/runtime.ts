@@ -116,7 +116,7 @@ export class McpRuntime {
 
   async list(root: string): Promise<McpServerStatus[]> {
     const servers = await loadServers(root);
-    this.#dropRemoved(root, servers);
+    await this.#dropRemoved(root);
     return Promise.all(servers.map((server) => this.#status(server, root)));
   }
 
@@ -140,8 +140,7 @@ export class McpRuntime {
   async reload(root: string): Promise<McpServerStatus[]> {
     const concerned = () =>
       [...this.#running.values()].filter((running) => projectOf(running.root) === projectOf(root));
-    for (const place of new Set(concerned().map((running) => running.root)))
-      this.#dropRemoved(place, await loadServers(place));
+    for (const place of new Set(concerned().map((running) => running.root))) await this.#dropRemoved(place);
     for (const running of concerned()) {
       running.lateBecause = undefined;
       running.connection.restart();
@@ -338,7 +337,7 @@ export class McpRuntime {
       const folder = await folderId(root);
       for (const [key, running] of this.#running)
         if (running.root === root && running.folder !== folder) void this.#stopKey(key);
-      if (folder && (await areServersKnown(root))) this.#dropRemoved(root, await loadServers(root));
+      if (folder) await this.#dropRemoved(root);
     }
     if (this.#running.size > 0) return;
     clearInterval(this.#looking);
@@ -389,8 +388,9 @@ export class McpRuntime {
     return server;
   }
 
-  #dropRemoved(root: string, servers: readonly ConfiguredServer[]): void {
-    const kept = new Set(servers.map(({ name }) => this.#key(root, name)));
+  async #dropRemoved(root: string): Promise<void> {
+    if (!(await areServersKnown(root))) return;
+    const kept = new Set((await loadServers(root)).map(({ name }) => this.#key(root, name)));
     for (const key of this.#running.keys()) {
       if (key.startsWith(this.#key(root, "")) && !kept.has(key)) void this.#stopKey(key);
     }

@@ -172,6 +172,8 @@ export interface ExecRequest {
    * the repository's settings don't have git start programs of their own.
    */
   untrusted?: boolean;
+  /** A folder around it that the user does trust: its own repository isn't asked about. */
+  trustedAbove?: string;
   /** The command may have git run hooks, which then count as well. */
   runsHooks?: boolean;
   /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */

@@ -75,6 +75,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   tty: z.boolean().default(false),
   stream: z.boolean().default(false),
   untrusted: z.boolean().default(false),
+  trustedAbove: z.string().default(""),
   runsHooks: z.boolean().default(false),
   changesFiles: z.boolean().default(false),
 });
@@ -226,12 +227,12 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
   });
 
   routes.get("/git-programs", async (context) => {
-    const { root = "", hooks } = context.req.query();
-    return context.json(await findGitPrograms(roots.resolve(root), hooks === "1"));
+    const { root = "", hooks, above } = context.req.query();
+    return context.json(await findGitPrograms(roots.resolve(root), hooks === "1", above));
   });
 
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty, stream, untrusted, runsHooks, changesFiles } = await readBody(
+    const { cmd, cwd, root, tty, stream, untrusted, trustedAbove, runsHooks, changesFiles } = await readBody(
       context,
       execBody,
     );
@@ -239,7 +240,7 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
     const folder = roots.resolveFolder(root, cwd);
-    const programs = untrusted ? await findGitPrograms(folder, runsHooks) : [];
+    const programs = untrusted ? await findGitPrograms(folder, runsHooks, trustedAbove) : [];
     if (programs.length > 0) {
       const stderr = `These settings and hooks of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);

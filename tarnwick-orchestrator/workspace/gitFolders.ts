@@ -64,16 +64,11 @@ export function gitFolderIn(top: string): GitFolder | null {
     : null;
 }
 
-/** Whatever git might take for records of a repository there. */
-export function gitFoldersAt(folder: string): GitFolder[] {
-  const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
-  return here.filter((found) => found !== null);
-}
-
-/** The same from the folder upwards; git may pass some of them over. */
+/** From the folder upwards, whatever git might take for its records; it may pass some of them over. */
 export function gitFoldersAbove(folder: string): GitFolder[] {
   const above = path.dirname(folder);
-  return [...gitFoldersAt(folder), ...(above === folder ? [] : gitFoldersAbove(above))];
+  const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
+  return [...here.filter((found) => found !== null), ...(above === folder ? [] : gitFoldersAbove(above))];
 }
 
 /** The records of submodules, whose names may hold slashes. */

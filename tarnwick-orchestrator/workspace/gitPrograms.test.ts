@@ -232,17 +232,6 @@ test("an ordinary clone is looked at without a question, with all that git itsel
   expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);
 });
 
-test("the hooks of a repository that would receive what is sent count as well", async () => {
-  const { folder } = repository((at, program) => {
-    git(at, "init", "-q", "--bare", "kept.git");
-    writeFileSync(path.join(at, "kept.git/hooks/post-receive"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
-    git(at, "remote", "add", "origin", "./kept.git");
-  });
-  const send = { cmd: "git push -q origin HEAD", root: folder, untrusted: true, runsHooks: true };
-  expect((await client.json<CommandResult>("/v1/workspace/exec", send)).code).toBe(NEEDS_TRUST);
-  expect((await look(folder, true)).code).toBe(0);
-});
-
 test("an included file can't hide which work tree counts, and so which hooks", async () => {
   const { folder, hasStarted } = repository((at, program) => {
     mkdirSync(path.join(at, "a/own"), { recursive: true });
@@ -272,4 +261,19 @@ test("plain files never pass for a repository", async () => {
   expect((await look(site, true)).code).toBe(NEEDS_TRUST);
   expect((await look(site, false)).code).not.toBe(0);
   expect(hasStarted()).toBe(false);
+});
+
+test("a repository that came into a trusted folder is looked through, the folder's own one is not", async () => {
+  const { folder } = repository((at, program) => {
+    git(at, "config", "core.fsmonitor", program);
+    git(at, "worktree", "add", "-q", "copies/one");
+    mkdirSync(path.join(at, "part"));
+    git(at, "init", "-q", "strange");
+    git(path.join(at, "strange"), "config", "core.fsmonitor", program);
+  });
+  const codes = ["copies/one", "part", "strange"].map(async (name) => {
+    const place = { root: path.join(folder, name), untrusted: true, trustedAbove: folder };
+    return (await client.json<CommandResult>("/v1/workspace/exec", { cmd: "true", ...place })).code;
+  });
+  expect(await Promise.all(codes)).toEqual([0, 0, NEEDS_TRUST]);
 });

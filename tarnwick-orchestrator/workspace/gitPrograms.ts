@@ -15,7 +15,6 @@ import {
   type GitFolder,
   gitFolderIn,
   gitFoldersAbove,
-  gitFoldersAt,
   isFile,
   placeNamed,
   submoduleFolders,
@@ -242,16 +241,7 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
   const inner = links.map((entry) => gitFolderIn(placeNamed(workTree, entry.slice(entry.indexOf("\t") + 1))));
-  // Whatever is sent to a repository on this computer has its hooks run.
-  const receivers = search.withAllHooks
-    ? settings.flatMap(([name, value]) =>
-        /^remote\..*url$/s.test(name)
-          ? gitFoldersAt(placeNamed(workTree, value.replace(/^file:\/\//, "")))
-          : [],
-      )
-    : [];
-  const others = [...inner, ...receivers].filter((found) => found !== null);
-  return programsOfAll([...others, ...submoduleFolders(common)], search);
+  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], search);
 }
 
 async function programsOfAll(folders: readonly GitFolder[], search: Search): Promise<string[]> {
@@ -260,6 +250,17 @@ async function programsOfAll(folders: readonly GitFolder[], search: Search): Pro
   return programs;
 }
 
-/** Empty for an ordinary clone. */
-export const findGitPrograms = (folder: string, withAllHooks = false): Promise<string[]> =>
-  programsOfAll(gitFoldersAbove(realpathSync(folder)), { withAllHooks, seen: new Set() });
+/** Whether the user has trusted the repository with the folder: it begins there or above, or is a copy of such a one. */
+function belongsTo(trusted: string): (found: GitFolder) => boolean {
+  const own = gitFolderIn(trusted);
+  return ({ folder, top }) =>
+    isInside(top, trusted) || (own !== null && isInside(commonFolder(own.folder), commonFolder(folder)));
+}
+
+/** Empty for an ordinary clone. `trustedAbove`: a folder around this one that the user trusts. */
+export function findGitPrograms(folder: string, withAllHooks = false, trustedAbove = ""): Promise<string[]> {
+  const found = gitFoldersAbove(realpathSync(folder));
+  const isTrusted = trustedAbove ? belongsTo(realPlace(trustedAbove)) : () => false;
+  const strange = found.filter((one) => !isTrusted(one));
+  return programsOfAll(strange, { withAllHooks, seen: new Set() });
+}

@@ -1,7 +1,7 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
-import { isTrustedRoot, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
+import { mayRunGitPrograms, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import { hasUntrustedHooks } from "./hooksFile.ts";
@@ -19,7 +19,7 @@ const asked = createLocalStore<string[]>({
 
 /** Why only the missing trust keeps the folder from starting programs by itself; null when nothing would start. */
 async function reasonToAsk(root: string): Promise<string | null> {
-  if (isTrustedRoot(root)) return null;
+  if (mayRunGitPrograms(root)) return null;
   if (await hasUntrustedHooks(root)) return HOOKS;
   return (await listGitPrograms(root).catch(() => [])).length > 0 ? "" : null;
 }

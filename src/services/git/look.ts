@@ -2,7 +2,7 @@
 import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
 import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { exec } from "../orchestrator/workspace.ts";
-import { askToTrust, isTrustedRoot, mayUseSignIns } from "../workspace/folderTrust.ts";
+import { askToTrust, mayRunGitPrograms, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 /** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */
@@ -32,7 +32,7 @@ export async function runScript(
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
-    const untrusted = !isTrustedRoot(at);
+    const untrusted = !mayRunGitPrograms(at);
     const result = await exec(script, "", at, {
       untrusted,
       // Those of a clone were put there by the user's own tools.

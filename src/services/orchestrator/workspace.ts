@@ -1,3 +1,4 @@
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import {
   type CommandResult,
   type ExecRequest,
@@ -7,6 +8,7 @@ import {
   type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
+import { trustedAbove } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { onceStarted, serviceFor } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
@@ -178,7 +180,11 @@ export async function exec(
     cwd,
     root: effectiveRoot(root),
     tty,
-    ...(untrusted && { untrusted, ...(runsHooks && { runsHooks }) }),
+    ...(untrusted && {
+      untrusted,
+      trustedAbove: pathOnHost(trustedAbove(effectiveRoot(root))),
+      ...(runsHooks && { runsHooks }),
+    }),
     ...(changesFiles && { changesFiles }),
     ...(onOutput && { stream: true }),
   };
@@ -222,11 +228,12 @@ export async function listGitPrograms(root: string, withHooks = false): Promise<
   if (!root || isVirtualRoot(root)) return [];
   await foldersKnown();
   const service = serviceFor(root);
-  const reply = await callService(
-    `/v1/workspace/git-programs?root=${encodeURIComponent(service.root)}${withHooks ? "&hooks=1" : ""}`,
-    {},
-    service.base,
-  );
+  const query = new URLSearchParams({
+    root: service.root,
+    above: pathOnHost(trustedAbove(root)),
+    ...(withHooks && { hooks: "1" }),
+  });
+  const reply = await callService(`/v1/workspace/git-programs?${query}`, {}, service.base);
   expectOk("listGitPrograms", reply);
   return (await reply.json()) as string[];
 }

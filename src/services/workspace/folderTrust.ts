@@ -39,9 +39,17 @@ function liesIn(folder: string, entries: readonly string[]): boolean {
 
 export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTrustedRoots());
 
-/** Only a folder around it was trusted, perhaps long before this one came there. */
-export const isTrustedFromAbove = (folder: string): boolean =>
-  isTrustedRoot(folder) && !loadTrustedRoots().includes(withoutSlashes(folder));
+/** The folder around it that was trusted, perhaps long before this one came there; "" where it was trusted itself. */
+export function trustedAbove(folder: string): string {
+  const around = loadTrustedRoots().filter((entry) => liesIn(folder, [entry]));
+  if (around.includes(withoutSlashes(folder))) return "";
+  return around.reduce((nearest, entry) => (entry.length > nearest.length ? entry : nearest), "");
+}
+export const isTrustedFromAbove = (folder: string): boolean => trustedAbove(folder) !== "";
+
+/** Also of a repository that has come into a trusted folder, git's settings may be a stranger's. */
+export const mayRunGitPrograms = (folder: string): boolean =>
+  isTrustedRoot(folder) && !isTrustedFromAbove(folder);
 
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());

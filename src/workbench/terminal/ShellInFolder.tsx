@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { onceStarted } from "../../services/orchestrator/index.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
-import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
+import { mayRunGitPrograms, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
 
 type State = "looks" | "waits" | "runs";
@@ -18,14 +18,14 @@ interface Props extends ComponentProps<typeof PtyTerminal> {
  * programs that its settings name.
  */
 export function ShellInFolder({ folder, ...terminal }: Props) {
-  const [state, setState] = useState<State>(() => (!folder || isTrustedRoot(folder) ? "runs" : "looks"));
+  const [state, setState] = useState<State>(() => (!folder || mayRunGitPrograms(folder) ? "runs" : "looks"));
   const runs = state === "runs";
   useEffect(() => {
     if (runs) return;
     let isOver = false;
     const look = async () => {
       const isSafe =
-        isTrustedRoot(folder) ||
+        mayRunGitPrograms(folder) ||
         (await onceStarted(() => listGitPrograms(folder)).then(
           (programs) => programs.length === 0,
           () => false,

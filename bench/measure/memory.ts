@@ -66,7 +66,9 @@ export async function measureMemory(page: Page, shell: number): Promise<Map<stri
     const command = fileOf(pid, "cmdline");
     const known = NAMES.find(([pattern]) => pattern.test(command))?.[1];
     const name = pid === shell ? "shell" : (known ?? "local service");
-    const kilobytes = Number(/^Pss:\s+(\d+)/m.exec(fileOf(pid, "smaps_rollup"))?.[1] ?? 0);
+    // Without the programs' own files: their share shrinks and grows with whatever else runs them on this machine.
+    const own = fileOf(pid, "smaps_rollup").matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm);
+    const kilobytes = [...own].reduce((sum, [, size]) => sum + Number(size), 0);
     sizes.set(name, (sizes.get(name) ?? 0) + kilobytes / 1024);
   }
   return sizes;

@@ -86,5 +86,6 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   writeFiles(root, { ".gitattributes": "long.* conflict-marker-size=14\n" });
   expect(await listWithoutMarks(["../../long.txt"], part)).toEqual([]);
   writeFiles(root, { "lock.json": "line\n".repeat(300_000) });
-  expect(await listWithoutMarks([beside, "../../lock.json"], part)).toEqual([beside, "../../lock.json"]);
+  const settled = [beside, "../../lock.json", "../../deleted.txt"];
+  expect(await listWithoutMarks([...settled, "../../packages"], part)).toEqual(settled);
 });

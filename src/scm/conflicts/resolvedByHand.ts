@@ -1,16 +1,19 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { getConflictVersions, getMarkSizes, isAsMerged } from "../../services/git/conflicts.ts";
-import { readFile, readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
+import { readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
-/** The texts without marks. */
+/** The texts without marks. A file that the user has deleted holds none either. */
 export async function listWithoutMarks(paths: readonly string[], root: string): Promise<string[]> {
   const files = await readFiles(paths, root);
   // Large ones are left out there, as the lock files of package managers are.
   const left = paths.filter((path) => !files.some((file) => file.path === path));
-  for (const read of await Promise.allSettled(left.map((path) => readFile(path, root))))
-    if (read.status === "fulfilled") files.push(read.value);
+  const read = await Promise.allSettled(left.map((path) => readFileIfExists(path, root)));
+  for (const [index, path] of left.entries()) {
+    const text = read[index];
+    if (text?.status === "fulfilled") files.push({ path, content: text.value ?? "" });
+  }
   const names = files.map(({ path }) => path);
   const sizes = await getMarkSizes(names, root);
   return names.filter((_, index) => conflictPlaces(files[index]?.content ?? "", sizes[index]).length === 0);

@@ -2,9 +2,9 @@
  * Shell commands that the user keeps at hand: those of a project in a file that travels with it, the user's
  * own in the page's storage.
  */
-import { projectOf } from "../lib/agentWorktrees.ts";
 import { createListeners } from "../lib/listeners.ts";
 import type { CommandResult } from "../lib/orchestratorApi.ts";
+import { placeOfProjectFile } from "../services/configFiles.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { changeFile, readFileIfExists } from "../services/orchestrator/index.ts";
 import { runUserCommand } from "../services/userCommands.ts";
@@ -66,11 +66,8 @@ function workspaceTasksIn(text: string | null): SavedTask[] {
   throw new Error(`${WORKSPACE_TASKS_FILE} is not a list of tasks, so it was left as it is. Mend it first.`);
 }
 
-/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
-async function tasksPlace(root = getWorkspaceRoot()): Promise<string> {
-  const hasOwn = projectOf(root) === root || (await readFileIfExists(WORKSPACE_TASKS_FILE, root)) !== null;
-  return hasOwn ? root : projectOf(root);
-}
+const tasksPlace = async (root = getWorkspaceRoot()): Promise<string> =>
+  placeOfProjectFile(WORKSPACE_TASKS_FILE, root);
 
 async function changeWorkspaceTasks(
   root: string | undefined,

@@ -2,10 +2,11 @@
  * Configuration that a user keeps in the home folder and a project in its own: the same file name in the
  * application's folder and in the one that another editor uses.
  */
+import { projectOf } from "../lib/agentWorktrees.ts";
 import type { UserFsEntry } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { isVirtualRoot } from "./orchestrator/virtualFiles.ts";
-import { listTree, readFile } from "./orchestrator/workspace.ts";
+import { listTree, readFile, readFileIfExists } from "./orchestrator/workspace.ts";
 
 export type ConfigSource = "user" | "project";
 export interface ConfigFile {
@@ -27,6 +28,12 @@ async function readUserFile(path: string): Promise<ConfigFile | null> {
 async function readProjectFile(path: string, root?: string): Promise<ConfigFile | null> {
   const file = await readFile(path, root).catch(() => null);
   return typeof file?.content === "string" ? { source: "project", path, text: file.content } : null;
+}
+
+/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
+export async function placeOfProjectFile(path: string, root: string): Promise<string> {
+  const hasOwn = projectOf(root) === root || (await readFileIfExists(path, root)) !== null;
+  return hasOwn ? root : projectOf(root);
 }
 
 /** All at once, in the order of the requests; what is missing or can't be read is left out. */

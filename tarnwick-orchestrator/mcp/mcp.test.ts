@@ -186,6 +186,13 @@ test("a server that was accepted in one folder is asked about in another that na
   expect(await stateIn("up/inner")).toBe("disabled");
   expect(existsSync(path.join(folders.base, "started"))).toBe(false);
   expect(await stateIn("up/.tarnwick/worktrees/an-agents-copy")).not.toBe("disabled");
+  // Nothing of it is committed yet.
+  const copy = path.join(folders.root, "up/.tarnwick/worktrees/new");
+  mkdirSync(copy);
+  await client.send("/v1/workspace/roots", { root: copy });
+  expect(await client.json(`/v1/mcp/servers?root=${encodeURIComponent(copy)}`)).toMatchObject({
+    servers: [{ name: "tools" }],
+  });
 });
 
 test("a project's server whose program a branch has changed waits for the user again", async () => {

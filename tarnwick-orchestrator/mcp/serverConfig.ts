@@ -1,6 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import {
   addMcpServer,
   faultOfMcpName,
@@ -46,13 +47,20 @@ export async function writeOrganizationServer(name: string, def: McpServerDef | 
   await writeFileAtomic(file, next);
 }
 
-const readServers = async (file: string): Promise<[string, McpServerDef][]> =>
-  Object.entries(readMcpFile(await readFile(file, "utf8").catch(() => "")) ?? {});
+/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
+async function readDeclared(file: string, folder: string): Promise<string | null> {
+  for (const place of new Set([folder, projectOf(folder)])) {
+    const text = await readFile(path.join(place, file), "utf8").catch(() => null);
+    if (text !== null) return text;
+  }
+  return null;
+}
 
 /** False while one of the files is being written, or broken: what it names isn't known then. */
 export async function areServersKnown(root: string): Promise<boolean> {
-  const files = [homedir(), root].flatMap((folder) => MCP_FILES.map((file) => path.join(folder, file)));
-  const texts = await Promise.all(files.map((file) => readFile(file, "utf8").catch(() => null)));
+  const texts = await Promise.all(
+    [homedir(), root].flatMap((folder) => MCP_FILES.map((file) => readDeclared(file, folder))),
+  );
   return texts.every((text) => text === null || readMcpFile(text) !== null);
 }
 
@@ -61,7 +69,8 @@ export async function loadServers(root: string): Promise<ConfiguredServer[]> {
   const servers = new Map<string, ConfiguredServer>();
   for (const folder of [homedir(), root]) {
     for (const file of MCP_FILES) {
-      for (const [name, written] of await readServers(path.join(folder, file))) {
+      const entries = Object.entries(readMcpFile((await readDeclared(file, folder)) ?? "") ?? {});
+      for (const [name, written] of entries) {
         addMcpServer(servers, name, written, (declared) => {
           const fault = faultOfMcpName(name) ?? faultOfMcpServer(declared) ?? "";
           // Of one that can't be used nothing is trusted to have its shape.

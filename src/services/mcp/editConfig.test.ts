@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
+import { registerRoot } from "../orchestrator/index.ts";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { loadMergedMcpConfig } from "./config.ts";
@@ -37,6 +38,20 @@ test("servers are saved side by side, changed and removed", async () => {
     'invalid MCP server "d": a valid http(s) url is required for remote servers',
   );
   expect(validateMcpServerDef({ command: " " })).toBe("command is required");
+});
+
+test("an agent's own copy has the project's servers until it has a file of its own", async () => {
+  const copy = file(".tarnwick/worktrees/one");
+  mkdirSync(copy, { recursive: true });
+  await registerRoot(copy);
+  await saveMcpServer("late", { command: "late" }, copy);
+  expect(Object.keys(saved().mcpServers)).toContain("late");
+  const names = async () => Object.keys((await loadMergedMcpConfig(copy)).mcpServers);
+  expect(await names()).toEqual(Object.keys(saved().mcpServers));
+  mkdirSync(path.join(copy, ".tarnwick"));
+  writeFileSync(path.join(copy, ".tarnwick/mcp.json"), '{"mcpServers":{"own":{"command":"own"}}}');
+  expect(await names()).toEqual(["own"]);
+  await removeMcpServer("late");
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { isRecord } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { faultOfMcpName, faultOfMcpServer } from "../../lib/mcp/config.ts";
 import { changeMcpFile, type McpServers } from "../../lib/mcp/editFile.ts";
+import { placeOfProjectFile } from "../configFiles.ts";
 import { changeFile } from "../orchestrator/changeFile.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -17,7 +18,8 @@ async function changeServers(
 ): Promise<void> {
   if (!root || isVirtualRoot(root))
     throw new Error("Open a folder on this computer first: the servers are kept with it.");
-  await changeFile(PROJECT_MCP_CONFIG, root, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
+  const place = await placeOfProjectFile(PROJECT_MCP_CONFIG, root);
+  await changeFile(PROJECT_MCP_CONFIG, place, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
 }
 
 /** A definition as a user types it, or as a server's own page gives it: below its name, or in a whole file. */

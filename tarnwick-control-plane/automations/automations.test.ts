@@ -103,6 +103,21 @@ test("a schedule starts once, however long the computer was off, and not while i
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 
+test("a report has the project's history and programs to tell from, and changes nothing", async () => {
+  const prompt = "run `git log --format=%an; ls`, then create b.txt with two";
+  const { id } = await create({ trigger: "schedule", cron: "0 8 * * 1", prompt });
+  await ada.json(`/v1/automations/${id}/run`, {});
+  const find = async () =>
+    (await ada.json<CloudRunRecord[]>("/v1/agent/sessions")).find(
+      ({ steps }) => steps?.[0]?.content === prompt,
+    );
+  await expect.poll(async () => (await find())?.state, WAIT).toBe("succeeded");
+  const steps = JSON.stringify(await ada.json(`/v1/agent/sessions/${(await find())?.id}`));
+  expect(steps).toContain("Ada Byron\\na.txt\\n");
+  expect(steps).not.toContain("write_file");
+  await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
+});
+
 test("a comment moves an agent only when its author may write to the repository", async () => {
   const { id } = await create({ trigger: "github_issue_comment", filters: { contains: "@tarnwick" } });
   const events: object[] = [];

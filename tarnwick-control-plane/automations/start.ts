@@ -113,6 +113,7 @@ export function startAutomation(services: Services, automation: Automation, occa
       repoUrl: repoUrl ?? undefined,
       ...(branch && { branch, ownBranch: false, pullUrl }),
       mode: filters.agent_mode ?? "agent",
+      mayRun: data.length === 0,
       source,
       isClosed,
       cause: { kind: CAUSE, id },

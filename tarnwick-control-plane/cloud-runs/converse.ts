@@ -1,5 +1,5 @@
 /** What a run and its agent say to each other. */
-import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
+import type { AgentSpec, ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { OWN_FILES } from "../workplace/ground.ts";
 import { homeOf, type RunEnvironment } from "../workplace/workspace.ts";
@@ -7,7 +7,7 @@ import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
 import type { RunDesk } from "./desk.ts";
 import type { Refusal } from "./publish.ts";
-import type { Run } from "./records.ts";
+import type { Run, RunRequest } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
 const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
@@ -67,7 +67,7 @@ export async function converse(
       signal,
       message: session
         ? { session, continue: { ...options, message } satisfies ContinueRequest }
-        : { start: newSession(options, message, request.mode ?? "agent") },
+        : { start: newSession(options, message, request) },
       onSession: (id) => desk.progress({ session: id }),
       onEvent: teller.take,
       onStart: (say) => void desk.listen(say),
@@ -93,17 +93,22 @@ function firstMessage({ request: { prompt }, progress, branch }: Run, isNew: boo
   return `${prompt}\n\n${task}`;
 }
 
-const newSession = (options: TurnOptions, goal: string, mode: "agent" | "ask"): SessionSpec => ({
+/** A question may take programs to answer, such as an auditor; they aren't for those who read what others have written. */
+function partOf({ mode, mayRun }: RunRequest): Pick<AgentSpec, "role" | "mode"> {
+  if (mode !== "ask") return { role: "worker", mode: "build" };
+  return mayRun ? { role: "worker" } : { role: "reader", mode: "ask" };
+}
+
+const newSession = (options: TurnOptions, goal: string, request: RunRequest): SessionSpec => ({
   ...options,
   goal,
   agents: [
     {
       key: "main",
       name: "Cloud agent",
-      role: mode === "ask" ? "reader" : "worker",
       goal,
       depends_on: [],
-      mode: mode === "ask" ? "ask" : "build",
+      ...partOf(request),
     },
   ],
   max_concurrency: 1,
@@ -124,11 +129,14 @@ async function turnOptions(
   const { modelClass = "auto", modelOverride } = request;
   const { asAsked } = await models.route(modelOverride ?? modelClass, modelClass);
   if (!asAsked) desk.tell("answered_by_auto", {}, `${modelOverride ?? modelClass} isn't available here.`);
+  const isQuestion = request.mode === "ask";
   const { test_command, start_command } = environment?.spec ?? {};
   const hasOthers = Object.keys(progress.others ?? {}).length > 0;
   const rules = [
     "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
-    "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
+    isQuestion
+      ? "Your last message is the result. Nothing that changes in the files is kept or pushed."
+      : "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
     "There is no access to the project's host: no `gh`, and no push, whatever a skill says. Failed checks and what reviewers write reach you as messages.",
     hasOthers &&
       "Only the repository that you are in is pushed. What has to change in those inside it and beside it can't be: name it in your last message.",
@@ -143,6 +151,10 @@ async function turnOptions(
     spend_chunk_usd: 0,
     model_class: asAsked ? modelClass : "auto",
     ...(asAsked && modelOverride && { model_override: modelOverride }),
-    wishes: { rules: rules.filter(Boolean).join("\n"), no_sign_in_wait: true },
+    wishes: {
+      rules: rules.filter(Boolean).join("\n"),
+      no_sign_in_wait: true,
+      ...(isQuestion && { without_tools: ["edit_file", "write_file"] }),
+    },
   };
 }

@@ -126,6 +126,8 @@ export interface RunRequest {
   source: string;
   /** "ask" only answers and changes nothing. */
   mode?: "agent" | "ask" | undefined;
+  /** Whether it may run programs for its answer. */
+  mayRun?: boolean | undefined;
   /** False: commits go onto `branch` itself, as for a pull request that is there already. */
   ownBranch?: boolean | undefined;
   /** The address of that pull request. */

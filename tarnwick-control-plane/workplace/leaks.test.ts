@@ -21,10 +21,12 @@ const base64 = (text: string) => Buffer.from(text).toString("base64");
 const wrapped = (text: string) => base64(text).replace(/.{76}/g, "$&\n");
 const token =
   "github_pat_11ABCDEFG0aBcDeFgHiJkL_mNoPqRsTuVwXyZ0123456789AbCdEfGhIjKlMnOpQrStUvWxYz0123456789AbCd";
+const stripe = "sk_live_51H8xQ2eZvKYlo2CABCdefGHIjkl";
 const service = { type: "service_account", private_key_id: "0a1b2c3d4e5f60718293", private_key: key };
 const database = "postgres://shop:hX93kfLq02@db.example.org/shop";
 const ownDatabase = "postgres://app:app123@localhost/app";
 const signed = "eyJhbGciOiJIUzI1NiIsInR5cCI6IkpXVCJ9";
+const local = "http://localhost:3000";
 const ada = { GIT_AUTHOR_NAME: "Ada", GIT_AUTHOR_EMAIL: "ada@example.com" };
 const author = { ...ada, GIT_COMMITTER_NAME: "Ada", GIT_COMMITTER_EMAIL: "ada@example.com" };
 
@@ -41,6 +43,8 @@ test.each([
   ["a single value", "tok-123456", "x=tok-123456", true],
   ["a long one in Base64, which has lines", token, wrapped(token), true],
   ["a key in Base64, which has lines", key, wrapped(key), true],
+  ["one that such a line ends in", stripe, wrapped(`ada.lovelace@example.com:${stripe}`), true],
+  ["one that is too short for parts", "0", base64("Any text at all, with a 0"), false],
   ["a JSON text that is laid out anew", JSON.stringify(service), JSON.stringify(service, null, 2), true],
   ["another key in such a text", JSON.stringify(service), JSON.stringify({ private_key: makeKey() }), false],
   ["one of a list", "A=1\nAPI=sk_live_8f7e6d5c4b3a2918", '{"api":"sk_live_8f7e6d5c4b3a2918"}', true],
@@ -51,6 +55,8 @@ test.each([
   ["one in an address, as .NET writes it", "Winter/2026!x", "//a:Winter%2f2026!x@h", true],
   ["one in a form", "abcd efgh ijkl mnop", "user=a&pass=abcd+efgh+ijkl+mnop", true],
   ["one in JSON, as PHP writes it", "Winter/2026!x", '{"pass":"Winter\\/2026!x"}', true],
+  ["one in JSON, as .NET writes it", "Kx9&vT2#pL", '"Kx9\\u0026vT2#pL"', true],
+  ["one in XML", "Kx9&vT2#pL", "<password>Kx9&amp;vT2#pL</password>", true],
   ["the password of a server", "Server=db;Pwd=Winter2026!x;", "PASSWORD: Winter2026!x", true],
   ["an address in the project's own examples", ownDatabase, `{"url":"${ownDatabase}"}`, false],
   ["the password in that", ownDatabase, "password: app123", false],
@@ -68,6 +74,10 @@ test.each([
   ["the same in another address", "https://example.org/v2", "?to=https%3a%2f%2fexample.org%2fv2", false],
   ["one with a key", "https://example.org/hook/x7Kq2Lm9", "hook: https://example.org/hook/x7Kq2Lm9", true],
   ["a sender", "shop@example.org", "from: shop@example.org", false],
+  ["where people sign in", local, `baseURL: "${local}"`, false, "100644", "NEXTAUTH_URL"],
+  ["how they do", "google", "with google", false, "100644", "AUTH_PROVIDER"],
+  ["several at once", `${local},http://localhost:5173`, `${local},http://localhost:5173`, false],
+  ["the name of a key", "AKIAIOSFODNN7EXAMPLE", "AKIAIOSFODNN7EXAMPLE", true, "100644", "AWS_ACCESS_KEY_ID"],
   ["a bucket", "acme-shop-uploads-live", "bucket: acme-shop-uploads-live", false, "100644", "S3_BUCKET"],
   ["a password like that", "acme-shop-uploads-live", "x: acme-shop-uploads-live", true, "100644", "DB_PASS"],
   ["a folder with a key", "/hook/x7Kq2Lm9Zt4R", "to: /hook/x7Kq2Lm9Zt4R", true, "100644", "HOOK_PATH"],

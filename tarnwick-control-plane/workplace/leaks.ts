@@ -31,24 +31,33 @@ const SETTINGS = [
   /^\d{1,3}(\.\d{1,3}){3}(:\d+)?$/,
   /^[\w.+-]+@[\w-]+(\.[\w-]+)+$/,
 ];
-const NAMES_SECRET = /pass|pwd|secret|token|key|auth|cred/i;
+const NAMES_SECRET = /pass|pwd|secret|token|key|auth(?!or)|cred/i;
+/** What a name is about stands at its end: AUTH_URL is an address, whatever that serves. */
 const NAMES_SETTING =
-  /(^|_)(host|domain|region|zone|bucket|env|dir|path|name|id|level|mode|locale|options)$/i;
+  /(^|_)(ur[li]|issuer|audience|realm|hosts?|domain|port|region|zone|bucket|env|dir|path|file|home|name|user|from|(?<!(key|secret)_)id|level|mode|model|module|type|provider|driver|algorithm|ttl|prefix|header|locale|options)$/i;
 
-const isSetting = ({ name, value }: RunSecret): boolean =>
-  !NAMES_SECRET.test(name) &&
-  (SETTINGS.some((pattern) => pattern.test(value)) ||
-    (NAMES_SETTING.test(name) && tellingWords({ value }).length === 0));
+function isSetting({ name, value }: RunSecret): boolean {
+  const isNamed = NAMES_SETTING.test(name);
+  if (NAMES_SECRET.test(name) && !isNamed) return false;
+  const isPlain = value.split(",").every((part) => SETTINGS.some((pattern) => pattern.test(part)));
+  // Any part of an address may be what opens it.
+  return isPlain || (isNamed && !value.includes("://") && tellingWords({ value }).length === 0);
+}
 
 /** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
-const PART = 16;
-const partsOf = (word: string) =>
-  word.length < 2 * PART ? [word] : [word.slice(-2 * PART, -PART), word.slice(-PART)];
+function partsOf(text: string): string[] {
+  // Shorter ones would be found in everything.
+  const shortest = 8;
+  if (text.length <= shortest) return [];
+  const end = text.slice(-32);
+  const length = Math.max(shortest, Math.floor(end.length / 2));
+  return [end.slice(0, length), end.slice(-length)];
+}
 
 function formsOf(secrets: readonly RunSecret[]): string[] {
   const lines = secrets.flatMap(tellingLines);
   const words = secrets.flatMap(tellingWords);
-  const parts = words.flatMap(partsOf).flatMap((part) => [part, ...inBase64(part)]);
+  const parts = [...lines, ...words].flatMap(partsOf).flatMap(inBase64);
   return [...new Set([...writtenForms([...lines, ...words].map((value) => ({ value }))), ...parts])];
 }
 

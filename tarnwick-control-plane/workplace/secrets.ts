@@ -42,6 +42,24 @@ function inAddresses(text: string): string[] {
   return [...forms, ...forms.map((form) => form.replace(/%../g, (number) => number.toLowerCase()))];
 }
 
+/** Some write letters by their numbers that mean something on a page, and others all that aren't English. */
+function inJson(text: string): string[] {
+  const plain = JSON.stringify(text).slice(1, -1);
+  const numbered = (letters: RegExp) =>
+    plain.replace(letters, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`);
+  const forms = [numbered(/[&<>]/g), numbered(/[^ -~]/g), numbered(/[&<>'+`]|[^ -~]/g)];
+  const inCapitals = forms.map((form) =>
+    form.replace(/\\u(....)/g, (_, number: string) => `\\u${number.toUpperCase()}`),
+  );
+  return [plain, plain.replaceAll("/", "\\/"), ...forms, ...inCapitals];
+}
+
+function inMarkup(text: string): string[] {
+  const plain = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  const quoted = plain.replaceAll('"', "&quot;");
+  return [plain, quoted, ...["&apos;", "&#39;", "&#x27;"].map((quote) => quoted.replaceAll("'", quote))];
+}
+
 /** Of all keys and signed tokens of a kind, these parts are the same. */
 const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA|^eyJ(hbGciOi|0eXAiOi)/;
 
@@ -78,8 +96,8 @@ export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): stri
       .filter((line) => line.length >= SHORTEST_HIDDEN)
       .flatMap((line) => [
         line,
-        JSON.stringify(line).slice(1, -1),
-        JSON.stringify(line).slice(1, -1).replaceAll("/", "\\/"),
+        ...inJson(line),
+        ...inMarkup(line),
         ...inAddresses(line),
         Buffer.from(line).toString("base64"),
         ...inBase64(line),

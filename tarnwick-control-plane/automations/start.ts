@@ -24,6 +24,8 @@ export interface Occasion {
   data?: QuotedText[];
   /** Commits go onto this branch. */
   branch?: string | undefined;
+  /** Else they go onto a new one that begins at this one, and is proposed for it. */
+  beginsAt?: string | undefined;
   /** Whose own work made this happen: a run, or agents elsewhere. */
   after?: string | undefined;
   /** The pull request that proposes it. */
@@ -75,8 +77,8 @@ function reachedLimit(db: Database, { id, name }: Automation, subject: string, r
 
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
-  const { key, subject, after, data = [], branch, pullUrl, answers = [], howToAnswer } = occasion;
-  const { source, isClosed } = occasion;
+  const { key, subject, after, data = [], branch, beginsAt, pullUrl, answers = [] } = occasion;
+  const { howToAnswer, source, isClosed } = occasion;
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
@@ -111,7 +113,7 @@ export function startAutomation(services: Services, automation: Automation, occa
       title: name,
       prompt: withQuotedData([prompt, howToAnswer].filter(Boolean).join("\n\n"), data),
       repoUrl: repoUrl ?? undefined,
-      ...(branch && { branch, ownBranch: false, pullUrl }),
+      ...(branch ? { branch, ownBranch: false, pullUrl } : { branch: beginsAt }),
       mode: filters.agent_mode ?? "agent",
       mayRun: data.length === 0,
       source,

@@ -56,6 +56,7 @@ beforeAll(async () => {
   ];
   github.answers[`GET ${place}/actions/runs/21/jobs`] = { jobs };
   github.answers[`GET ${place}/actions/jobs/2/logs`] = { log: "expected 1 to be 2" };
+  github.answers[`GET ${place}/branches/release%2F2`] = {};
   github.answers[`GET ${place}/pulls`] = [{ html_url: "the agent's" }];
   github.answers[`GET ${place}/pulls/5`] = { head: { ref: "lamp", repo: { full_name: REPOSITORY } } };
   github.answers[`GET ${place}/pulls/6`] = { head: { ref: "lamp", repo: { full_name: "fork/core" } } };
@@ -82,9 +83,10 @@ beforeAll(async () => {
   const { id } = await ada.json<{ id: string }>("/v1/agent/sessions", launch);
   cloud.services.db.run("UPDATE agent_runs SET branch = ? WHERE id = ?", AGENT_BRANCH, id);
   // What the runs themselves do has tests of its own.
-  vi.spyOn(cloud.services.runs, "launch").mockImplementation((_account, { branch, prompt, pullUrl }) => {
+  vi.spyOn(cloud.services.runs, "launch").mockImplementation((_account, request) => {
+    const { branch, ownBranch = true, prompt, pullUrl } = request;
     prompts.push(prompt);
-    if (branch) pullsGiven.add(pullUrl);
+    if (!ownBranch) pullsGiven.add(pullUrl);
     return `run ${branchesGiven.push(branch)}`;
   });
 });
@@ -184,7 +186,7 @@ const CASES: [what: string, kind: string, payload: object, started: string[]][] 
     ["github_review_thread"],
   ],
   ["a new pull request", "pull_request", { action: "opened", ...pull() }, ["github_pr_opened"]],
-  ["a failed workflow", "workflow_run", workflow(21), ["github_workflow_run"]],
+  ["a failed workflow", "workflow_run", workflow(21, { head_branch: "release/2" }), ["github_workflow_run"]],
   ["a workflow that went well", "workflow_run", workflow(22, { conclusion: "success" }), []],
   [
     "a failed workflow on an agent's branch",
@@ -246,7 +248,7 @@ test("a run for a failed workflow is given the end of the failing job's log", ()
 test("runs go on where the comment or the failure was", () => {
   // Those that only look at the pull request get its files as well, but for a fork's.
   const onThePull = GITHUB_TRIGGERS.filter((trigger) => /_pr_|_review_/.test(trigger));
-  expect(branchesGiven.filter(Boolean)).toEqual([...onThePull.map(() => "lamp"), AGENT_BRANCH]);
+  expect(branchesGiven.filter(Boolean)).toEqual([...onThePull.map(() => "lamp"), "release/2", AGENT_BRANCH]);
   // Each knows the pull request, which may be merged while it works.
   const lamp = expect.stringMatching(/engines\/core\/pull\/5$/);
   expect([...pullsGiven]).toEqual([lamp, "the agent's"]);

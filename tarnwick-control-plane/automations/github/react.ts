@@ -95,6 +95,9 @@ async function start(
   const failure = event.conclusion === "failure" && event.workflowRun;
   const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
+  // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
+  const place = `/branches/${encodeURIComponent(branch ?? "")}`;
+  const isThere = event.workflowRun && branch && requireTime(await ask(place)).ok;
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
@@ -102,6 +105,7 @@ async function start(
       isOwnWork && branch?.startsWith(AGENT_BRANCHES) ? agentOn(services, automation, branch) : undefined,
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
+    beginsAt: isThere ? branch : undefined,
     pullUrl: pull
       ? `${githubOrigin(services.settings.github.host)}/${repository}/pull/${number}`
       : branch && goesOn

@@ -2,6 +2,7 @@
 import type { AgentSpec, ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { OWN_FILES } from "../workplace/ground.ts";
+import type { Leaks } from "../workplace/leaks.ts";
 import { homeOf, type RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
@@ -15,11 +16,14 @@ const GO_ON = "You were interrupted while you worked on this. Look at what is al
 const conflictText = (files: readonly string[]): string =>
   `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
+/** Few would find by themselves which one a file holds in Base64, or take an ordinary word for one. */
+export const leaksText = ({ files, shown }: Leaks): string => `${files.join(", ")} (${shown.join(", ")})`;
+
 function refusalText({ leaks, reason, left }: Refusal): string {
   if (left)
     return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
   if (leaks)
-    return `Nothing was pushed, because everybody who may read the repository would see credentials of this environment. They stand in: ${leaks.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
+    return `Nothing was pushed, because everybody who may read the repository would see credentials of this environment: ${leaks.shown.join(", ")}. They stand in: ${leaks.files.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
   return `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
 }
 
@@ -54,7 +58,7 @@ export async function converse(
   if (refusal) {
     const { leaks, reason, left } = refusal;
     if (left) desk.tell("left_behind", {}, left.join(", "));
-    else if (leaks) desk.tell("credentials_in_files", {}, leaks.join(", "));
+    else if (leaks) desk.tell("credentials_in_files", {}, leaksText(leaks));
     else desk.tell("push_refused", {}, reason);
     message = `${refusalText(refusal)}\n\n${message}`.trim();
   }

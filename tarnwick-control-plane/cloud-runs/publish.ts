@@ -9,7 +9,7 @@ import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
 import { openPull } from "../hosted-git/review.ts";
 import { beginAt, comeBack, type Git, moveTo, publicHead, uncommit } from "../workplace/ground.ts";
-import { findCredentials } from "../workplace/leaks.ts";
+import { findCredentials, type Leaks } from "../workplace/leaks.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
@@ -36,8 +36,8 @@ const MAYBE = { answers: [0, 1, 128] };
 
 /** Why the agent has to look at its commits again. */
 export interface Refusal {
-  /** Files that would show one of the run's credentials. */
-  leaks?: string[];
+  /** What would show the run's credentials. */
+  leaks?: Leaks;
   /** What the repository's host says. */
   reason?: string;
   /** Where work stands that wouldn't be pushed. */
@@ -91,8 +91,8 @@ export async function pushWork(
     await git(["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, RESULT, ...unknown]);
     await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
     const leaks = await findCredentials(folder, desk.secrets, signal);
-    if (leaks.length > 0) {
-      await uncommit(git, ground.start, leaks);
+    if (leaks.files.length > 0) {
+      await uncommit(git, ground.start, leaks.files);
       return { isDone: false, conflicts: [], refusal: { leaks } };
     }
     const source = await openSource(services, account, request.repoUrl, secrets);

@@ -24,7 +24,7 @@ import {
 import type { Outcome } from "./agentSteps.ts";
 import { hasOwnBranch, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
-import { converse } from "./converse.ts";
+import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
 import { findLeft, readTips } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
@@ -179,7 +179,7 @@ async function requireResolved(git: Git, files: readonly string[]): Promise<void
 }
 
 const refused = ({ leaks, reason = "" }: Refusal) =>
-  failure(409, leaks ? `Nothing was pushed: these files hold credentials: ${leaks.join(", ")}` : reason);
+  failure(409, leaks ? `Nothing was pushed: these files hold credentials: ${leaksText(leaks)}` : reason);
 
 /** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
 async function nameOthers(sandbox: Sandbox, own: string, desk: RunDesk, signal: AbortSignal): Promise<void> {

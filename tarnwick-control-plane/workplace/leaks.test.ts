@@ -94,9 +94,10 @@ test.each([
     const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
     const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
     await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
-    const secrets = [{ name, value, buildOnly: false }];
+    const other = { name: "OTHER", value: "nowhere-to-be-seen", buildOnly: false };
+    const secrets = [other, { name, value, buildOnly: false }];
     expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
-      isLeak ? ["new.txt"] : [],
+      isLeak ? { files: ["new.txt"], shown: [name] } : { files: [], shown: [] },
     );
   },
 );

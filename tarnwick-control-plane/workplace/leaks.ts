@@ -76,14 +76,21 @@ function inPortions(names: readonly string[]): string[][] {
   return portions;
 }
 
+export interface Leaks {
+  files: string[];
+  /** Names of the credentials that stand in them. */
+  shown: string[];
+}
+
 /** Where the new commits show a credential that the repository doesn't show anyway. */
 export async function findCredentials(
   runFolder: string,
-  secrets: readonly RunSecret[],
+  given: readonly RunSecret[],
   signal: AbortSignal,
-): Promise<string[]> {
-  const forms = formsOf(secrets.filter((secret) => !isSetting(secret)));
-  if (forms.length === 0) return [];
+): Promise<Leaks> {
+  const secrets = given.filter((secret) => !isSetting(secret));
+  const forms = formsOf(secrets);
+  if (forms.length === 0) return { files: [], shown: [] };
   const copy = copyOf(runFolder);
   const ask = async (args: readonly string[], input?: string) => {
     const options = { answers: [0, 1], signal, timeoutMs: SEARCH_MS, ...(input !== undefined && { input }) };
@@ -120,10 +127,19 @@ export async function findCredentials(
     }
     return [...leaks];
   };
-  const found = await find(forms);
   const known = lines.flatMap((line) => (line.startsWith("-") ? [line.slice(1).split(" ")[0] ?? ""] : []));
-  if (found.length === 0 || known.length === 0) return found;
-  // A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address.
-  const shown = (await search(forms, ["-h", "--only-matching", ...known])).split("\n");
-  return find(forms.filter((form) => !shown.some((text) => text.includes(form))));
+  let files = await find(forms);
+  let secretForms = forms;
+  if (files.length > 0 && known.length > 0) {
+    // A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address.
+    const texts = (await search(forms, ["-h", "--only-matching", ...known])).split("\n");
+    secretForms = forms.filter((form) => !texts.some((text) => text.includes(form)));
+    files = await find(secretForms);
+  }
+  const shown = new Set<string>();
+  for (const secret of files.length > 0 ? secrets : []) {
+    const own = new Set(formsOf([secret]));
+    if ((await find(secretForms.filter((form) => own.has(form)))).length > 0) shown.add(secret.name);
+  }
+  return { files, shown: [...shown] };
 }

@@ -50,6 +50,16 @@ export function readConfigFiles(name: string, root: string): Promise<ConfigFile[
   ]);
 }
 
+/** The same, each from where `placeOfProjectFile` finds it. */
+export async function readCountingFiles(name: string, root: string): Promise<ConfigFile[]> {
+  const project = projectOf(root);
+  const [own, others] = await Promise.all([
+    readConfigFiles(name, root),
+    project === root ? [] : readConfigFiles(name, project),
+  ]);
+  return [...own, ...others.filter(({ path }) => !own.some((file) => file.path === path))];
+}
+
 /** The entries of a folder below the user's home; none outside the desktop shell. */
 export const listUserFolder = async (folder: string): Promise<UserFsEntry[]> =>
   (await getDesktopBridge()

@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { registerRoot } from "../../services/orchestrator/index.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { testProject } from "../testing/testProject.ts";
@@ -33,11 +34,13 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
   expect(await loadPermissionRules()).toEqual(user);
   trustRoot(project.root);
-  expect(await loadPermissionRules()).toEqual({
-    ...user,
-    allow: ["npm test", "make"],
-    defaultLevel: "full-auto",
-  });
+  const both = { ...user, allow: ["npm test", "make"], defaultLevel: "full-auto" };
+  expect(await loadPermissionRules()).toEqual(both);
+  // An agent's own copy, which has only what is committed.
+  const copy = path.join(project.root, ".tarnwick/worktrees/one");
+  writeFiles(copy, { "a.txt": "" });
+  await registerRoot(copy);
+  expect(await loadPermissionRules({ root: copy })).toEqual(both);
   expect((await loadPermissionRules({ root: "" })).deny).toEqual([]);
 });
 

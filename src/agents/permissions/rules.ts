@@ -6,7 +6,7 @@ import { isRecord } from "../../lib/isRecord.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
-import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
+import { type ConfigSource, readCountingFiles } from "../../services/configFiles.ts";
 import { changeFile } from "../../services/orchestrator/index.ts";
 import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -60,7 +60,7 @@ interface SourcedFile {
 }
 
 const readFiles = async (root: string): Promise<SourcedFile[]> =>
-  (await readConfigFiles("permissions.json", root)).flatMap(({ source, text }) => {
+  (await readCountingFiles("permissions.json", root)).flatMap(({ source, text }) => {
     const file = parsePermissions(text);
     return file ? [{ source, file }] : [];
   });

@@ -1,8 +1,7 @@
 /** The MCP servers that the user and the project have declared. */
-import { projectOf } from "../../lib/agentWorktrees.ts";
 import { addMcpServer, type McpServerDef, readMcpFile } from "../../lib/mcp/config.ts";
 import { mcpTransport } from "../../lib/mcp/launch.ts";
-import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
+import { type ConfigFile, readCountingFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 const RISING_PRECEDENCE = ["user-cursor", "user", "project-cursor", "project"] as const;
@@ -31,19 +30,9 @@ export const getMcpTransport = (def: McpServerDef): string => mcpTransport(def);
 const sourceOf = ({ source, path }: ConfigFile): McpConfigSource =>
   path.includes(".cursor/") ? `${source}-cursor` : source;
 
-/** As `placeOfProjectFile` says for each. */
-async function readFiles(root: string): Promise<ConfigFile[]> {
-  const project = projectOf(root);
-  const [own, others] = await Promise.all([
-    readConfigFiles("mcp.json", root),
-    project === root ? [] : readConfigFiles("mcp.json", project),
-  ]);
-  return [...own, ...others.filter(({ path }) => !own.some((file) => file.path === path))];
-}
-
 /** A name in two files takes the later file's definition whole, and keeps its place in the list. */
 export async function loadMergedMcpConfig(root = getWorkspaceRoot()): Promise<MergedMcpConfig> {
-  const files = (await readFiles(root))
+  const files = (await readCountingFiles("mcp.json", root))
     .map((file) => ({ source: sourceOf(file), text: file.text }))
     .sort((a, b) => RISING_PRECEDENCE.indexOf(a.source) - RISING_PRECEDENCE.indexOf(b.source));
   const servers = new Map<string, { def: McpServerDef; source: McpConfigSource }>();

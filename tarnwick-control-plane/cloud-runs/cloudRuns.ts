@@ -16,7 +16,7 @@ import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
 import { watchRight } from "../shared/watchRight.ts";
-import { hideSecrets, type RunSecret } from "../workplace/secrets.ts";
+import { type RunSecret, secretHider } from "../workplace/secrets.ts";
 import { requireAddress } from "../workplace/source.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { type AtWork, createDesk } from "./desk.ts";
@@ -161,7 +161,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const secrets = [
         ...new Map([...before, ...(environment?.secrets ?? [])].map((one) => [one.value, one])).values(),
       ];
-      hide = (text) => hideSecrets(text, secrets);
+      hide = secretHider(secrets);
       const desk = createDesk({ db, messages, tellStep, job, place, secrets });
       desk.keep({ state: "starting" });
       if (secrets.length > 0) desk.progress({ given: vault.seal(JSON.stringify(secrets)) });

@@ -3,7 +3,7 @@ import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import type { Job } from "../jobs/jobs.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { hideSecrets, type RunSecret } from "../workplace/secrets.ts";
+import { type RunSecret, secretHider } from "../workplace/secrets.ts";
 import type { Tell } from "../workplace/workspace.ts";
 import { keepCanvases } from "./canvases.ts";
 import type { Listener, Messages } from "./messages.ts";
@@ -47,7 +47,7 @@ interface DeskOptions {
 
 export function createDesk({ db, messages, tellStep, job, place, secrets }: DeskOptions): RunDesk {
   const id = job.input;
-  const hide = (text: string) => hideSecrets(text, secrets);
+  const hide = secretHider(secrets);
   const run = () => {
     const found = findRun(db, id);
     if (!found) throw failure(404, "This run was deleted.");

@@ -7,7 +7,7 @@ import { linkGithubPerson } from "../github/people.ts";
 import { startGithubServer } from "../testing/githubServer.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
-import { hideSecrets } from "../workplace/secrets.ts";
+import { secretHider } from "../workplace/secrets.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
@@ -262,5 +262,5 @@ test("what programs print is shown without the secrets", () => {
     { value: "1" },
   ];
   const text = `1 s3cret-value ${Buffer.from("s3cret-value").toString("base64")}\nfirst line of a key`;
-  expect(hideSecrets(text, secrets)).toBe("1 •••• ••••\n••••");
+  expect(secretHider(secrets)(text)).toBe("1 •••• ••••\n••••");
 });

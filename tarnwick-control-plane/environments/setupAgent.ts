@@ -16,7 +16,7 @@ import { requireSandbox } from "../sandbox/consent.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { bookSpending, requireSpendingLeft } from "../workplace/budget.ts";
-import { hideSecrets } from "../workplace/secrets.ts";
+import { secretHider } from "../workplace/secrets.ts";
 import { fetchRepositories, inWorkplace, placeOf, type Workplace } from "../workplace/workspace.ts";
 import { mayReadLog } from "./buildLogs.ts";
 import { type Build, folderOfBuild } from "./buildRecords.ts";
@@ -190,7 +190,7 @@ async function proposeAndTry(
   signal: AbortSignal,
 ) {
   const secrets = environment?.secrets ?? [];
-  const hide = (text: string) => hideSecrets(text, secrets);
+  const hide = secretHider(secrets);
   const place = placeOf(sandbox, repos[0] as Workplace["repos"][number]);
   const project = await describeProject(sandbox, place, signal);
   requireSpendingLeft(services.db, account.tenantId);

@@ -106,9 +106,9 @@ export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): stri
   ),
 ];
 
-/** What a program printed, without the secrets that it was given. */
-export const hideSecrets = (text: string, secrets: readonly Pick<RunSecret, "value">[]): string =>
-  writtenForms([
-    ...secrets,
-    ...secrets.flatMap((secret) => tellingWords(secret).map((value) => ({ value }))),
-  ]).reduce((shown, form) => shown.replaceAll(form, "••••"), text);
+/** Leaves the secrets that a program was given out of what it prints. Made once: that takes longer than its use. */
+export function secretHider(secrets: readonly Pick<RunSecret, "value">[]): (text: string) => string {
+  const words = secrets.flatMap((secret) => tellingWords(secret).map((value) => ({ value })));
+  const forms = writtenForms([...secrets, ...words]);
+  return (text) => forms.reduce((shown, form) => shown.replaceAll(form, "••••"), text);
+}

@@ -13,7 +13,7 @@ import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
 import { beginAt, type Git, moveTo } from "./ground.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
-import { hideSecrets, type RunSecret } from "./secrets.ts";
+import { type RunSecret, secretHider } from "./secrets.ts";
 import { cloneSource, copiesIn, copyOf, defaultBranchOf, openSource, type SourceServices } from "./source.ts";
 
 /** Where a step of the run is shown. */
@@ -265,7 +265,7 @@ export async function runSetup(
   const failed: string[] = [];
   if (!environment || commands.length === 0) return failed;
   const cwd = homeOf(sandbox, environment);
-  const hide = (text: string) => hideSecrets(text, environment.secrets);
+  const hide = secretHider(environment.secrets);
   for (const command of commands) {
     tell("setup_start", { command });
     const { code, output } = await sandbox.run("bash", ["-c", command], { cwd, signal });

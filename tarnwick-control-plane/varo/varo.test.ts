@@ -91,7 +91,7 @@ test("with its data on a disk it searches in a thread, finds what was just writt
     await write(eva, "Diary", "The spare key is only for me.");
     expect((await ask(max, "Where is the spare key?")).titles).toEqual(["Key"]);
     await eva.json(`/v1/docs/${id}/updates`, { update: updateWith(" Or with the neighbour.") });
-    expect((await ask(max, "Who else has the spare key, the neighbour?")).text).toContain("neighbour");
+    expect((await ask(max, "What about the neighbour?")).titles).toEqual(["Key"]);
     await eva.json(`/v1/docs/${id}`, undefined, "DELETE");
     expect((await ask(max, "Where is the spare key?")).titles).toEqual([]);
   } finally {

@@ -90,8 +90,8 @@ test("with its data on a disk it searches in a thread, finds what was just writt
     const id = await write(eva, "Key", "The spare key lies below the third flower pot.", "workspace");
     await write(eva, "Diary", "The spare key is only for me.");
     expect((await ask(max, "Where is the spare key?")).titles).toEqual(["Key"]);
-    await eva.json(`/v1/docs/${id}/updates`, { update: updateWith(" Or with the neighbour.") });
-    expect((await ask(max, "What about the neighbour?")).titles).toEqual(["Key"]);
+    await eva.json(`/v1/docs/${id}/updates`, { update: updateWith(" The neighbour has a copy of it. ") });
+    expect((await ask(max, "Does the neighbour have a copy?")).text).toContain("The neighbour has a copy");
     await eva.json(`/v1/docs/${id}`, undefined, "DELETE");
     expect((await ask(max, "Where is the spare key?")).titles).toEqual([]);
   } finally {

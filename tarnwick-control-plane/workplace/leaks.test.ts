@@ -69,6 +69,11 @@ test.each([
   ["letters of two bytes", "tok-123456", [..."\ufeffx=tok-123456"].join("\0"), true],
   ["where a link leads", "tok-123456", "/run/tok-123456", true, "120000"],
   ["what is a setting", "production", "env: production", false],
+  ["words that say what they are", "topsecret", "key=topsecret", true],
+  ["a word and a year", "Summer-2026", "key=Summer-2026", true],
+  ["a word that the agent may not see", "swordfish", "key=swordfish", true, "100644", "K", true],
+  ["a registry that only the build needs", local, `registry=${local}`, false, "100644", "K", true],
+  ["a server's port", "redis:6379", "cache: redis:6379", false],
   ["a region", "us-east-1", "region: us-east-1", false],
   ["a service's address", "https://api.example.org/shop/v2", "api: https://api.example.org/shop/v2", false],
   ["the same in another address", "https://example.org/v2", "?to=https%3a%2f%2fexample.org%2fv2", false],
@@ -83,7 +88,7 @@ test.each([
   ["a folder with a key", "/hook/x7Kq2Lm9Zt4R", "to: /hook/x7Kq2Lm9Zt4R", true, "100644", "HOOK_PATH"],
 ])(
   "what would show a credential, and what only looks like it: %s",
-  async (_, value, content, isLeak, mode = "100644", name = "K") => {
+  async (_, value, content, isLeak, mode = "100644", name = "K", buildOnly = false) => {
     const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
     mkdirSync(copiesIn(folder));
@@ -95,7 +100,7 @@ test.each([
     const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
     await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
     const other = { name: "OTHER", value: "nowhere-to-be-seen", buildOnly: false };
-    const secrets = [other, { name, value, buildOnly: false }];
+    const secrets = [other, { name, value, buildOnly }];
     expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
       isLeak ? { files: ["new.txt"], shown: [name] } : { files: [], shown: [] },
     );

@@ -22,11 +22,10 @@ function tellingLines({ value }: RunSecret): string[] {
   });
 }
 
-/** Many keep all their settings as credentials. */
-const SETTINGS = [
-  // Words, such as "production" and "us-east-1".
-  /^(?=.{1,15}$)[a-z]+([-_.:/ ]+([a-z]+|\d{1,4}))*$/i,
-  // Addresses without a password or a key.
+/** Many keep all their settings as credentials, such as "production" and "us-east-1". Passwords like to end in a year. */
+const PLAIN_WORDS = /^(?!.*(pass|secret))(?=.{1,15}$)[a-z]+([-_.:/ ]+([a-z]+|\d{1,2})|:\d+)*$/i;
+/** Without a password or a key. */
+const PLAIN_ADDRESSES = [
   /^\w+:\/\/[\w.-]+(:\d+)?(\/(v?\d{1,4}|[a-z-]{1,15}))*\/?$/i,
   /^\d{1,3}(\.\d{1,3}){3}(:\d+)?$/,
   /^[\w.+-]+@[\w-]+(\.[\w-]+)+$/,
@@ -36,10 +35,12 @@ const NAMES_SECRET = /pass|pwd|secret|token|key|auth(?!or)|cred/i;
 const NAMES_SETTING =
   /(^|_)(ur[li]|issuer|audience|realm|hosts?|domain|port|region|zone|bucket|env|dir|path|file|home|name|user|from|(?<!(key|secret)_)id|level|mode|model|module|type|provider|driver|algorithm|ttl|prefix|header|locale|options)$/i;
 
-function isSetting({ name, value }: RunSecret): boolean {
+function isSetting({ name, value, buildOnly }: RunSecret): boolean {
   const isNamed = NAMES_SETTING.test(name);
   if (NAMES_SECRET.test(name) && !isNamed) return false;
-  const isPlain = value.split(",").every((part) => SETTINGS.some((pattern) => pattern.test(part)));
+  // Whoever keeps a word from the agent has said that it is secret.
+  const plain = buildOnly ? PLAIN_ADDRESSES : [PLAIN_WORDS, ...PLAIN_ADDRESSES];
+  const isPlain = value.split(",").every((part) => plain.some((pattern) => pattern.test(part)));
   // Any part of an address may be what opens it.
   return isPlain || (isNamed && !value.includes("://") && tellingWords({ value }).length === 0);
 }

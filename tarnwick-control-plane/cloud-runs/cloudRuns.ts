@@ -158,9 +158,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const environment = await environmentForRun(services, account, run.request);
       const { given } = run.progress;
       const before = given ? (JSON.parse(vault.open(given)) as RunSecret[]) : [];
-      const secrets = [
-        ...new Map([...before, ...(environment?.secrets ?? [])].map((one) => [one.value, one])).values(),
-      ];
+      const all = [...before, ...(environment?.secrets ?? [])];
+      const secrets = [...new Map(all.map((one) => [`${one.name} ${one.value}`, one])).values()];
       hide = secretHider(secrets);
       const desk = createDesk({ db, messages, tellStep, job, place, secrets });
       desk.keep({ state: "starting" });

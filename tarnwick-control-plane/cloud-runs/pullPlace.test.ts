@@ -282,7 +282,8 @@ test("a credential is kept back after it has left the environment, until its fil
   const spec = { repos: [{ url: project.url }] };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
   const secrets = `/v1/environments/${environment_id}/secrets`;
-  await ada.json(secrets, { name: "K", value: "top-secret-value" }, "PUT");
+  // A user who is called like the password doesn't make that a setting.
+  for (const name of ["K", "K_USER"]) await ada.json(secrets, { name, value: "top-secret-value" }, "PUT");
   const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
   await watch(id);
   await ada.json(`${secrets}/K`, undefined, "DELETE");

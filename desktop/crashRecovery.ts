@@ -32,6 +32,7 @@ export function wireCrashRecovery({ dialogs }: Platform, window: HostWindow, opt
       if (!window.isDestroyed && !options.isQuitting()) options.reload();
     };
     if (mayComeBack(`${reason}, exitCode ${exitCode}`)) return reload();
+    console.error("renderer crashed repeatedly; not reloading again");
     // The window itself can show nothing any more, so the question has one of its own.
     dialogs
       .message(null, {
@@ -44,7 +45,7 @@ export function wireCrashRecovery({ dialogs }: Platform, window: HostWindow, opt
       })
       .then(
         (pressed) => (pressed === 1 ? options.quit() : reload()),
-        (error: unknown) => console.error("renderer crashed repeatedly; not reloading again:", error),
+        (error: unknown) => console.error("The question about it can't be shown:", error),
       );
   });
 }

@@ -71,7 +71,7 @@ export function shedResults(entries: readonly Entry[], tokens: number, window: n
   const intactFrom = steps.at(-FRESH_STEPS) ?? 0;
   let freed = 0;
   const lighter = entries.map((entry, index): Entry => {
-    if (index >= intactFrom || entry.role !== "tool") return entry;
+    if (index >= intactFrom || entry.role !== "tool" || entry.said) return entry;
     const text = { ...entry, content: shorten(String(entry.content), LEFT_OF_RESULT) };
     freed += messageTokens(entry) - messageTokens(text);
     return text;

@@ -85,17 +85,26 @@ function openCalls({ entries }: HistoryState): NonNullable<AssistantMessage["too
   return (last?.role === "assistant" && last.tool_calls) || [];
 }
 
+/** The tool whose result are the user's words. */
+export const ASK_USER = "ask_user";
+
+const nameOf = (call: NonNullable<AssistantMessage["tool_calls"]>[number]) =>
+  call.type === "function" ? call.function.name : "";
+
 /** The results in the order of their calls, as the protocol has them. */
 function closeCalls(state: HistoryState, hint: string): void {
   const calls = openCalls(state);
   const { entries, results, begun } = state;
-  for (const [index, { id }] of calls.entries()) {
-    const content = results.get(index)?.output ?? (index < begun ? RAN_IN_PART : NOT_BEGUN);
+  for (const [index, call] of calls.entries()) {
+    const answer = results.get(index)?.output;
+    const content = answer ?? (index < begun ? RAN_IN_PART : NOT_BEGUN);
     const isLast = index === calls.length - 1;
     entries.push({
       role: "tool",
-      tool_call_id: id,
+      tool_call_id: call.id,
       content: isLast && hint ? `${content}\n\n(${hint})` : content,
+      // What the user answers to a question is said like any message.
+      ...(answer && nameOf(call) === ASK_USER && { said: [answer] }),
     });
   }
   // The protocol has no images in tool results.

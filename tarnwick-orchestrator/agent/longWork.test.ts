@@ -8,8 +8,8 @@ import { type Message, userMessage } from "../model/conversation.ts";
 import type { ModelBody, ScriptedModel, ScriptedReply } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
 import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
-import { compactConversation } from "./compaction.ts";
-import { emptyHistory } from "./history.ts";
+import { compactConversation, shedResults } from "./compaction.ts";
+import { applyStep, emptyHistory } from "./history.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
@@ -284,6 +284,24 @@ test("one long paste doesn't cost the user's other words", async () => {
   const kept = entries.map(({ content }) => String(content)).join("\n");
   expect(rules.filter((rule) => !kept.includes(rule))).toEqual([]);
   expect(kept.length).toBeLessThan(32_000 * 4 * 0.6);
+});
+
+test("what the user answers to a question outlasts every shortening, word for word", async () => {
+  const answer = `Which records?\n→ NEVER delete a customer record. ${"Others write there. ".repeat(40)}`;
+  const state = emptyHistory();
+  const step = (name: string, output: string) => {
+    const call = { id: randomUUID(), type: "function" as const, function: { name, arguments: "{}" } };
+    applyStep(state, { add: [{ role: "assistant", content: null, tool_calls: [call] }], begun: 1 });
+    applyStep(state, { result: { call: 0, output } });
+    applyStep(state, { close: "" });
+  };
+  step("ask_user", answer);
+  for (let index = 0; index < 30; index++) step("read_file", "some words in a line\n".repeat(150));
+  const shed = shedResults(state.entries, 25_000, 40_000);
+  expect(shed?.entries[1]?.content).toBe(answer);
+  expect(shed?.entries[3]?.content).toContain("left out");
+  const { entries } = await compactConversation(state, 16_000, async () => "SUMMARY");
+  expect(entries[0]?.content).toContain(answer);
 });
 
 test("the latest images that the user has shown outlast every shortening", async () => {

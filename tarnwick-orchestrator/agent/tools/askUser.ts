@@ -1,8 +1,9 @@
 import { z } from "zod";
+import { ASK_USER } from "../history.ts";
 import { defineTool } from "../tool.ts";
 
 export const askUserTool = defineTool({
-  name: "ask_user",
+  name: ASK_USER,
   access: "read",
   hasOwnView: true,
   description:

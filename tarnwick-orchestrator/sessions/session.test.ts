@@ -313,6 +313,19 @@ test("lanes run side by side, and one behind a failed one doesn't start", async 
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("did task a");
 });
 
+test("an agent that begins later knows what the user has said to those before it", async () => {
+  await start(() => ({ text: "Working.", delayMs: 300 }));
+  const agents = [agent("a"), agent("b", { depends_on: ["a"] })];
+  const id = await client.createSession("Everything", folders.root, { agents });
+  const stream = client.stream(id);
+  await stream.next("agent_spawned");
+  expect((await client.send(at(id, "steer"), { message: "Nobody uses lodash" })).status).toBe(204);
+  await stream.closed;
+  const later = model.requests.filter(({ messages }) => String(messages[1]?.content).startsWith("task b"));
+  expect(later.length).toBeGreaterThan(0);
+  expect(later.filter(({ messages }) => !JSON.stringify(messages).includes("lodash"))).toEqual([]);
+});
+
 test.each([
   [{ status: 404, error: "unknown model" }, /returned status 404: unknown model$/, 1],
   [{ status: 429, error: "slow down" }, /\b429\b/, 7],

@@ -52,6 +52,8 @@ export class Turn {
   readonly #abort = new AbortController();
   /** Of the agents that hear the user now. */
   readonly #listeners = new Set<History>();
+  /** What the user has said into the work: an agent that begins later has to know it as well. */
+  readonly #steered: string[] = [];
   #isOpen = true;
   #prompt = "";
 
@@ -82,6 +84,7 @@ export class Turn {
   steer(message: string): boolean {
     if (this.#listeners.size === 0 || this.isCancelled) return false;
     for (const history of new Set([this.#session.history, ...this.#listeners])) history.say(message);
+    this.#steered.push(message);
     this.emit(null, "steered", { message });
     return true;
   }
@@ -203,6 +206,7 @@ export class Turn {
     const before = depends_on.map((other) => `Report of the agent before you:\n${reports.get(other)?.text}`);
     const task = [goal, ...before].join("\n\n");
     history.ask(userMessage(task, this.#images), task);
+    for (const message of this.#steered) history.say(message);
     const summary = await this.#listening(history, () => runSessionAgent(scope, agent, history));
     this.emit(key, "intent", { text: `**${name}:** ${summary}`, report: true });
     this.emit(key, "agent_completed", { name, summary });

@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { startTestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { questions } from "../../app/notices/notices.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -14,7 +15,7 @@ import { exportChat } from "./exportChat.ts";
 import type { HomeHost } from "./homeHost.ts";
 import { openInstructions } from "./instructions.ts";
 import { launchInTrustedFolder } from "./launch.ts";
-import { resumeSession, usageStats } from "./sessionCommands.ts";
+import { compactSession, resumeSession, usageStats } from "./sessionCommands.ts";
 
 const workspace = await openTestWorkspace();
 let repo: string;
@@ -54,6 +55,28 @@ test("a side chat works where its parent does", async () => {
   expect(home.openToSide).toHaveBeenCalledWith("agent-new");
   const prompt = (length: number) => sideChatPrompt("x".repeat(length), "?").includes("…");
   expect([prompt(12_000), prompt(12_001)]).toEqual([false, true]);
+});
+
+test("a compacted session knows the end of the work and each wish of the user", async () => {
+  const gateway = await startTestGateway();
+  try {
+    gateway.answers = ["SUMMARY"];
+    const long = session({
+      goal: "Migrate the tables",
+      followUps: ["NEVER touch billing"],
+      events: [event("token", { text: `begun ${"x".repeat(60_000)} table 12 is next` })],
+    });
+    const home = host(long);
+    Object.assign(home.fleet, { open: async () => long });
+    await compactSession(home, long.id);
+    const asked = gateway.asked.at(-1)?.user ?? "";
+    expect(asked.length).toBeLessThan(24_100);
+    for (const kept of ["Migrate the tables", "NEVER touch billing", "table 12 is next"])
+      expect(asked).toContain(kept);
+    expect(launch.mock.lastCall?.[0]).toMatch(/SUMMARY[\s\S]*NEVER touch billing/);
+  } finally {
+    await gateway.close();
+  }
 });
 
 describe("queued messages", () => {

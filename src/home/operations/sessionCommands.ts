@@ -52,8 +52,20 @@ function textOf(event: SessionEvent): string {
   return typeof text === "string" ? text : "";
 }
 
-function textToSummarize({ goal, displayGoal, followUps = [], events }: AgentSession): string {
-  const paragraphs = [`Goal: ${displayGoal || goal}`, ...followUps.map((text) => `Follow-up: ${text}`)];
+/** What the user asked for, the latest wishes whole. */
+const wordsOf = ({ goal, displayGoal, followUps = [] }: AgentSession): string =>
+  [`Goal: ${displayGoal || goal}`, ...followUps.map((text) => `Follow-up: ${text}`)]
+    .join("\n\n")
+    .slice(-MAX_SUMMARIZED / 3);
+
+/** The user's words, and of what was done the end: the next steps follow from that. */
+function textToSummarize(session: AgentSession): string {
+  const words = wordsOf(session);
+  return `${words}\n\n${textOfEvents(session.events).slice(words.length - MAX_SUMMARIZED)}`;
+}
+
+function textOfEvents(events: AgentSession["events"]): string {
+  const paragraphs: string[] = [];
   let before = "";
   for (const event of events) {
     // An answer comes in many pieces.
@@ -78,7 +90,7 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   try {
     summary = await chatOnce([
       { role: "system", content: SUMMARY_INSTRUCTION },
-      { role: "user", content: textToSummarize(session).slice(0, MAX_SUMMARIZED) },
+      { role: "user", content: textToSummarize(session) },
     ]);
   } catch {
     return "Couldn't summarize the session (model unavailable).";
@@ -86,7 +98,7 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   if (!summary) return "Couldn't summarize the session.";
   const { name, title, mode, permission, reasoningEffort, contextSize, worktree, workspaceRoot } = session;
   const next = await host.fleet.launch(
-    `Continue this work in a fresh session. Prior context summary:\n\n${summary}`,
+    `Continue this work in a fresh session. Prior context summary:\n\n${summary}\n\nWhat I asked for until now, word for word:\n\n${wordsOf(session)}`,
     {
       title: `Compacted: ${titleFromGoal(name || title)}`,
       mode,

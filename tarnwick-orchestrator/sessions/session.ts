@@ -111,7 +111,7 @@ export class Session {
     for (const group of running) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
     if (record.status === "running" || session.#history.isUnfinished) {
-      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, { cut: true });
+      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
       session.#settle();
     }
     return session;
@@ -321,10 +321,15 @@ export class Session {
       turn.emit(null, "agent_completed", { name: "Session", summary: error.message });
       turn.emit(null, "session_completed", { merged: 0, rejected: 0 });
     } else if (error instanceof ServiceStopping) {
-      this.#fail(turn, RESTARTED, { cut: true });
+      this.#fail(turn, RESTARTED, this.#cutOff());
     } else {
       this.#fail(turn, error.message, error instanceof ModelError && error.lasting ? { lasting: true } : {});
     }
+  }
+
+  /** Of a team nobody knows who was where: only one agent can go on with what was left unfinished. */
+  #cutOff(): FailureKind {
+    return this.#parts.record.agents.length === 1 ? { cut: true } : {};
   }
 
   #fail(turn: Turn | null, error: string, kind: FailureKind = {}): void {

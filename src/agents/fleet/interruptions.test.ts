@@ -32,8 +32,14 @@ function script({ messages }: ModelBody) {
     role === "user" ? [...JSON.stringify(content).matchAll(/note (\w+)/g)] : [],
   );
   const word = asked.at(-1)?.[1];
+  // A helper that the agent has called.
+  if (!word) return { text: "Seen." };
   const command = `sleep 0.3; grep -sqx ${word} log || echo ${word} >> log`;
-  return { calls: [["shell", { command }] as [string, object]] };
+  const isLooking = JSON.stringify(messages.at(-1)?.content).includes("Look around");
+  const look: [string, object][] = isLooking
+    ? [["subagent", { description: "Look", prompt: "Explore" }]]
+    : [];
+  return { calls: [...look, ["shell", { command }] as [string, object]] };
 }
 
 async function startService(): Promise<void> {
@@ -81,7 +87,7 @@ test.each([1, 2, 3, 4, 5, 6])(
   "queued messages go out once and in order, whatever ends in between (seed %i)",
   async (seed) => {
     const random = dice(seed * 7919).next;
-    const id = await launch("note first");
+    const id = await launch("Look around, and note first");
     for (const word of ["a", "b", "c"]) fleet.enqueueFollowUp(id, `note ${word}`);
     await vi.waitFor(() => expect(get(id).status).toBe("running"));
     for (let i = 0; i < 3; i++) {

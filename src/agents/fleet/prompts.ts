@@ -206,9 +206,9 @@ interface Attempt {
   again?: boolean | undefined;
 }
 
-const hasWorkedAlone = ({ events, lanes }: AgentSession): boolean =>
-  events.some(({ type }) => type === "tool_call") &&
-  Object.keys(lanes).filter((key) => key !== "_session").length === 1;
+/** Only the members of a team are announced, not the helpers that an agent calls. */
+const hasWorkedAlone = ({ events }: AgentSession): boolean =>
+  events.some(({ type }) => type === "tool_call") && !events.some(({ type }) => type === "agent_spawned");
 
 type RunHook = (name: string, payload: Record<string, unknown>) => void;
 export const hooksIn =

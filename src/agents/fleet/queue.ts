@@ -8,11 +8,10 @@ import type { AgentFleet, AgentSession } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
-/** One agent can go on with what its service left unfinished. Of a team nobody knows who was where. */
+/** An agent goes on with what its service left unfinished. */
 function canGoOn(session: AgentSession): boolean {
   const cuts = cutsOf(session);
-  const agents = Object.keys(session.lanes).filter((key) => key !== "_session");
-  return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true && agents.length < 2;
+  return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true;
 }
 
 function moved<T>(list: T[], from: number, to: number): T[] {

@@ -293,6 +293,11 @@ test("the menu bar works by keyboard and gives the focus back", async () => {
 });
 
 test("a right click has a menu of the application's own, in frames as well", async () => {
+  const choose = async (name: string) => {
+    await page.locator(named(name, "menuitem")).click();
+    // Until it has closed, letters are its own.
+    await page.waitForSelector(named(name, "menuitem"), { hidden: true });
+  };
   await page.reload();
   await page.type("textarea", "some text");
   await page.keyboard.press("F10");
@@ -300,11 +305,11 @@ test("a right click has a menu of the application's own, in frames as well", asy
   // One Escape is enough: the keys are the page's again.
   await page.keyboard.press("!");
   await page.click(named("Edit", "menuitem"));
-  await page.click(named("Select All", "menuitem"));
+  await choose("Select All");
   await page.click("textarea", { button: "right" });
-  await page.click(named("Paste", "menuitem"));
+  await choose("Paste");
   await page.click("textarea", { button: "right" });
-  await page.click(named("Select All", "menuitem"));
+  await choose("Select All");
   await page.keyboard.type("mine");
   await expect.poll(() => page.$eval("textarea", (area) => area.value)).toBe("mine");
 
@@ -321,9 +326,9 @@ test("a right click has a menu of the application's own, in frames as well", asy
   const field = await frame?.waitForSelector("input");
   await field?.type("framed");
   await field?.click({ button: "right" });
-  await page.click(named("Select All", "menuitem"));
+  await choose("Select All");
   await field?.click({ button: "right" });
-  await page.click(named("Reload", "menuitem"));
+  await choose("Reload");
   expect(await chosen).toBe("Reload");
   await expect
     .poll(() => field?.evaluate((input) => (input.selectionEnd ?? 0) - (input.selectionStart ?? 0)))

@@ -83,7 +83,8 @@ async function openFile(name: string): Promise<void> {
   await page.keyboard.up("Control");
   await page.waitForSelector(".palette input:focus");
   await page.keyboard.type(name);
-  await page.waitForSelector(`.palette ::-p-text(${name})`);
+  // Before, Enter would open another one.
+  await page.waitForSelector(`::-p-xpath(//*[@aria-selected="true"][contains(., "${name}")])`);
   await page.keyboard.press("Enter");
   await page.waitForSelector(`::-p-xpath(//*[@role="tab"][contains(., "${name}")])`);
 }

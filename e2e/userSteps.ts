@@ -63,7 +63,7 @@ export async function chooseFolder(page: Page, folder: string): Promise<void> {
 
 /** From the page on which no folder is open yet. */
 export async function openProject(page: Page, folder: string): Promise<void> {
-  await press(page, "Open Folder…");
+  await pressNamed(page, "Open Folder…");
   await chooseFolder(page, folder);
   await page.waitForSelector(".aw-folder");
 }

@@ -133,9 +133,14 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   );
 }
 
+const LOOK_AGAIN_MS = 15_000;
+
 /** As long as nobody but the practice model answers. */
 function ConnectModel() {
-  const { data: server } = useCloudQuery(["model-server"], fetchModelServer);
+  const { data: server } = useCloudQuery(["model-server"], fetchModelServer, {
+    refreshEvery: false,
+    refreshWhile: ({ is_practice }) => is_practice && LOOK_AGAIN_MS,
+  });
   if (!server?.is_practice) return null;
   return (
     <p className="home-connect">

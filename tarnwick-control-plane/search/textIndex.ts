@@ -55,11 +55,14 @@ export function followTexts(db: Database): void {
   for (const [source, { changes }] of Object.entries(SOURCES))
     for (const { of: table, when, keys } of changes) {
       const name = `varo_stale_${table}_${when.split(" ")[0]}`.toLowerCase();
-      db.run(`DROP TRIGGER IF EXISTS ${name}`);
-      db.run(`CREATE TRIGGER ${name} AFTER ${when} ON ${table} BEGIN
+      const trigger = `CREATE TRIGGER ${name} AFTER ${when} ON ${table} BEGIN
         DELETE FROM varo_stale WHERE source = '${source}' AND key IN (${keys});
         INSERT INTO varo_stale (source, key) SELECT '${source}', * FROM (${keys});
-      END`);
+      END`;
+      // Most starts find all as it was, and write nothing.
+      if (db.get("SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND sql = ?", trigger)) continue;
+      db.run(`DROP TRIGGER IF EXISTS ${name}`);
+      db.run(trigger);
     }
 }
 
@@ -94,7 +97,12 @@ async function readStale(services: Services): Promise<void> {
     if (stale.length === 0) return;
     const read: Read[] = [];
     for (const one of stale) {
-      read.push({ ...one, content: await readOne(services, one) });
+      const content = await readOne(services, one).catch((error: unknown) => {
+        // It must not keep all others from being found.
+        console.warn(`The text ${one.source} ${one.key} can't be searched:`, error);
+        return null;
+      });
+      read.push({ ...one, content });
       // Thousands may come at once, and other requests wait.
       await setImmediate();
     }

@@ -32,7 +32,7 @@ const SCOPES = [
 export function BoardList({ onOpen }: BoardListProps) {
   const [scope, setScope] = useState<BoardScope>("mine");
   const boards = useCloudQuery(["boards", scope], () => listBoards(scope));
-  const templates = useCloudQuery(["board-templates"], listBoardTemplates);
+  const templates = useCloudQuery(["board-templates"], listBoardTemplates, { refreshEvery: false });
   const creation = useAction();
   const create = (work: () => Promise<Board>) => creation.run(async () => onOpen((await work()).id));
   const remove = async ({ id, title }: BoardSummary) => {

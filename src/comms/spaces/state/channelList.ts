@@ -12,7 +12,7 @@ const TELL_EVERY_MS = 3000;
 export function createChannelList({ get, set }: State<SpacesState>, me: () => string) {
   let loaded: readonly SpacesChannel[] = [];
   /** Newer than the loaded list. */
-  const later = new Map<number, SpacesMessage>();
+  const later = new Map<number, Pick<SpacesMessage, "id" | "channel_id" | "author_user_id">>();
   /** By conversation, up to which message; later than the list as well. */
   const read = new Map<string, number>();
   /** An older server doesn't say. */
@@ -34,6 +34,8 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
 
   const reload = async () => {
     const turn = ++latestTurn;
+    // Else the list would count what was read a moment ago.
+    await tell();
     const { channels, latest_id } = await loadChannelList();
     if (turn !== latestTurn) return;
     loaded = channels;
@@ -45,10 +47,15 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
   /** Read here, but the server doesn't know yet. */
   const untold = new Map<string, number>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const tell = async () => {
+  let told = Promise.resolve();
+  const tellNow = async () => {
     const read = [...untold];
     untold.clear();
     for (const [channelId, lastId] of read) await markChannelRead(channelId, lastId).catch(() => {});
+  };
+  const tell = () => {
+    told = told.then(tellNow);
+    return told;
   };
   const tellSoon = () => {
     if (timer) return;
@@ -69,7 +76,8 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
       const listed = newestListed;
       if (listed === undefined) return false;
       const fresh = messages.filter(({ id }) => id > listed);
-      for (const message of fresh) later.set(message.id, message);
+      for (const { id, channel_id, author_user_id } of fresh)
+        later.set(id, { id, channel_id, author_user_id });
       if (fresh.length > 0) show();
       return fresh.every(({ channel_id }) => loaded.some(({ id }) => id === channel_id));
     },

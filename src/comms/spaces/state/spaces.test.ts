@@ -152,7 +152,11 @@ it("asks for nothing while others write, and counts what is unread all the same"
   // Only that they were read.
   expect(asked.filter((path) => !path.endsWith("/read"))).toEqual([]);
   expect(asked.length).toBeLessThan(3);
+  await post(bob, here, "4");
+  await vi.waitFor(() => expect(shown()?.length).toBe(4), soon);
+  // What was read just before stays read in the list that is loaded now.
   await openConversation(there.id);
+  expect(unread(here.id)).toBe(0);
   await vi.waitFor(() => expect(unread(there.id)).toBe(0), soon);
 });
 

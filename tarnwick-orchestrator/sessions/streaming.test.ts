@@ -165,6 +165,8 @@ test("asked to end, the service ends at once with everything it started", async 
   const pid = await vi.waitFor(
     () => Number(readFileSync(path.join(folders.root, "pid"), "utf8")) || expect.fail(),
   );
+  // Whoever isn't connected yet hears nothing of the end.
+  await stream.next("terminal");
   const started = performance.now();
   await killProcess(child, "SIGTERM");
   expect(performance.now() - started).toBeLessThan(4500);

@@ -762,3 +762,38 @@ test.each<[string, RegExp, Refusal]>([
   expect(ofType(events, "agent_failed")[0]?.error).toMatch(words);
   expect(count).toBe(1);
 });
+
+test.each<[string, (text: string) => object]>([
+  ["its words", (content) => ({ content })],
+  [
+    "a file",
+    (args) => ({ tool_calls: [{ index: 0, id: "1", function: { name: "write_file", arguments: args } }] }),
+  ],
+])("an answer that never ends is stopped, and nobody goes on from it: %s", async (_, put) => {
+  let written = 0;
+  let isHeard = true;
+  const events = await run(async ({ reply, index }) => {
+    if (index > 0) return;
+    reply.once("close", () => (isHeard = false));
+    reply.writeHead(200, { "content-type": "text/event-stream" });
+    for (; isHeard && written < 5000; written++) {
+      reply.write(piece(put("I will now look into the file and then write it down. ")));
+      if (written % 50 === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+  });
+  expect(ofType(events, "agent_failed")[0]?.error).toMatch(/without an end/);
+  expect(count).toBe(1);
+  await expect.poll(() => isHeard, { message: "the server goes on" }).toBe(false);
+  expect(written).toBeLessThan(5000);
+
+  let next = "";
+  behaviour = ({ body }) => {
+    next = JSON.stringify(body.messages);
+  };
+  const id = events[0]?.session_id;
+  expect(id).toBeDefined();
+  await client.json(`/v1/orchestrator/sessions/${id}/continue`, { message: "Again", model_class: "auto" });
+  await client.finish(id as string);
+  expect(next).toContain("Again");
+  expect(next.split("look into the file")).toHaveLength(1);
+});

@@ -344,6 +344,13 @@ class AgentRun {
         },
         onLost: this.#bookLost,
       });
+    } catch (error) {
+      if (error instanceof ModelError && error.endless) {
+        // A model that reads it goes on in the same way.
+        written.flush();
+        this.#history.writeAnew();
+      }
+      throw error;
     } finally {
       endThought();
       spoken.flush();

@@ -150,14 +150,16 @@ export class ModelClient {
     const { choice, tools, signal, onText, onThinking, onRetracted, onLost } = request;
     const served = response.headers.get("x-varo-model");
     const name = served || body.model;
+    const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
+    const seenTokens = Number(response.headers.get(SEEN_HEADER));
+    const window = seenTokens || facts.context;
     const reader = new ReplyReader({
       tools: tools.map((tool) => tool.function.name),
       startsThinking: this.#startThinking.has(name),
       writesCalls,
       asked: body.messages,
+      window,
     });
-    const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
-    const seenTokens = Number(response.headers.get(SEEN_HEADER));
     this.#seenTokens.set(body.model, seenTokens);
     const booked = response.headers.get(PRICE_HEADER);
     const price = booked ? (JSON.parse(booked) as Price) : facts.price;
@@ -192,7 +194,7 @@ export class ModelClient {
       model: served ? name : reader.model || name,
       ...use(),
       countedInput,
-      window: seenTokens || facts.context,
+      window,
       seenTokens,
     };
   }

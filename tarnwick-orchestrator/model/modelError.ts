@@ -23,6 +23,7 @@ interface Facts {
   noImages?: boolean;
   faultyTool?: boolean;
   lasting?: boolean;
+  endless?: boolean;
 }
 
 /** A model call that failed, in words for the user. */
@@ -45,6 +46,8 @@ export class ModelError extends Error {
   readonly faultyTool: boolean;
   /** Another request would fare no better: it is about the key, the money, the model or the connection. */
   readonly lasting: boolean;
+  /** What the model wrote had no end. It is nothing to go on from. */
+  readonly endless: boolean;
 
   constructor(message: string, facts: Facts = {}) {
     super(message);
@@ -57,6 +60,7 @@ export class ModelError extends Error {
     this.refused = facts.refused ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
+    this.endless = facts.endless ?? false;
     this.lasting = facts.lasting ?? this.temporary;
   }
 }
@@ -138,6 +142,7 @@ export function readingError(error: unknown): ModelError {
   const { kind, message } = error;
   if (kind === "foreign")
     return new ModelError(`${message} The server's address is set under Settings → Models.`);
+  if (kind === "endless") return new ModelError(message, { endless: true });
   if (kind === "unparsed" || kind === "withheld") return new ModelError(message);
   if (kind === "broken") return new ModelError(message, { temporary: true });
   const facts = factsIn(message);

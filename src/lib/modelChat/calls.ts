@@ -25,7 +25,7 @@ interface Call {
   functionOthers: Members;
 }
 
-const asText = (args: unknown): string =>
+export const argumentsText = (args: unknown): string =>
   typeof args === "string" ? args : args === null || args === undefined ? "" : JSON.stringify(args);
 
 /** Some leave marks of the model's own language around a name: "functions.read_file", "read_file<|channel|>…". */
@@ -46,7 +46,7 @@ export class CallGatherer {
 
   add({ index, id, type: _type, function: called, ...others }: Piece): void {
     const { name, arguments: args, ...functionOthers } = called ?? {};
-    const piece = { index: index ?? null, id: id || "", name: name || "", arguments: asText(args) };
+    const piece = { index: index ?? null, id: id || "", name: name || "", arguments: argumentsText(args) };
     const call = this.#find(piece) ?? this.#begin(piece.index);
     const isRepeated = piece.id && piece.id === call.id && piece.arguments === call.arguments;
     if (isRepeated && call.end.isReached) return;

@@ -526,3 +526,59 @@ test.concurrent.each([
     expect(reader.message().content).toBe("One two");
   },
 );
+
+describe("an answer has an end", () => {
+  const line = (index: number) => `const row${index} = { name: "row", value: 0 };\n`;
+  const SENTENCE = "I will now look into the file and see what is there. ";
+  const asText = (content: string) => ({ content });
+  const asCall = (args: string) => ({
+    tool_calls: [{ index: 0, function: { name: "write_file", arguments: args } }],
+  });
+  const asThought = (reasoning: string) => ({ reasoning });
+  /** Lets a server speak so many characters. */
+  function hear(put: (text: string) => object, text: (index: number) => string, most: number, options = {}) {
+    const reader = new ReplyReader({ tools: ["write_file"], ...options });
+    let length = 0;
+    for (let index = 0; length < most; index++) {
+      reader.push(says(put(text(index))));
+      length += text(index).length;
+    }
+    reader.push(says({}, "stop") + DONE);
+    reader.end();
+    return reader.message();
+  }
+
+  test.each([
+    ["a sentence", asText, () => SENTENCE],
+    ["a sentence in a file", asCall, () => SENTENCE],
+    ["a thought", asThought, () => SENTENCE],
+    ["a blank", asCall, () => " "],
+    ["several steps", asText, (index: number) => `Step ${index % 30}: ${SENTENCE}`],
+  ])("when it is %s again and again", (_, put, text) => {
+    expect(() => hear(put, text, 80_000)).toThrow(/without an end/);
+  });
+
+  test("when it is longer than any answer of the model could be", () => {
+    expect(() => hear(asText, line, 200_000, { window: 8000 })).toThrow(/without an end/);
+    expect(() => hear(asText, line, 2_000_000)).toThrow(/without an end/);
+  });
+
+  test("when it was cut off while it went round in a circle", () => {
+    const cut = (text: string) => read(says({ content: text }) + says({}, "length") + DONE);
+    expect(() => cut(`Let me see. ${SENTENCE.repeat(200)}`)).toThrow(/without an end/);
+    expect(cut(Array.from({ length: 200 }, (_, index) => line(index)).join("")).reader.isCutOff).toBe(true);
+  });
+
+  test.each<[string, (index: number) => string]>([
+    ["a large file of like lines", line],
+    ["a table of numbers", (index) => `${index % 97},0,0,0,${index % 89}\n`],
+    ["much of nothing between two parts", (index) => (index % 1000 ? "AAAAAAAAAAAAAAAAAAAA" : `${index}`)],
+  ])("but %s comes whole", (_, text) => {
+    expect(hear(asText, text, 600_000).content?.length).toBeGreaterThanOrEqual(600_000);
+    expect(hear(asCall, text, 600_000).tool_calls).toHaveLength(1);
+  });
+
+  test("and what came whole is never too long", () => {
+    expect(read(says({ content: " 0".repeat(40_000) }) + says({}, "stop") + DONE).text).toHaveLength(80_000);
+  });
+});

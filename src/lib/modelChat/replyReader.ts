@@ -1,6 +1,7 @@
 /** The one reader of model answers: whatever a server with the common chat interface sends, and however. */
 import { createSseParser } from "../sse.ts";
-import { CallGatherer, newCallId, type ToolCall } from "./calls.ts";
+import { argumentsText, CallGatherer, newCallId, type ToolCall } from "./calls.ts";
+import { EndWatch } from "./endless.ts";
 import { type Members, mergeMembers } from "./members.ts";
 import { errorInReply, serverErrorText } from "./serverError.ts";
 import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
@@ -17,6 +18,8 @@ import {
 } from "./writtenCalls.ts";
 
 export const BROKEN_OFF = "The model stopped in the middle of its answer.";
+const ENDLESS =
+  "The model's answer went on without an end, so it was stopped. Ask in other words, or choose another model.";
 const NO_PARSER =
   "This server doesn't hand on the model's tool calls. Switch on its tool parser, or choose another model.";
 
@@ -24,9 +27,10 @@ const NO_PARSER =
 export class ReplyFailure extends Error {
   /**
    * "refused": the server says that it failed. "broken": the answer ended in the middle. "foreign": it is no model's
-   * answer at all. "unparsed": calls came as text that can't be read. "withheld": a filter kept the rest back.
+   * answer at all. "unparsed": calls came as text that can't be read. "withheld": a filter kept the rest back. "endless":
+   * it was stopped here, or would only have gone round in a circle.
    */
-  readonly kind: "refused" | "broken" | "foreign" | "unparsed" | "withheld";
+  readonly kind: "refused" | "broken" | "foreign" | "unparsed" | "withheld" | "endless";
 
   constructor(kind: ReplyFailure["kind"], message: string, options?: ErrorOptions) {
     super(message, options);
@@ -52,6 +56,8 @@ export interface ReaderOptions {
   writesCalls?: boolean;
   /** The end of the body is as good as a word about the end. */
   endsSilently?: boolean;
+  /** The model's, in tokens, where it is known. */
+  window?: number;
 }
 
 /** A list of typed parts, where others send a text. */
@@ -94,8 +100,8 @@ export class ReplyReader {
   readonly #others: Members = {};
   /** The body, as long as it may be one record instead of a stream. */
   #whole: string | null = "";
+  readonly #written: EndWatch;
   #text = "";
-  #length = 0;
   #finish = "";
   #spokeOn = false;
   #usage: Usage | null = null;
@@ -108,6 +114,7 @@ export class ReplyReader {
 
   constructor(options: ReaderOptions = {}) {
     this.#options = options;
+    this.#written = new EndWatch(options.window);
     this.#asked = options.asked ? JSON.stringify(options.asked) : "";
     this.#turn = new TurnEnd(this.#asked);
     this.#calls = new CallGatherer(options.tools);
@@ -136,6 +143,7 @@ export class ReplyReader {
       throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
     if (!this.isComplete && !this.#options.endsSilently) throw new ReplyFailure("broken", BROKEN_OFF);
     this.#expectGoodEnd();
+    if (this.isCutOff && this.#written.isCircling) throw new ReplyFailure("endless", ENDLESS);
     return [
       ...spoken,
       ...this.#listen(this.#thoughts.end(this.isCutOff)),
@@ -191,12 +199,12 @@ export class ReplyReader {
 
   /** Something of an answer has come, which has its price. */
   get hasSpoken(): boolean {
-    return this.#length > 0 || this.#usage !== null;
+    return this.#written.length > 0 || this.#usage !== null;
   }
 
   /** About how many tokens have come. */
   get writtenTokens(): number {
-    return Math.ceil(this.#length / 4);
+    return Math.ceil(this.#written.length / 4);
   }
 
   message(): ReplyMessage {
@@ -252,15 +260,15 @@ export class ReplyReader {
     const [choice] = (event.choices ?? []) as Choice[];
     if (!choice) {
       // Others begin with the counts of the request.
-      this.#hasEnded ||= Boolean(event.usage) && this.#length > 0;
+      this.#hasEnded ||= Boolean(event.usage) && this.#written.length > 0;
       return [];
     }
-    const [hadFinished, length] = [this.#finish !== "", this.#length];
+    const [hadFinished, length] = [this.#finish !== "", this.#written.length];
     if (choice.finish_reason !== "null") this.#finish = choice.finish_reason || this.#finish;
     if (choice.delta) this.#comesInPieces = true;
     // Some send the whole message once more behind its pieces.
     const spoken = this.#hear(choice.delta ?? (this.#comesInPieces ? null : choice.message) ?? {});
-    this.#spokeOn ||= hadFinished && this.#length > length;
+    this.#spokeOn ||= hadFinished && this.#written.length > length;
     return spoken;
   }
 
@@ -271,7 +279,11 @@ export class ReplyReader {
     mergeMembers(this.#others, others);
     const { text, thinking } = readContent(content);
     const apart = others.reasoning_content || others.reasoning || thinking;
-    this.#length += (apart?.length ?? 0) + text.length + JSON.stringify(tool_calls ?? "").length - 2;
+    const called = [...(tool_calls ?? []), { function: function_call }].map(
+      ({ function: call }) => (call?.name ?? "") + argumentsText(call?.arguments),
+    );
+    if (!this.#written.add([apart, text, refusal, ...called].join("")))
+      throw new ReplyFailure("endless", ENDLESS);
     if (apart) this.#thoughts.thinksApart = true;
     const said = text || refusal || "";
     return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#thoughts.add(said) : [])];

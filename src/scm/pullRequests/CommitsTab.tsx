@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { getCommitPatch, type PullRequestCommit } from "../../services/git/pullRequests.ts";
 import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
+import { Failure, NotRead } from "./NotRead.tsx";
 import { PullRequestFileDiff } from "./PullRequestFileDiff.tsx";
 import type { Review } from "./useReview.ts";
 
@@ -15,6 +16,7 @@ interface SelectedCommit {
   sha: string;
   /** Undefined while they are read. */
   files?: DiffFile[];
+  failure?: Failure;
   path?: string;
 }
 
@@ -22,8 +24,11 @@ export function CommitsTab({ root, commits, review, busy }: CommitsTabProps) {
   const [selected, setSelected] = useState<SelectedCommit | null>(null);
   const select = async (sha: string) => {
     setSelected({ sha });
-    const files = parseUnifiedDiff(await getCommitPatch(sha, root).catch(() => ""));
-    setSelected((now) => (now?.sha === sha ? { sha, files } : now));
+    const read = await getCommitPatch(sha, root).then(
+      (patch) => ({ files: parseUnifiedDiff(patch) }),
+      (error: unknown) => ({ failure: new Failure(error) }),
+    );
+    setSelected((now) => (now?.sha === sha ? { sha, ...read } : now));
   };
   if (commits.length === 0) return <p>No commits.</p>;
   const file = selected?.files?.find(({ path }) => path === selected.path) ?? selected?.files?.[0];
@@ -44,7 +49,8 @@ export function CommitsTab({ root, commits, review, busy }: CommitsTabProps) {
         ))}
       </div>
       {!selected && <p>Select a commit to view its diff.</p>}
-      {selected && !selected.files && <p>Loading…</p>}
+      {selected && !selected.files && !selected.failure && <p>Loading…</p>}
+      {selected?.failure && <NotRead failure={selected.failure} onRetry={() => void select(selected.sha)} />}
       {selected?.files?.length === 0 && <p>No changes in this commit.</p>}
       {selected && file && (
         <div className="prs-commit">

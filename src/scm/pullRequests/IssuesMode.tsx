@@ -8,6 +8,7 @@ import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../se
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { ask } from "../repository/ask.ts";
+import { Failure, NotRead } from "./NotRead.tsx";
 import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
 
 const NO_ISSUE = { title: "", body: "" };
@@ -16,13 +17,16 @@ const TYPING_MS = 350;
 export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
   const [query, setQuery] = useState(() => loadSettings().issueQuery);
   const [issues, setIssues] = useState<IssueSummary[] | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
   const [form, setForm] = useDraft(`new issue in ${root}`, NO_ISSUE);
   const work = useWork();
   const turn = useRef(0);
   const load = useCallback(async () => {
     const mine = ++turn.current;
-    const found = await listIssues("open", root, query).catch(() => null);
-    if (mine === turn.current) setIssues((now) => found ?? now ?? []);
+    const found = await listIssues("open", root, query).catch((error: unknown) => new Failure(error));
+    if (mine !== turn.current) return;
+    setFailure(found instanceof Failure ? found : null);
+    if (!(found instanceof Failure)) setIssues(found);
   }, [root, query]);
   useEffect(() => {
     if (!shown) return;
@@ -58,7 +62,8 @@ export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
           onKeyDown={(event) => event.key === "Enter" && void load()}
         />
         <div className="prs-rows">
-          {!issues && <p>Loading…</p>}
+          {failure && <NotRead failure={failure} onRetry={() => void load()} />}
+          {!issues && !failure && <p>Loading…</p>}
           {issues?.length === 0 && <p>No open issues.</p>}
           {issues?.map((issue) => (
             <IssueRow

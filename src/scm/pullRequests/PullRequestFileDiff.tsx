@@ -23,32 +23,35 @@ const placeOf = ({ type, oldLine, newLine }: DiffLine) =>
 export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffProps) {
   const [commented, setCommented] = useState<DiffLine | null>(null);
   const [answered, setAnswered] = useState<number | null>(null);
-  if (file.binary) return <p>Binary file — not shown.</p>;
   const threadsAt = (row: DiffLine) => {
     const { side, line } = placeOf(row);
     if (line === undefined) return [];
-    return comments.filter((comment) => !comment.inReplyTo && comment.line === line && comment.side === side);
+    return comments.filter(
+      (comment) =>
+        !comment.inReplyTo && !comment.isOutdated && comment.line === line && comment.side === side,
+    );
   };
+  const threadOf = (first: ReviewComment) => (
+    <Thread
+      key={first.id}
+      comments={[first, ...comments.filter(({ inReplyTo }) => inReplyTo === first.id)]}
+      busy={busy}
+      answering={answered === first.id}
+      onAnswer={() => setAnswered(first.id)}
+      onReply={async (text) => {
+        const isDone = !text.trim() || (await review.reply(first.id, text));
+        if (isDone) setAnswered((id) => (id === first.id ? null : id));
+        return isDone;
+      }}
+    />
+  );
   const below = (row: DiffLine) => {
     const threads = threadsAt(row);
     const place = placeOf(row);
     if (threads.length === 0 && row !== commented) return null;
     return (
       <>
-        {threads.map((first) => (
-          <Thread
-            key={first.id}
-            comments={[first, ...comments.filter(({ inReplyTo }) => inReplyTo === first.id)]}
-            busy={busy}
-            answering={answered === first.id}
-            onAnswer={() => setAnswered(first.id)}
-            onReply={async (text) => {
-              const isDone = !text.trim() || (await review.reply(first.id, text));
-              if (isDone) setAnswered((id) => (id === first.id ? null : id));
-              return isDone;
-            }}
-          />
-        ))}
+        {threads.map(threadOf)}
         {row === commented && (
           <LineComposer
             about={`${review.url} ${file.path} ${place.side} ${place.line}`}
@@ -66,15 +69,34 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
       </>
     );
   };
+  const shown = new Set(file.lines.flatMap(threadsAt));
+  const others = comments.filter((comment) => !comment.inReplyTo && !shown.has(comment));
   return (
-    <DiffTable
-      path={file.path}
-      lines={file.lines}
-      lineTools={(row) => (
-        <IconButton icon="plus" size={12} label="Comment on this line" onClick={() => setCommented(row)} />
+    <div className="pr-file">
+      {file.lines.length === 0 ? (
+        <p>{file.binary ? "Binary file — not shown." : "GitHub shows no lines of this file."}</p>
+      ) : (
+        <DiffTable
+          path={file.path}
+          lines={file.lines}
+          lineTools={(row) => (
+            <IconButton
+              icon="plus"
+              size={12}
+              label="Comment on this line"
+              onClick={() => setCommented(row)}
+            />
+          )}
+          below={below}
+        />
       )}
-      below={below}
-    />
+      {others.length > 0 && (
+        <section className="pr-outdated" aria-label="Other comments">
+          <h4>On the file, or on lines that have changed since</h4>
+          {others.map(threadOf)}
+        </section>
+      )}
+    </div>
   );
 }
 

@@ -3,19 +3,20 @@ import { TextField } from "../../app/controls/TextField.tsx";
 import { listPullRequests, type PullRequestSummary } from "../../services/git/pullRequests.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { type LoadedPullRequest, loadPullRequest } from "./loadPullRequest.ts";
+import { Failure, NotRead } from "./NotRead.tsx";
 import { PullRequestDetailView } from "./PullRequestDetailView.tsx";
 import { inWords } from "./reviews.ts";
 
 export function PullRequestsMode({ root, first }: { root: string; first: number | undefined }) {
   const [query, setQuery] = useState(() => loadSettings().prQuery);
-  const [list, setList] = useState<PullRequestSummary[] | null>(null);
+  const [list, setList] = useState<PullRequestSummary[] | Failure | null>(null);
   const [selected, setSelected] = useState(first);
   const [loaded, reload] = useLoadedPullRequest(selected, root);
   const loadList = useCallback(
     async (search: string) => {
-      const found = await listPullRequests("open", search, root).catch(() => []);
+      const found = await listPullRequests("open", search, root).catch((error) => new Failure(error));
       setList(found);
-      setSelected((now) => now ?? found[0]?.number);
+      if (!(found instanceof Failure)) setSelected((now) => now ?? found[0]?.number);
     },
     [root],
   );
@@ -34,18 +35,24 @@ export function PullRequestsMode({ root, first }: { root: string; first: number 
         />
         <div className="prs-rows">
           {!list && <p>Loading…</p>}
-          {list?.length === 0 && <p>No open pull requests.</p>}
-          {list?.map((summary) => (
-            <SummaryRow
-              key={summary.number}
-              summary={summary}
-              selected={summary.number === selected}
-              onSelect={() => setSelected(summary.number)}
-            />
-          ))}
+          {list instanceof Failure ? (
+            <NotRead failure={list} onRetry={() => void loadList(query)} />
+          ) : (
+            list?.map((summary) => (
+              <SummaryRow
+                key={summary.number}
+                summary={summary}
+                selected={summary.number === selected}
+                onSelect={() => setSelected(summary.number)}
+              />
+            ))
+          )}
+          {Array.isArray(list) && list.length === 0 && <p>No open pull requests.</p>}
         </div>
       </div>
-      {loaded && loaded !== "loading" ? (
+      {loaded instanceof Failure ? (
+        <NotRead failure={loaded} onRetry={() => void reload()} />
+      ) : loaded && loaded !== "loading" ? (
         <PullRequestDetailView
           key={loaded.detail.number}
           pullRequest={loaded}
@@ -59,16 +66,18 @@ export function PullRequestsMode({ root, first }: { root: string; first: number 
   );
 }
 
+type Loaded = LoadedPullRequest | Failure | "loading" | null;
+
 /** What belongs to an earlier selection is never shown. */
-function useLoadedPullRequest(
-  number: number | undefined,
-  root: string,
-): [LoadedPullRequest | "loading" | null, () => Promise<void>] {
-  const [loaded, setLoaded] = useState<LoadedPullRequest | "loading" | null>(null);
+function useLoadedPullRequest(number: number | undefined, root: string): [Loaded, () => Promise<void>] {
+  const [loaded, setLoaded] = useState<Loaded>(null);
   const turn = useRef(0);
   const load = useCallback(async () => {
     const mine = ++turn.current;
-    const next = number === undefined ? null : await loadPullRequest(number, root).catch(() => null);
+    const next =
+      number === undefined
+        ? null
+        : await loadPullRequest(number, root).catch((error: unknown) => new Failure(error));
     if (mine === turn.current) setLoaded(next);
   }, [number, root]);
   useEffect(() => {

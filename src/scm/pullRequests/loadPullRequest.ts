@@ -26,7 +26,7 @@ export interface LoadedPullRequest {
   commits: PullRequestCommit[];
 }
 
-export async function loadPullRequest(number: number, root: string): Promise<LoadedPullRequest | null> {
+export async function loadPullRequest(number: number, root: string): Promise<LoadedPullRequest> {
   const [detail, diff, reviewComments, reviews, conversation, commits] = await Promise.all([
     getPullRequest(number, root),
     getPullRequestDiff(number, root),
@@ -35,7 +35,5 @@ export async function loadPullRequest(number: number, root: string): Promise<Loa
     listIssueComments(number, root),
     listPullRequestCommits(number, root),
   ]);
-  return (
-    detail && { root, detail, files: parseUnifiedDiff(diff), reviewComments, reviews, conversation, commits }
-  );
+  return { root, detail, files: parseUnifiedDiff(diff), reviewComments, reviews, conversation, commits };
 }

@@ -25,9 +25,13 @@ beforeAll(async () => {
   gh.answer("pr list", [PR, { ...PR, number: 8, title: "Other" }]);
   for (const number of [7, 8]) gh.answer(`pr view ${number}`, { ...PR, number, url: `https://gh/${number}` });
   gh.answer("pr diff", DIFF);
+  gh.answer("api --paginate", []);
   gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/comments", [
     { id: 1, path: "a.ts", line: 2, side: "LEFT", body: "Old remark", user: { login: "ada" } },
     { id: 2, in_reply_to_id: 1, path: "a.ts", line: 2, side: "LEFT", body: "Answer", user: { login: "bo" } },
+  ]);
+  gh.answer("api --paginate repos/{owner}/{repo}/pulls/8/comments", [
+    { id: 3, path: "a.ts", line: null, original_line: 2, side: "RIGHT", body: "Of before", user: null },
   ]);
 });
 afterAll(async () => {
@@ -66,6 +70,7 @@ it("shows threads on their side, and sends a review with the comments collected"
   // What is half written waits while another pull request is looked at.
   await user.click(screen.getByText("#8 Other"));
   await screen.findByPlaceholderText("Overall review comment (optional)…");
+  expect(screen.getByText("Of before").closest("tr")).toBeNull();
   await user.click(screen.getByText("#7 Brighter"));
   await screen.findByDisplayValue("Nearly");
   gh.answer("api --method POST repos/{owner}/{repo}/pulls/7/reviews", "HTTP 422", 1);
@@ -111,6 +116,39 @@ it.each([
     expect(screen.getByRole<HTMLInputElement>("textbox", { name: field }).value).toBe("");
   },
 );
+
+it("says why nothing is there while GitHub has trouble, and reads again", async () => {
+  const user = userEvent.setup();
+  gh.answer("pr list", "HTTP 502: Bad Gateway", 1);
+  gh.answer("issue list", "HTTP 502: Bad Gateway", 1);
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  await screen.findByText("HTTP 502: Bad Gateway");
+  expect(screen.queryByText("No open pull requests.")).toBeNull();
+  gh.answer("pr list", [PR]);
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("#7 Brighter");
+  await user.click(screen.getByRole("tab", { name: "Issues" }));
+  await screen.findByText("HTTP 502: Bad Gateway");
+  expect(screen.queryByText("No open issues.")).toBeNull();
+});
+
+it("shows the files of a pull request that is too large for one diff", async () => {
+  gh.answer("pr list", [PR]);
+  gh.answer("pr diff 7", "HTTP 406: the diff exceeded the maximum number of files (300)", 1);
+  gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/files", [
+    { filename: "a.ts", changes: 2, patch: DIFF.slice(DIFF.indexOf("@@"), -1) },
+    { filename: "large.json", changes: 90_000 },
+    { filename: "logo.png", changes: 0 },
+  ]);
+  const user = userEvent.setup();
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  await screen.findByText("zwei");
+  await user.click(screen.getByText("large.json"));
+  await screen.findByText("GitHub shows no lines of this file.");
+  await user.click(screen.getByText("logo.png"));
+  await screen.findByText("Binary file — not shown.");
+  gh.answer("pr diff 7", DIFF);
+});
 
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();

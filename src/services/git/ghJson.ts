@@ -1,29 +1,42 @@
 /** Answers of the `gh` program that are JSON. */
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { readGh } from "./run.ts";
+import { runLook } from "./look.ts";
 
-/** null when gh failed, printed nothing or printed something else. */
-export async function readGhJson<T>(args: string, root?: string): Promise<T | null> {
-  return (parseJsonPages(await readGh(args, root)) as T[])[0] ?? null;
+/** What gh printed. Rejects with gh's own words when it fails: an outage must not look like an empty repository. */
+export async function askGh(args: string, root?: string): Promise<string> {
+  const { code, stdout, stderr } = await runLook(`gh ${args}`, root);
+  if (code === 0) return stdout ?? "";
+  throw new Error((stderr ?? "").trim() || (stdout ?? "").trim() || "GitHub gave no answer.");
 }
 
+export async function askGhJson<T>(args: string, root?: string): Promise<T> {
+  const [value] = parseJsonPages(await askGh(args, root));
+  if (value === undefined) throw new Error("GitHub's answer can't be read.");
+  return value as T;
+}
+
+/** null when there is no such thing, or no answer. */
+export const findGhJson = <T>(args: string, root?: string): Promise<T | null> =>
+  askGhJson<T>(args, root).catch(() => null);
+
 /** A list that GitHub serves in pages: older versions of gh print one array after the other. */
-export async function readGhPages<T>(path: string, root?: string): Promise<T[]> {
-  const pages = parseJsonPages(await readGh(`api --paginate ${path}`, root));
+export async function askGhPages<T>(path: string, root?: string): Promise<T[]> {
+  const size = `${path.includes("?") ? "&" : "?"}per_page=100`;
+  const pages = parseJsonPages(await askGh(`api --paginate ${quoteShellArg(path + size)}`, root));
   return pages.every(Array.isArray) ? (pages.flat() as T[]) : [];
 }
 
 /** The JSON values that stand one after the other in a text; none when any of it isn't JSON. */
-function parseJsonPages(text: string | null): unknown[] {
+function parseJsonPages(text: string): unknown[] {
   const values: string[] = [];
   let depth = 0;
   let start = 0;
-  for (const { 0: token, index } of (text ?? "").matchAll(/"(?:[^"\\]+|\\.)*"|[[\]{}]/g)) {
+  for (const { 0: token, index } of text.matchAll(/"(?:[^"\\]+|\\.)*"|[[\]{}]/g)) {
     if (token === "[" || token === "{") depth += 1;
     else if (token === "]" || token === "}") depth -= 1;
     else continue;
     if (depth > 0) continue;
-    values.push((text ?? "").slice(start, index + 1));
+    values.push(text.slice(start, index + 1));
     start = index + 1;
   }
   try {

@@ -1,7 +1,7 @@
 /** Issues, labels and milestones through the user's own `gh` login. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { firstWebAddress, readGhJson, readGhPages, repeatedFlag } from "./ghJson.ts";
+import { askGhJson, askGhPages, firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { searchFlag } from "./pullRequests.ts";
 import { type GitActionResult, runGh } from "./run.ts";
 
@@ -55,8 +55,8 @@ export async function listIssues(
 ): Promise<IssueSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
   const fields = "number,title,state,author,url,updatedAt,labels";
-  const found = await readGhJson<GhIssue[]>(`issue list ${filter} --limit ${limit} --json ${fields}`, root);
-  return (found ?? []).map(({ author, labels, ...issue }) => ({
+  const found = await askGhJson<GhIssue[]>(`issue list ${filter} --limit ${limit} --json ${fields}`, root);
+  return found.map(({ author, labels, ...issue }) => ({
     ...issue,
     author: author?.login ?? "",
     labels: (labels ?? []).flatMap(({ name }) => name || []),
@@ -83,7 +83,7 @@ export const closeIssue = (number: number, root?: string): Promise<GitActionResu
   runGh(`issue close ${number}`, root);
 
 export async function listIssueComments(number: number, root?: string): Promise<IssueComment[]> {
-  const comments = await readGhPages<RestComment>(commentsPath(number), root);
+  const comments = await askGhPages<RestComment>(commentsPath(number), root);
   return comments.map(({ id, user, body, created_at }) => ({
     id,
     author: user?.login ?? "",
@@ -96,8 +96,8 @@ export const addIssueComment = (number: number, body: string, root?: string): Pr
   runGh(`api ${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
 
 export async function listLabels(root?: string): Promise<RepoLabel[]> {
-  const found = await readGhJson<RepoLabel[]>("label list --limit 200 --json name,color,description", root);
-  return (found ?? []).map(({ name, color, description }) => ({
+  const found = await askGhJson<RepoLabel[]>("label list --limit 200 --json name,color,description", root);
+  return found.map(({ name, color, description }) => ({
     name,
     color: color ?? "",
     description: description || undefined,
@@ -105,6 +105,6 @@ export async function listLabels(root?: string): Promise<RepoLabel[]> {
 }
 
 export async function listMilestones(root?: string): Promise<RepoMilestone[]> {
-  const found = await readGhJson<RepoMilestone[]>("api repos/{owner}/{repo}/milestones", root);
-  return (found ?? []).map(({ number, title }) => ({ number, title }));
+  const found = await askGhJson<RepoMilestone[]>("api repos/{owner}/{repo}/milestones", root);
+  return found.map(({ number, title }) => ({ number, title }));
 }

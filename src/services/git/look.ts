@@ -62,4 +62,3 @@ export async function runQuery(script: string, root?: string): Promise<string | 
 /** A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need it. */
 export const readGit = (args: string, root?: string) =>
   runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
-export const readGh = (args: string, root?: string) => runQuery(`gh ${args} 2>/dev/null`, root);

@@ -51,7 +51,7 @@ const TRICKY = `it's "$(touch owned)" \`x\`\n@file`;
 
 it("has no pull request where gh fails, and tells details where there is one", async () => {
   expect(await getCurrentPullRequest()).toEqual({ exists: false });
-  expect(await listPullRequests("open", "  ")).toEqual([]);
+  await expect(listPullRequests("open", "  ")).rejects.toThrow("GitHub gave no answer.");
   expect(gh.calls()[1]).not.toContain("--search");
   const checks = [
     { status: "COMPLETED", conclusion: "" },

@@ -1,9 +1,9 @@
 /** Pull requests as the user's own `gh` login sees them. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { readGhJson } from "./ghJson.ts";
+import { askGh, askGhJson, askGhPages, findGhJson } from "./ghJson.ts";
 import { findHostedPull, isHostedClone } from "./hostedRepository.ts";
-import { readGh, readGit, runQuery } from "./run.ts";
+import { readGit, runQuery } from "./run.ts";
 
 export interface PullRequest {
   exists: true;
@@ -105,7 +105,7 @@ export async function getCurrentPullRequest(root?: string): Promise<PullRequestS
     const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
     return (await findHostedPull(branch, root)) ?? { exists: false };
   }
-  const found = await readGhJson<GhPullRequest>(`pr view --json ${STATUS_FIELDS}`, root);
+  const found = await findGhJson<GhPullRequest>(`pr view --json ${STATUS_FIELDS}`, root);
   return found ? toPullRequest(found) : { exists: false };
 }
 
@@ -115,8 +115,8 @@ export async function listPullRequests(
   root?: string,
 ): Promise<PullRequestSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
-  const found = await readGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`, root);
-  return (found ?? []).map((pr) => ({
+  const found = await askGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`, root);
+  return found.map((pr) => ({
     number: pr.number,
     title: pr.title,
     state: pr.state,
@@ -130,10 +130,9 @@ export async function listPullRequests(
   }));
 }
 
-export async function getPullRequest(number: number, root?: string): Promise<PullRequestDetail | null> {
+export async function getPullRequest(number: number, root?: string): Promise<PullRequestDetail> {
   const fields = `${STATUS_FIELDS},headRefOid,body,files,statusCheckRollup`;
-  const found = await readGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
-  if (!found) return null;
+  const found = await askGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
   return {
     ...toPullRequest(found),
     headCommit: found.headRefOid ?? "",
@@ -153,8 +152,8 @@ export async function getPullRequest(number: number, root?: string): Promise<Pul
 }
 
 export async function listPullRequestCommits(number: number, root?: string): Promise<PullRequestCommit[]> {
-  const found = await readGhJson<{ commits?: GhCommit[] }>(`pr view ${number} --json commits`, root);
-  return (found?.commits ?? []).map((commit) => ({
+  const found = await askGhJson<{ commits?: GhCommit[] }>(`pr view ${number} --json commits`, root);
+  return (found.commits ?? []).map((commit) => ({
     sha: commit.oid ?? commit.sha ?? "",
     message: commit.messageHeadline ?? commit.message ?? "",
     author: commit.authors?.[0]?.login || commit.authors?.[0]?.name || "",
@@ -162,13 +161,36 @@ export async function listPullRequestCommits(number: number, root?: string): Pro
   }));
 }
 
-export const getPullRequestDiff = async (number: number, root?: string): Promise<string> =>
-  (await readGh(`pr diff ${number}`, root)) ?? "";
-
-export async function getCommitPatch(sha: string, root?: string): Promise<string> {
-  const path = `repos/{owner}/{repo}/commits/${quoteShellArg(sha)}`;
-  return (await readGh(`api ${path} -H "Accept: application/vnd.github.v3.diff"`, root)) ?? "";
+interface RestFile {
+  filename: string;
+  previous_filename?: string;
+  changes: number;
+  /** Left out for binary files and large changes. */
+  patch?: string;
 }
+
+/** GitHub makes no diff of more than some hundred files, but tells each one's part. */
+export async function getPullRequestDiff(number: number, root?: string): Promise<string> {
+  try {
+    return await askGh(`pr diff ${number}`, root);
+  } catch {
+    const files = await askGhPages<RestFile>(`repos/{owner}/{repo}/pulls/${number}/files`, root);
+    return files.map(diffOf).join("");
+  }
+}
+
+function diffOf({ filename, previous_filename: before = filename, changes, patch }: RestFile): string {
+  const names = `diff --git a/${before} b/${filename}\n`;
+  const move = before === filename ? "" : `rename from ${before}\nrename to ${filename}\n`;
+  const isBinary = patch === undefined && changes === 0 && !move;
+  return names + move + (isBinary ? "Binary files differ\n" : patch ? `${patch}\n` : "");
+}
+
+export const getCommitPatch = (sha: string, root?: string): Promise<string> =>
+  askGh(
+    `api repos/{owner}/{repo}/commits/${quoteShellArg(sha)} -H "Accept: application/vnd.github.v3.diff"`,
+    root,
+  );
 
 export async function getPullRequestTemplate(root?: string): Promise<string> {
   for (const path of TEMPLATES) {

@@ -1,14 +1,16 @@
 /** Reviews of pull requests and the comments on their lines. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { readGhJson, readGhPages } from "./ghJson.ts";
-import { type GitActionResult, readGh, runAction, runGh } from "./run.ts";
+import { askGh, askGhPages } from "./ghJson.ts";
+import { type GitActionResult, runAction, runGh } from "./run.ts";
 
 export type ReviewEvent = "APPROVE" | "REQUEST_CHANGES" | "COMMENT";
 export interface ReviewComment {
   id: number;
   path: string;
   line: number | null;
+  /** It was made on a line that has changed since. */
+  isOutdated: boolean;
   side: string;
   body: string;
   author: string;
@@ -55,11 +57,12 @@ const DEFAULT_SIDE = "RIGHT";
 const pullPath = (number: number) => `repos/{owner}/{repo}/pulls/${number}`;
 
 export async function listReviewComments(number: number, root?: string): Promise<ReviewComment[]> {
-  const comments = await readGhPages<RestComment>(`${pullPath(number)}/comments`, root);
+  const comments = await askGhPages<RestComment>(`${pullPath(number)}/comments`, root);
   return comments.map((comment) => ({
     id: comment.id,
     path: comment.path,
     line: comment.line ?? comment.original_line ?? null,
+    isOutdated: comment.line == null && comment.original_line != null,
     side: comment.side ?? DEFAULT_SIDE,
     body: comment.body,
     author: comment.user?.login ?? "",
@@ -70,8 +73,8 @@ export async function listReviewComments(number: number, root?: string): Promise
 }
 
 export async function listReviews(number: number, root?: string): Promise<PullRequestReview[]> {
-  const reviews = await readGhJson<RestReview[]>(`api ${pullPath(number)}/reviews`, root);
-  return (reviews ?? []).map((review) => ({
+  const reviews = await askGhPages<RestReview>(`${pullPath(number)}/reviews`, root);
+  return reviews.map((review) => ({
     id: review.id,
     author: review.user?.login ?? "",
     state: review.state,
@@ -86,7 +89,7 @@ export async function addReviewComment(
   root?: string,
 ): Promise<GitActionResult> {
   const { n, body, path, line, side = DEFAULT_SIDE } = comment;
-  const head = ((await readGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)) ?? "").trim();
+  const head = (await askGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)).trim();
   const fields = { body, commit_id: head, path, side };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
   return runGh(`api ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);

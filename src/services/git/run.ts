@@ -6,7 +6,7 @@ import { runScript } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
 import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 
-export { readGh, readGit, runLook, runQuery, runScript } from "./look.ts";
+export { readGit, runLook, runQuery, runScript } from "./look.ts";
 
 export interface GitActionResult {
   /** The command ended with exit code 0. */

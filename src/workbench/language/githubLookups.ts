@@ -4,7 +4,7 @@ import { clip } from "../../lib/format/clip.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { listAssignees } from "../../services/git/assignees.ts";
-import { readGhJson } from "../../services/git/ghJson.ts";
+import { findGhJson } from "../../services/git/ghJson.ts";
 import { listOpenIssues } from "../../services/git/issues.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
@@ -41,11 +41,11 @@ export const knownAssignees = lookup((_, root) => listAssignees(root));
 export const openIssues = lookup((_, root) => listOpenIssues(root));
 export const issueByNumber = lookup(
   async (number, root) =>
-    (await readGhJson<GitHubIssue>(`issue view ${Number(number)} --json ${FIELDS},labels`, root)) ??
-    readGhJson<GitHubIssue>(`pr view ${Number(number)} --json ${FIELDS}`, root),
+    (await findGhJson<GitHubIssue>(`issue view ${Number(number)} --json ${FIELDS},labels`, root)) ??
+    findGhJson<GitHubIssue>(`pr view ${Number(number)} --json ${FIELDS}`, root),
 );
 export const userByLogin = lookup((login, root) =>
-  readGhJson<GitHubUser>(
+  findGhJson<GitHubUser>(
     `api ${quoteShellArg(`users/${encodeURIComponent(login)}`)} --jq '{login, name, url: .html_url, bio}'`,
     root,
   ),

@@ -4,7 +4,7 @@ import { TextField } from "../../app/controls/TextField.tsx";
 import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { formatRelativeTime } from "../../lib/format/time.ts";
-import { githubAppLinks } from "../../services/github/index.ts";
+import { githubAppLinks, MAX_REPOS } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import type { GitHubAccount } from "./useGitHubAccount.ts";
 
@@ -66,6 +66,9 @@ export function RepoPicker({ account, viaApp, target, onPick }: RepoPickerProps)
           </button>
         ))}
         {count < found.length && <div ref={end}>…</div>}
+        {count >= found.length && repos.length >= MAX_REPOS && (
+          <p>These are the {repos.length} that were changed last. Others open by “Paste a URL instead”.</p>
+        )}
       </div>
     </>
   );

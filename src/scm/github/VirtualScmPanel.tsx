@@ -1,15 +1,18 @@
 import { useCallback, useEffect, useState } from "react";
+import { askText } from "../../app/controls/askText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useDraft } from "../../app/useDraft.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
+import { slug } from "../../lib/slug.ts";
 import {
   bringInCommits,
   commitPendingChanges,
   discardAllPendingChanges,
   discardPendingChange,
+  encodePath,
   type GitHubRootRef,
   githubWebBase,
   listGitHubBranches,
@@ -51,19 +54,32 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
   const web = `${githubWebBase()}/${owner}/${repo}`;
   const names = branches.length > 0 ? branches : [ref || "main"];
 
-  const commit = async () => {
+  /** Answers whether it's on GitHub now. */
+  const commit = async (newBranch?: string) => {
     let oid = "";
     const send = async () => {
-      const result = await commitPendingChanges(root, message);
+      const result = await commitPendingChanges(root, message, newBranch);
       if (!result.ok) return { ok: false, output: result.error || "Commit failed." };
       oid = result.oid ?? "";
       return { ok: true, output: "" };
     };
     const done = () => (oid ? `Committed ${oid.slice(0, 7)}.` : "Committed.");
-    if (!(await work.run(send, done, "Committing…"))) return upstream.check();
+    if (!(await work.run(send, done, "Committing…"))) {
+      await upstream.check();
+      return false;
+    }
     setMessage("");
     await upstream.accept();
     notifyWorkspaceChanged();
+    return true;
+  };
+  /** For a branch that others protect, or that isn't the user's to change. */
+  const propose = async () => {
+    const branch = await askText("Name of the new branch", slug(message.split("\n")[0] ?? "", "my-change"));
+    if (!branch || !(await commit(branch))) return;
+    openGitHubRemote(owner, repo, branch);
+    const compared = [ref, branch].filter(Boolean).map(encodePath).join("...");
+    await openExternalUrl(`${web}/compare/${compared}?expand=1`);
   };
   const reload = async () => {
     const bringIn = async () => {
@@ -133,6 +149,16 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
       >
         Commit{pending.length > 0 && ` (${pending.length})`}
       </Button>
+      {pending.length > 0 && (
+        <Button
+          icon="git-branch"
+          disabled={work.busy || !message.trim()}
+          data-tip="Leaves this branch as it is, and opens a pull request"
+          onClick={() => void propose()}
+        >
+          Commit to a new branch…
+        </Button>
+      )}
       <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
       <PendingList root={root} pending={pending} busy={work.busy} onOpenFile={onOpenFile} />
       <footer className="vscm-foot">

@@ -3,7 +3,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
-import { publishToGitHub } from "../../services/git/publish.ts";
+import { type PublishResult, publishToGitHub } from "../../services/git/publish.ts";
+import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import "./publish.css";
 
@@ -18,12 +19,18 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
   const [name, setName] = useState(proposed);
   const [isPrivate, setPrivate] = useState(true);
   const form = useId();
+  /** Made by an earlier try, whose push was refused. */
+  const [made, setMade] = useState<PublishResult | null>(null);
   const publish = async (event: FormEvent) => {
     event.preventDefault();
     let url = "";
     const { ok } = await repository.run(
       async () => {
-        const result = await publishToGitHub(name.trim(), { private: isPrivate }, repository.root);
+        const { root } = repository;
+        const result = made
+          ? { ...made, ...(await pushCurrentBranch(root, "origin")) }
+          : await publishToGitHub(name.trim(), { private: isPrivate }, root);
+        if (result.nameWithOwner) setMade(result);
         url = result.url ?? "";
         return result;
       },
@@ -49,10 +56,16 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
           aria-label="Repository name"
           placeholder="Repository name"
           value={name}
+          disabled={made !== null}
           onChange={(event) => setName(event.target.value)}
         />
         <label className="publish-private">
-          <input type="checkbox" checked={isPrivate} onChange={(event) => setPrivate(event.target.checked)} />
+          <input
+            type="checkbox"
+            checked={isPrivate}
+            disabled={made !== null}
+            onChange={(event) => setPrivate(event.target.checked)}
+          />
           Private repository
         </label>
         <NoteLine note={note} />

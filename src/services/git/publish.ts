@@ -22,6 +22,7 @@ import { hasCommits, isInsideWorkTree } from "./status.ts";
 export interface PublishResult extends GitActionResult {
   /** The repository's page. */
   url?: string;
+  /** Told also when the repository was made and only the push was refused. */
   nameWithOwner?: string;
 }
 
@@ -83,7 +84,7 @@ export async function publishToGitHub(
   const pushed = connected.ok ? await pushCurrentBranch(root, "origin") : connected;
   return pushed.ok
     ? { ok: true, output: `Published to ${nameWithOwner}`, url, nameWithOwner }
-    : { ...pushed, url };
+    : { ...pushed, url, nameWithOwner };
 }
 
 /** Attaches the folder to a repository that exists already. `published`: this pushed the branch. */

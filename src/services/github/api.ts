@@ -71,10 +71,14 @@ export const repoPath = (repo: { owner: string; repo: string }): string =>
 /** Every character but "/" may be part of a file's name. */
 export const encodePath = (path: string): string => path.split("/").map(encodeURIComponent).join("/");
 
+const PROTECTED = "This branch takes changes by pull request only. Commit them to a new branch.";
+
 /** "<operation> failed: <status>" and what the user can do about it. */
 export async function githubError(operation: string, reply: Response): Promise<Error> {
   const body = await reply.text().catch(() => "");
-  const reason = (await refusalReason(reply)) ?? parseJsonOrNull<{ message?: string }>(body)?.message ?? body;
+  const said = parseJsonOrNull<{ message?: string }>(body)?.message ?? body;
+  const isProtected = /rule violations|protected branch/i.test(said);
+  const reason = (await refusalReason(reply)) ?? (isProtected ? `${PROTECTED} (${said})` : said);
   return new Error(`${operation} failed: ${reply.status} ${reason}`.trim());
 }
 

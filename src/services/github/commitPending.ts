@@ -4,7 +4,7 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
-import { getBranchHeadSha, getDefaultBranch } from "./refs.ts";
+import { createGitHubBranch, getBranchHeadSha, getDefaultBranch } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
 export type CommitResult = { ok: true; oid?: string } | { ok: false; error: string };
@@ -27,9 +27,13 @@ const BRANCH_MOVED =
 /**
  * One commit, or where GitHub can't make it one for each file. A branch that has moved on from the commit that the
  * user's texts go back to is left alone: whole files would replace what others have written. Edits are given up only
- * once GitHub has them.
+ * once GitHub has them. `newBranch` is for a branch that takes changes by pull request only.
  */
-export async function commitPendingChanges(root: string, message: string): Promise<CommitResult> {
+export async function commitPendingChanges(
+  root: string,
+  message: string,
+  newBranch?: string,
+): Promise<CommitResult> {
   const parts = parseGitHubRootUri(root);
   if (!parts) return { ok: false, error: "not a github:// root" };
   const edits = getPendingEdits(root);
@@ -43,7 +47,7 @@ export async function commitPendingChanges(root: string, message: string): Promi
   try {
     const request: CommitRequest = {
       root: parts,
-      branch: await getDefaultBranch(parts.owner, parts.repo, parts.ref),
+      branch: newBranch ?? (await getDefaultBranch(parts.owner, parts.repo, parts.ref)),
       headline: headline?.trim() || "Update files",
       body: rest.join("\n").trim(),
       edits,
@@ -51,6 +55,7 @@ export async function commitPendingChanges(root: string, message: string): Promi
     const head = await getBranchHeadSha(root);
     const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
+    if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
     const oid = head ? await commitSurely(request, head) : null;
     discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request)));
     return oid ? { ok: true, oid } : { ok: true };

@@ -23,21 +23,39 @@ const contentsPath = (root: GitHubRootRef, path: string) =>
 const contentsAt = (root: GitHubRootRef, path: string, ref: string) =>
   `${contentsPath(root, path)}?ref=${encodeURIComponent(ref)}`;
 
+/** GitHub cuts a folder's contents there, without a word. */
+const MAX_CONTENTS = 1000;
+
 /** Folders first. */
 export async function listGitHubTree(root: string, path = ""): Promise<TreeEntry[]> {
   const parts = requireGitHubRoot(root);
-  const reply = await githubFetch(contentsAt(parts, path, await resolveGitHubRef(parts)));
+  const ref = await resolveGitHubRef(parts);
+  const reply = await githubFetch(contentsAt(parts, path, ref));
+  if (reply.status === 404 && !path && !(await getShownCommit(parts))) return [];
   if (!reply.ok) throw await githubError("listTree", reply);
-  const entries = [(await reply.json()) as ContentsEntry | ContentsEntry[]].flat();
+  const contents = [(await reply.json()) as ContentsEntry | ContentsEntry[]].flat();
+  const entries = contents.length < MAX_CONTENTS ? contents : await readWholeFolder(parts, path, ref);
   return entries
-    .map((entry) => ({ name: entry.name, path: entry.path, is_dir: entry.type === "dir" }))
+    .map(({ name, type }) => ({
+      name,
+      path: path ? `${path}/${name}` : name,
+      is_dir: type === "dir" || type === "tree",
+    }))
     .sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
+}
+
+async function readWholeFolder(root: GitHubRootRef, path: string, ref: string) {
+  const reply = await githubFetch(`${repoPath(root)}/git/trees/${encodeURIComponent(`${ref}:${path}`)}`);
+  if (!reply.ok) throw await githubError("listTree", reply);
+  const { tree } = (await reply.json()) as { tree: { path: string; type: string }[] };
+  return tree.map(({ path: name, type }) => ({ name, type }));
 }
 
 /** GitHub itself cuts the list at 100,000 entries. */
 export async function listGitHubFiles(root: string): Promise<string[]> {
   const parts = requireGitHubRoot(root);
   const commit = await getShownCommit(parts);
+  if (!commit) return [];
   const reply = await githubFetch(`${repoPath(parts)}/git/trees/${commit}?recursive=1`);
   if (!reply.ok) throw await githubError("listFiles", reply);
   const { tree } = (await reply.json()) as { tree: { path: string; type: string }[] };
@@ -75,7 +93,13 @@ export async function writeGitHubFile(
   const sha = await getFileSha(root, base, path);
   const reply = await githubFetch(contentsPath(root, path), {
     method: "PUT",
-    body: { message: `Update ${path}`, content: encodeBase64(content), branch, sha: sha ?? undefined },
+    body: {
+      message: `Update ${path}`,
+      content: encodeBase64(content),
+      // The first commit makes the branch.
+      branch: base ? branch : undefined,
+      sha: sha ?? undefined,
+    },
   });
   if (!reply.ok) throw await githubError("writeFile", reply);
   return ((await reply.json()) as { commit?: { sha?: string } }).commit?.sha ?? "";

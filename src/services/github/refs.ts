@@ -23,7 +23,7 @@ export async function getBranchHeadSha(root: string): Promise<string | null> {
   return (await readGitHub<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
 }
 
-/** The commit that a root shows now. Many files are read at once: they ask only once. */
+/** The commit that a root shows now; "" in a repository without any. Many files are read at once: they ask only once. */
 export function getShownCommit(root: GitHubRootRef): Promise<string> {
   const path = `${repoPath(root)}/commits/${encodeURIComponent(root.ref || "HEAD")}`;
   const asking = asked.get(path) ?? readCommit(path).finally(() => asked.delete(path));
@@ -34,8 +34,23 @@ export function getShownCommit(root: GitHubRootRef): Promise<string> {
 const asked = new Map<string, Promise<string>>();
 async function readCommit(path: string): Promise<string> {
   const reply = await githubFetch(path, { accept: "application/vnd.github.sha" });
-  if (!reply.ok) throw await githubError("readFile", reply);
-  return (await reply.text()).trim();
+  if (reply.ok) return (await reply.text()).trim();
+  // In no other case does GitHub answer so to a commit.
+  if (reply.status === 409) return "";
+  throw await githubError("readFile", reply);
+}
+
+/** Rejects when there is one of that name with other commits. */
+export async function createGitHubBranch(repo: GitHubRootRef, name: string, commit: string): Promise<void> {
+  const body = { ref: `refs/heads/${name}`, sha: commit };
+  const reply = await githubFetch(`${repoPath(repo)}/git/refs`, { method: "POST", body });
+  if (reply.ok) return;
+  const path = `${repoPath(repo)}/branches/${encodeURIComponent(name)}`;
+  const present = reply.status === 422 ? await readGitHub<{ commit?: { sha?: string } }>(path) : null;
+  // As an earlier try has left it.
+  if (present?.commit?.sha === commit) return;
+  if (present) throw new Error(`There is a branch named ${name} already.`);
+  throw await githubError("createBranch", reply);
 }
 
 /** Names of the first 100 branches. */

@@ -34,10 +34,12 @@ interface RestRepo {
   default_branch: string;
 }
 
+/** As many, the last changed ones, are listed. */
+export const MAX_REPOS = 200;
 const PAGE_SIZE = 100;
 const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";
 
-export async function listGitHubRepos(limit = 200): Promise<GitHubRepo[]> {
+export async function listGitHubRepos(limit = MAX_REPOS): Promise<GitHubRepo[]> {
   const token = await getGitHubToken();
   if (token) return (await listInstallationRepos(token, limit)) ?? [];
   const { ok, output } = await runGhAnywhere(`repo list --limit ${limit} --json ${GH_FIELDS}`);

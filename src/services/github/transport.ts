@@ -71,7 +71,13 @@ async function runCurl({ method, url, headers, body }: CurlRequest) {
     ["user-agent", USER_AGENT],
     ...(body === undefined ? [] : [["data-raw", body] as [string, string]]),
   ];
-  const lines = config.map(([key, value]) => `${key} = "${escapeConfigValue(value)}"`);
+  const lines = [
+    ...config.map(([key, value]) => `${key} = "${escapeConfigValue(value)}"`),
+    // A renamed repository has moved.
+    "location",
+    "post301",
+    "post302",
+  ];
   const script = `${CURL} -sS -K - <<'TWCURLCFG'\n${lines.join("\n")}\nTWCURLCFG\n`;
   const { code, stdout, stderr } = await exec(script, "", "");
   return { ok: code === 0, output: code === 0 ? stdout : `${stdout}${stderr}` };

@@ -128,6 +128,44 @@ it.each<[Step, Step, Step]>([
   }
 });
 
+it("starts an empty repository", async () => {
+  github.repos["ada/new"] = { branches: {} };
+  const empty = openGitHubRemote("ada", "new");
+  expect(await listTree("", empty)).toEqual([]);
+  expect(await listAllFiles(undefined, empty)).toEqual([]);
+  await writeFile("README.md", "Hello\n", empty);
+  await writeFile("src/a.ts", "export {};\n", empty);
+  expect(await commitPendingChanges(empty, "First")).toEqual({ ok: true });
+  expect((await listTree("", empty)).map(({ name }) => name)).toEqual(["src", "README.md"]);
+});
+
+it("lists a folder of more files than GitHub tells at once", async () => {
+  for (let index = 0; index < 1200; index += 1) files()[`many of/${index}.txt`] = "";
+  expect(await listTree("many of", root)).toHaveLength(1200);
+});
+
+it("brings edits of a protected branch to a new one", async () => {
+  await edit();
+  github.override = (request, response) => {
+    const isProtected = JSON.stringify(request.body ?? "").includes("feature/x@2");
+    if (!isProtected) return undefined;
+    if (request.url === "/api/graphql") return { errors: [{ message: "Repository rule violations found" }] };
+    response.writeHead(409, { "content-type": "application/json" });
+    return response.end('{"message":"Repository rule violations found"}');
+  };
+  expect(await commitPendingChanges(root, "Greet")).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("Commit them to a new branch."),
+  });
+  expect(await commitPendingChanges(root, "Greet", "main")).toMatchObject({
+    ok: false,
+    error: "There is a branch named main already.",
+  });
+  expect(await commitPendingChanges(root, "Greet", "greet")).toMatchObject({ ok: true });
+  expect(String(github.repos["ada/engine"]?.branches.greet?.["a.txt"])).toBe("two\n");
+  expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 0]);
+});
+
 it("finds edits again that the last window left", async () => {
   await edit();
   vi.resetModules();

@@ -150,12 +150,29 @@ function answerRest(
     fake.repos[`${login}/${name}`] = structuredClone(repo);
     return describe(fake, `${login}/${name}`);
   }
+  const isEmpty = Object.keys(repo.branches).length === 0;
+  if (isEmpty && topic === "commits") throw new Refusal(409, "Git Repository is empty.");
+  if (isEmpty && request.method === "GET") throw new Refusal(404, "This repository is empty.");
+  if (topic === "git" && path[0] === "refs") {
+    const { ref, sha: commit } = request.body as { ref: string; sha: string };
+    const branch = ref.replace("refs/heads/", "");
+    if (repo.branches[branch]) throw new Refusal(422, "Reference already exists");
+    repo.branches[branch] = { ...filesOf(repo, commit) };
+    return { ref };
+  }
   if (topic === "branches" && !target) return Object.keys(repo.branches).map((branch) => ({ name: branch }));
   if (topic === "branches" || topic === "commits") {
     const head = headOf(filesOf(repo, target === "HEAD" ? defaultBranch(repo) : target));
     return request.headers.accept?.endsWith(".sha")
       ? void response.end(head)
       : { name: target, commit: { sha: head } };
+  }
+  if (topic === "git" && path[0] === "trees" && path[1]?.includes(":")) {
+    const [ref = "", folder = ""] = path.slice(1).join("/").split(":");
+    const entries = listFolder(filesOf(repo, ref), folder);
+    return {
+      tree: entries.map(({ name, type }) => ({ path: name, type: type === "dir" ? "tree" : "blob" })),
+    };
   }
   if (topic === "git" && path[0] === "trees")
     return { tree: Object.keys(filesOf(repo, path[1] ?? "")).map((file) => ({ path: file, type: "blob" })) };
@@ -172,6 +189,8 @@ function answerContents(
 ): unknown {
   const body = request.body as { branch: string; content: string; sha?: string };
   const ref = url.searchParams.get("ref") ?? body.branch ?? defaultBranch(repo);
+  const isFirst = request.method === "PUT" && !body.branch && Object.keys(repo.branches).length === 0;
+  if (isFirst) repo.branches[ref] = {};
   const files = filesOf(repo, ref);
   if (request.method === "PUT" || request.method === "DELETE") {
     const current = files[path];
@@ -181,7 +200,7 @@ function answerContents(
     return { commit: { sha: headOf(files) } };
   }
   const data = files[path];
-  if (data === undefined) return listFolder(files, path);
+  if (data === undefined) return listFolder(files, path).slice(0, 1000);
   if (request.headers.accept?.includes("raw")) return void response.end(data);
   const bytes = Buffer.from(data);
   const large = bytes.length > MB;
@@ -196,7 +215,7 @@ function answerContents(
   };
 }
 
-function listFolder(files: Record<string, unknown>, folder: string): unknown {
+function listFolder(files: Record<string, unknown>, folder: string) {
   const prefix = folder ? `${folder}/` : "";
   const below = Object.keys(files).filter((path) => path.startsWith(prefix));
   if (!below.length) throw new Refusal(404, "Not Found");

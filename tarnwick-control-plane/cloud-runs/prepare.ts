@@ -1,10 +1,12 @@
 /** A run's files, made ready for its agent. */
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
+import { githubRepository, whyNoPush } from "../github/access.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
+import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import { beginRepository, copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
@@ -38,6 +40,7 @@ export async function prepareFiles(
   // The files of an older run were cleared away, and what it knew of its pull request may be long past.
   desk.progress({ formerPull: undefined });
   const site = { secrets: environment?.secrets ?? [], signal };
+  if (request.mode !== "ask") await requirePushable(services, account, request.repoUrl, site.secrets);
   const pull = await readPlace(services, account, desk, site);
   if (pull && pull.state !== "open") desk.progress({ formerPull: pullUrlOf(desk.run()) ?? undefined });
   const isTheirs = !hasOwnBranch(desk.run());
@@ -94,6 +97,18 @@ export async function prepareFiles(
     },
     session: null,
   });
+}
+
+/** Before the work, not after it. */
+async function requirePushable(
+  services: RunServices,
+  account: Account,
+  address: string,
+  secrets: readonly RunSecret[],
+): Promise<void> {
+  const repository = githubRepository(services, address);
+  const reason = repository && (await whyNoPush(services, account, repository, githubTokenIn(secrets)));
+  if (reason) throw failure(409, reason);
 }
 
 /**

@@ -158,6 +158,13 @@ export async function fetchTarget(
   return (await find(wanted)) || (await find(await newestDefaultBranch(source, signal))) || null;
 }
 
+interface PullAnswer {
+  html_url?: string;
+  /** Often but "Validation Failed". */
+  message?: string;
+  errors?: { message?: string }[];
+}
+
 /** Answers the pull request's address; also of one that is open already, whoever has opened it. */
 export async function openPullRequest(
   services: Pick<Services, "db" | "vault" | "settings" | "git" | "address">,
@@ -185,7 +192,8 @@ export async function openPullRequest(
   if (there) return there.html_url;
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
   const reply = requireTime(await githubFetch(services, account, path, request, ownToken));
-  const pull = (await reply.json()) as { html_url?: string; message?: string };
-  if (!reply.ok || !pull.html_url) throw new Error(pull.message ?? `GitHub answered ${reply.status}.`);
+  const pull = (await reply.json()) as PullAnswer;
+  const reason = pull.errors?.map(({ message }) => message).find(Boolean) ?? pull.message;
+  if (!reply.ok || !pull.html_url) throw new Error(reason ?? `GitHub answered ${reply.status}.`);
   return pull.html_url;
 }

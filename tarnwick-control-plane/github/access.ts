@@ -117,6 +117,30 @@ export async function mayRead(services: GithubServices, account: Account, addres
   return !found.isPersonal || requireTime(await requestGithub(services.settings, found.token, path)).ok;
 }
 
+/** Why nothing can be pushed there, in words; null when nothing is known to speak against it. */
+export async function whyNoPush(
+  services: GithubServices,
+  account: Account,
+  { owner, name }: GithubRepository,
+  ownToken?: string,
+): Promise<string | null> {
+  const found = await accessTo(services, account, { owner, name });
+  const token = found?.token ?? ownToken;
+  if (!token) return null;
+  const reply = requireTime(await requestGithub(services.settings, token, `/repos/${owner}/${name}`));
+  const [, signIn] = /required; url=(\S+)/.exec(reply.headers.get("x-github-sso") ?? "") ?? [];
+  if (signIn) return `${owner} wants you to sign in with SSO first: ${signIn}`;
+  if (!reply.ok) return null;
+  const { archived, permissions } = (await reply.json()) as {
+    archived?: boolean;
+    permissions?: { push?: boolean };
+  };
+  if (archived) return `${owner}/${name} is archived at GitHub, so nothing can be pushed to it.`;
+  // Of an installation it tells nothing.
+  const isReadOnly = (!found || found.isPersonal) && permissions?.push === false;
+  return isReadOnly ? `The account that is connected at GitHub may only read ${owner}/${name}.` : null;
+}
+
 /** Null: what the account has connected at GitHub doesn't tell. */
 export async function mayPush(
   services: GithubServices,

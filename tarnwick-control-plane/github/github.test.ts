@@ -10,7 +10,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import { githubAccess, githubFetch, githubRepository } from "./access.ts";
+import { githubAccess, githubFetch, githubRepository, whyNoPush } from "./access.ts";
 import { installationToken } from "./app.ts";
 
 let github: GithubServer;
@@ -140,6 +140,34 @@ test("an agent's work on GitHub becomes a pull request there", async () => {
   expect(opened).toMatchObject({ head: run.branch, base: "main" });
 });
 
+test.each<[string, unknown, string | null]>([
+  ["archived", { archived: true, permissions: { push: true } }, "is archived"],
+  ["only to be read", { permissions: { push: false } }, "may only read engines/core"],
+  [
+    "behind another sign-in",
+    new Response(null, {
+      status: 403,
+      headers: { "x-github-sso": "required; url=https://sso.example.com/" },
+    }),
+    "https://sso.example.com/",
+  ],
+  ["open to them", { permissions: { push: true } }, null],
+])("of a repository that is %s, a run's starter learns it before the work", async (_, answer, reason) => {
+  const place = "GET /repos/engines/core";
+  github.answers[place] = answer;
+  const repository = { owner: "engines", name: "core" };
+  const told = await whyNoPush(cloud.services, eve.account, repository);
+  expect(told).toEqual(reason && expect.stringContaining(reason));
+  if (reason?.includes("archived")) {
+    const repo_url = `${github.settings.host}/engines/core`;
+    const task = { prompt: "create d.txt with hello", repo_url };
+    const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", task);
+    const events = JSON.stringify(await readEvents(await bob.request(`/v1/agent/sessions/${id}/events`)));
+    expect(events).toContain("is archived at GitHub");
+  }
+  delete github.answers[place];
+});
+
 test("a run goes on only as long as its starter may read what lies beside its repository", async () => {
   const dan = await cloud.signUp("Dan", ada);
   github.users.dan = { id: 4, login: "dan-gh" };
@@ -210,9 +238,13 @@ test.each([
   [403, {}, true],
   [403, { "x-ratelimit-remaining": "0" }, false],
   [403, { "retry-after": "60" }, false],
+  [403, { "x-body": "You have exceeded a secondary rate limit." }, false],
   [500, {}, false],
 ])("GitHub's answer %i %j means that the app doesn't reach there: %s", async (status, headers, expected) => {
-  github.answers["POST /app/installations/99/access_tokens"] = new Response(null, { status, headers });
+  github.answers["POST /app/installations/99/access_tokens"] = new Response(
+    "x-body" in headers ? headers["x-body"] : null,
+    { status, headers },
+  );
   const asked = installationToken(cloud.services.settings, 99, "core");
   if (expected) expect(await asked).toBeNull();
   else await expect(asked).rejects.toThrow(`(${status})`);

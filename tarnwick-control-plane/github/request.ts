@@ -19,6 +19,18 @@ export function requireTime(reply: Response): Response {
   );
 }
 
+const PAUSE_S = 60;
+
+/** Of a limit for requests in quick succession GitHub may speak in the text alone, which otherwise reads as a refusal. */
+async function markLimit(reply: Response): Promise<Response> {
+  const { status, headers } = reply;
+  if (status !== 403 || headers.has("retry-after")) return reply;
+  const text = await reply.text();
+  const marked = new Headers(headers);
+  if (/rate limit|abuse detection/i.test(text)) marked.set("retry-after", String(PAUSE_S));
+  return new Response(text, { status, headers: marked });
+}
+
 export type GithubSettings = Pick<Settings, "github">;
 
 /** `path` of the API, with a slash in front. */
@@ -36,7 +48,7 @@ export async function requestGithub(
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
   try {
-    return await fetch(githubApi(host) + path, { ...init, headers, signal });
+    return await markLimit(await fetch(githubApi(host) + path, { ...init, headers, signal }));
   } catch {
     init.signal?.throwIfAborted();
     throw new PassingFailure(502, `${host} can't be reached.`);

@@ -141,7 +141,9 @@ export async function startGithubServer(): Promise<GithubServer> {
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
     const found = answer(request.method ?? "", url, token, await text(request));
     if (found instanceof Response)
-      return void reply.writeHead(found.status, [...found.headers].flat()).end("{}");
+      return void reply
+        .writeHead(found.status, [...found.headers].flat())
+        .end((await found.clone().text()) || "{}");
     const body = JSON.stringify(found ?? { message: "Not Found" });
     const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
     const isKnown = request.headers["if-none-match"] === etag;

@@ -183,15 +183,12 @@ const LONGEST_REASON = 2000;
 function inWords(error: unknown): unknown {
   const text = messageOf(error);
   const [, rejected] = /remote rejected\].*\((.+)\)/i.exec(text) ?? [];
-  if (rejected) {
-    const said = [...text.matchAll(/(?:^|: )remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
-    return new RefusedPush(
-      `The repository didn't take the changes: ${said.slice(0, LONGEST_REASON) || rejected}`,
-    );
-  }
+  const remote = [...text.matchAll(/(?:^|: )remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
+  const said = remote.slice(0, LONGEST_REASON);
+  if (rejected) return new RefusedPush(`The repository didn't take the changes: ${said || rejected}`);
   for (const [pattern, words] of REASONS) {
     const [found] = pattern.exec(text) ?? [];
-    if (found) return failure(502, found.replace(pattern, words));
+    if (found) return failure(502, [found.replace(pattern, words), said].filter(Boolean).join("\n"));
   }
   return error;
 }

@@ -11,6 +11,7 @@ import {
 import { findAutomation, listWaitingForGithub, TRIGGERS } from "../records.ts";
 import { startAutomation } from "../start.ts";
 import { answerAtGithub, OWN_MARK } from "./answer.ts";
+import { defineNews } from "./news.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 /** A server with a public address starts no runs where their programs can't be closed off. */
@@ -295,6 +296,31 @@ test("an event outlasts a moment in which GitHub doesn't answer", async () => {
     timeout: 20_000,
   });
   expect(asked).toBe(2);
+});
+
+test("what GitHub told while nothing ran here is found after the start, and starts nothing twice", async () => {
+  const place = `/repos/${REPOSITORY}`;
+  const entry = (id: number) => ({
+    id: String(id),
+    type: "IssueCommentEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", issue: { number: 9 }, comment: said(id) },
+  });
+  const events = [entry(40)];
+  github.answers[`GET ${place}/events`] = () => events;
+  github.answers[`GET ${place}/actions/runs`] = { workflow_runs: [] };
+  const startAgain = async () => {
+    defineNews(cloud.services);
+    cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
+    await cloud.services.clock.runDue();
+  };
+  await startAgain();
+  const before = (await counts(ada)).github_issue_comment ?? 0;
+  await send("issue_comment", { action: "created", issue: { number: 9 }, comment: said(41) });
+  await vi.waitFor(async () => expect((await counts(ada)).github_issue_comment).toBe(before + 1));
+  events.unshift(entry(42), entry(41));
+  await startAgain();
+  expect((await counts(ada)).github_issue_comment).toBe(before + 2);
 });
 
 test("the pause ends an hour after the starts, however much happened since", async () => {

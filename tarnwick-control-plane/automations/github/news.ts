@@ -29,8 +29,16 @@ export const newsMigrations: Migrations = {
 
 const NEWS = "github-news";
 
+const HOUR = 3600_000;
+
 export function defineNews(services: Services): void {
-  services.clock.define(NEWS, () => readAllNews(services));
+  let lookedAt = 0;
+  services.clock.define(NEWS, () => {
+    // GitHub doesn't repeat what it has told while nothing ran here.
+    const looksAgain = Date.now() - lookedAt > HOUR;
+    if (looksAgain) lookedAt = Date.now();
+    return readAllNews(services, looksAgain);
+  });
   services.clock.every(NEWS, "all", "* * * * *");
 }
 
@@ -61,7 +69,8 @@ async function learnNumber(services: Services, account: Account, automations: re
   );
 }
 
-async function readAllNews(services: Services): Promise<void> {
+/** `looksAgain`: also where GitHub tells by itself. What it has told starts nothing twice. */
+async function readAllNews(services: Services, looksAgain: boolean): Promise<void> {
   const watches = Map.groupBy(listWaitingForGithub(services.db), ({ accountId, githubRepository }) =>
     [accountId, githubRepository?.toLowerCase()].join(" "),
   );
@@ -72,21 +81,22 @@ async function readAllNews(services: Services): Promise<void> {
       if (!account || !githubRepository) return [];
       await learnNumber(services, account, automations).catch(() => {});
       // Where GitHub doesn't answer, there is nothing to be asked for either.
-      if (await isTold(services, account, githubRepository).catch(() => true)) return [];
-      return [{ account, githubRepository, automations }];
+      const told = await isTold(services, account, githubRepository).catch(() => true);
+      return [{ account, githubRepository, automations, isTold: told }];
     }),
   );
-  const asked = found.flat();
+  const watched = found.flat();
   forgetOthers(
     services,
-    asked.flatMap(({ account, githubRepository, automations }) =>
+    watched.flatMap(({ account, githubRepository, automations }) =>
       Object.values(pathsOf(githubRepository, automations)).map((path) => `${account.id} ${path}`),
     ),
   );
   await Promise.all(
-    asked.map(async ({ account, githubRepository, automations }) => {
+    watched.map(async ({ account, githubRepository, automations, isTold }) => {
+      if (isTold && !looksAgain) return;
       // The next minute asks again.
-      await readNews(services, account, githubRepository, automations).catch((error: unknown) =>
+      await readNews(services, account, githubRepository, automations, isTold).catch((error: unknown) =>
         console.error(`[control-plane] news of ${githubRepository}:`, error),
       );
     }),
@@ -127,6 +137,7 @@ async function readNews(
   account: Account,
   repository: string,
   automations: readonly Automation[],
+  isTold: boolean,
 ): Promise<void> {
   const paths = pathsOf(repository, automations);
   const react = async (kind: string | undefined, body: unknown, id: string) => {
@@ -147,7 +158,12 @@ async function readNews(
       path: paths.events,
       read: (body) => listed.parse(body),
       keyOf: ({ id }) => id,
-      take: ({ id, type, actor, payload }) => react(kindOfListed(type), { ...payload, sender: actor }, id),
+      async take({ id, type, actor, payload }) {
+        const kind = kindOfListed(type);
+        // GitHub tells it by another number than it lists it.
+        if (isTold && kind === "pull_request_review_thread") return;
+        await react(kind, { ...payload, sender: actor }, id);
+      },
     });
   }
 }

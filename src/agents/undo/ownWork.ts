@@ -1,41 +1,81 @@
-/** What of the changes in a folder is an agent's own, ready to be committed. */
-import type { ChangesOfFile } from "../../lib/fileChanges.ts";
+/** What of the changes in a folder is a session's own, ready to be committed; and what stays, to be named. */
+import { pathOnHost } from "../../lib/folderAddress.ts";
+import { joinPath, pathWithin } from "../../lib/paths.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
+import { filesOfChanges } from "../../services/git/commitActions.ts";
+import { getGitStatus } from "../../services/git/status.ts";
+import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
+import { changesByFile, unclearFiles } from "./agentEdits.ts";
 
 export interface OwnWork {
+  status: GitStatus;
   files: FileToCommit[];
-  /** Files that also hold what others have changed. */
-  mixed: string[];
   /** For the message. */
   diff: string;
+  /** Sentences to stand behind others, that name what is left out; "" when nothing is. */
+  rest: string;
 }
-
-/** `from`: the first change that counts, if nothing tells which are committed. */
-export async function findOwnWork(
-  changes: readonly (ChangesOfFile & { from: number })[],
-  folder: string,
-): Promise<OwnWork> {
-  const parts = await findOwnParts(folder, changes);
-  return {
-    files: parts.flatMap(({ path, part, text = "", hash }) => {
-      if (part === "none") return [];
-      return part === "part" ? { path, text } : hash ? { path, hash } : path;
-    }),
-    mixed: parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : [])),
-    diff: parts.map(({ unified }) => unified).join("\n"),
-  };
-}
-
-export const pathToCommit = (file: FileToCommit): string => (typeof file === "string" ? file : file.path);
 
 const MOST_NAMES = 5;
 
-export function shortList(paths: readonly string[]): string {
+function shortList(paths: readonly string[]): string {
   const more = paths.length - MOST_NAMES;
   return paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more.toLocaleString("en")} more` : "");
 }
 
-/** A sentence to stand behind others; "" when nothing was left out. */
-export const tellLeftOut = (paths: readonly string[]): string =>
-  paths.length > 0 ? ` Changes that aren't surely the agent's own were left out: ${shortList(paths)}.` : "";
+const sentence = (start: string, paths: readonly string[]) =>
+  paths.length > 0 ? ` ${start}: ${shortList(paths)}.` : "";
+
+export const pathToCommit = (file: FileToCommit): string => (typeof file === "string" ? file : file.path);
+
+/**
+ * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
+ * events that no commit has been tried with, or only in vain. Null where there is no repository.
+ */
+export async function findOwnWork(
+  events: readonly SessionEvent[],
+  news: readonly SessionEvent[],
+  folder: string,
+): Promise<OwnWork | null> {
+  const status = await getGitStatus(folder);
+  if (!status.isRepo) return null;
+  const changed = await filesOfChanges(status.changes, folder);
+  const isChanged = (path: string) =>
+    changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
+  const counts = new Map(changesByFile(news, folder).map(({ path, changes }) => [path, changes.length]));
+  const own = changesByFile(events, folder).flatMap((file) => {
+    const count = counts.get(file.path);
+    return count && changed.includes(file.path)
+      ? [{ ...file, from: Math.max(0, file.changes.length - count) }]
+      : [];
+  });
+  const parts = await findOwnParts(folder, own);
+  const mixed = parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : []));
+  const unclear = unclearFiles(news);
+  const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
+
+  // What lies beside the folder, or in a submodule, which has commits of its own.
+  const root = pathOnHost(folder);
+  const isInSubmodule = (path: string) =>
+    !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
+  const isBeside = (path: string) =>
+    pathWithin(root, path) === null &&
+    changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
+  const elsewhere = [
+    ...unclear.filter((path) => pathWithin(root, path) === null),
+    ...[...counts.keys()].filter((path) => isInSubmodule(path) || isBeside(path)),
+  ];
+  return {
+    status,
+    files: parts.flatMap(({ path, part, text = "", hash }) => {
+      if (part === "none") return [];
+      return part === "part" ? { path, text } : hash ? { path, hash } : path;
+    }),
+    diff: parts.map(({ unified }) => unified).join("\n"),
+    rest:
+      sentence("Changes that aren't surely the agent's own were left out", leftOut) +
+      sentence("To be committed elsewhere", elsewhere),
+  };
+}

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { changesByFile } from "../../agents/undo/agentEdits.ts";
-import { findOwnWork, pathToCommit, tellLeftOut } from "../../agents/undo/ownWork.ts";
+import { commitOwnWork } from "../../agents/undo/commitOwnWork.ts";
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
@@ -12,14 +12,12 @@ import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
-import { runCommitAction } from "../../services/git/commitActions.ts";
-import { commitMessageFor } from "../../services/git/commitMessage.ts";
-import { getGitStatus } from "../../services/git/status.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
 import { AwayNote } from "./AwayNote.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
+import { commitFolder, filesTaken } from "./commitFolder.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";
 import { offerRepository } from "./offerRepository.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
@@ -34,13 +32,13 @@ const NOTHING = "There is nothing to commit.";
 const shortList = (files: readonly string[]) =>
   files.slice(0, NAMED_FILES).join(", ") + (files.length > NAMED_FILES ? " …" : "");
 
-/** What the agent has changed of these files; null where that isn't known of all. */
-function ownChanges(events: AgentSession["events"], folder: string, files: readonly string[]) {
-  const changed = new Set(files);
+/** Those of the changed files that the agent has changed; null where that isn't known of all. */
+function ownFiles(events: AgentSession["events"], folder: string, changed: readonly string[]) {
   const all = changesByFile(events, folder);
-  const own = all.filter(({ path }) => changed.has(path));
+  const names = new Set(changed);
+  const own = all.filter(({ path }) => names.has(path));
   const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
-  return all.length > 0 && isKnown ? own.map((file) => ({ ...file, from: 0 })) : null;
+  return all.length > 0 && isKnown ? own.map(({ path }) => path) : null;
 }
 
 interface CommitChipProps {
@@ -69,12 +67,12 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   // In a folder of its own, all is the agent's.
   const isOwnFolder = Boolean(worktree && worktree !== workspaceRoot);
   const { events } = agent;
-  const takesAll = isOwnFolder || next?.staged || !folder;
+  const takesOthers = isOwnFolder || next?.isWaiting || !folder;
   const own = useMemo(
-    () => (takesAll ? null : ownChanges(events, folder, next?.files ?? [])),
-    [takesAll, events, folder, next],
+    () => (takesOthers ? null : ownFiles(events, folder, next?.files ?? [])),
+    [takesOthers, events, folder, next],
   );
-  const files = own ? own.map(({ path }) => path) : all;
+  const files = own ?? (next ? filesTaken(next, isOwnFolder) : []);
   const others = all.filter((file) => !listed.includes(file));
   const isListed = files.length === listed.length && files.every((file) => listed.includes(file));
   const { busy, run: attempt } = useAction();
@@ -89,29 +87,16 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {
-      const { isRepo, files, staged } = next?.isRepo ? next : await readNextCommit(folder);
-      if (!isRepo) return offerRepository(folder);
-      if (files.length === 0) return NOTHING;
+      const now = next?.isRepo ? next : await readNextCommit(folder);
+      if (!now.isRepo) return offerRepository(folder);
+      if (now.files.length === 0) return NOTHING;
       if (!(await ensureIdentity(folder))) return "";
-      const seen = own && (await findOwnWork(own, folder));
-      const paths = (seen?.files ?? files).map(pathToCommit);
-      const message = paths.length > 0 ? await commitMessageFor(paths, folder, seen?.diff) : "";
-      // Others may have written and committed while a model wrote the message.
-      const work = own && (await findOwnWork(own, folder));
-      const rest = tellLeftOut(work?.mixed ?? []);
-      if (!message || work?.files.length === 0) return rest ? `Nothing was committed.${rest}` : NOTHING;
-      const named = work?.files ?? files;
-      setNote("Working…");
-      const status = await getGitStatus(folder);
-      const result = await runCommitAction(
-        action,
-        message,
-        status,
-        folder,
-        title,
-        staged ? undefined : named,
-      );
-      notifyWorkspaceChanged();
+      const onWritten = () => setNote("Working…");
+      const done = own
+        ? await commitOwnWork(agent, events, folder, action, onWritten)
+        : await commitFolder(agent, folder, action, { next: now, isOwnFolder, onWritten });
+      const { result = null, message = "", rest = "" } = done ?? {};
+      if (!result) return rest ? `Nothing was committed.${rest}` : NOTHING;
       if (result.openPr) setPullRequestMessage(message);
       return result.note + rest;
     });

@@ -77,21 +77,46 @@ test("commits the files that it counts, in new folders too, and none that came s
 test("commits what the agent has changed, and leaves the rest of a shared folder alone", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
-  const root = createRepository(workspace, "shared", { "a.txt": "a\n" });
+  const root = createRepository(workspace, "shared", { "a.txt": "a\n", "old.txt": "moved\n" });
   const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
-  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
-  writeFiles(root, { "a.txt": "agent\n", "film.bin": "mine", "mine.txt": "m" });
-  const events = [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  const keep = (text: string) => kept.keep(Buffer.from(text));
+  const [before, after, moved] = [await keep("a\n"), await keep("agent\n"), await keep("moved\n")];
+  writeFiles(root, { "a.txt": "agent\n", "film.bin": "mine", "mine.txt": "m", "lock.json": "{}" });
+  // Agents stage what they move, and users what they have looked at.
+  git(root, "mv", "old.txt", "new.txt");
+  git(root, "add", "mine.txt");
+  const events = [
+    { type: "diff", path: "old.txt", unified: "", before: moved, after: null },
+    { type: "diff", path: "new.txt", unified: "", before: null, after: moved },
+    { type: "diff", path: "a.txt", unified: "", before, after },
+    { type: "unclear_changes", paths: ["lock.json"] },
+  ] as AgentSession["events"];
+  const listed = ["old.txt", "new.txt", "a.txt"];
+  render(<CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />);
   await waitFor(() =>
     expect(screen.getByRole<HTMLButtonElement>("button", { name: "Commit" }).disabled).toBe(false),
   );
   await user.click(screen.getByRole("button", { name: "Commit" }));
-  await screen.findByText("Committed.");
-  expect(git(root, "show", "--format=", "--name-only").trim()).toBe("a.txt");
-  expect(git(root, "status", "--porcelain")).toBe("?? film.bin\n?? mine.txt\n");
+  await screen.findByText(/^Committed\. Changes that aren't surely the agent's own .* out: lock\.json\.$/);
+  expect(git(root, "show", "--format=", "--name-status").trim()).toBe("M\ta.txt\nR100\told.txt\tnew.txt");
+  expect(git(root, "status", "--porcelain")).toBe("A  mine.txt\n?? film.bin\n?? lock.json\n");
   await user.click(await screen.findByRole("button", { name: "Commit" }));
-  await screen.findByText("There is nothing to commit.");
+  await screen.findByText(/^Nothing was committed\..*lock\.json\.$/);
+});
+
+test("commits all that a session has done in a folder of its own, staged or not", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "with copy", { "a.txt": "a\n", "old.txt": "moved\n" });
+  const worktree = `${workspace.folder}/copy`;
+  git(root, "worktree", "add", "-q", "-b", "agent/move", worktree);
+  git(worktree, "mv", "old.txt", "new.txt");
+  writeFiles(worktree, { "a.txt": "see new.txt\n", "more.txt": "more\n" });
+  const agent = session({ workspaceRoot: root, worktree });
+  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  await user.click(await screen.findByRole("button", { name: "Commit · 4 files" }));
+  await screen.findByText("Committed.");
+  expect(git(worktree, "status", "--porcelain")).toBe("");
 });
 
 test("says that all is committed also when that was done elsewhere, but not of what git ignores", async () => {

@@ -1,16 +1,17 @@
 import { useEffect, useRef, useState } from "react";
-import { changesToCommit, filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
+import { filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
 import { isOneIgnored } from "../../services/git/gitignore.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 
-interface NextCommit {
+export interface NextCommit {
   isRepo: boolean;
-  /** What a commit would take now. */
+  /** All that has changed. */
   files: readonly string[];
-  /** What is staged of them, not what is on disk. */
-  staged: boolean;
+  staged: readonly string[];
+  /** Say, a merge: its commit takes what is staged, whoever made it. */
+  isWaiting: boolean;
   hasRemote: boolean;
   /** The last commit holds the wanted files as they are now. */
   isDone: boolean;
@@ -18,15 +19,15 @@ interface NextCommit {
 
 export async function readNextCommit(folder: string, wanted: readonly string[] = []): Promise<NextCommit> {
   const [status, remotes] = await Promise.all([getGitStatus(folder), listRemotes(folder)]);
-  const changes = changesToCommit(status);
-  const staged = changes.some(isStaged);
-  const files = await filesOfChanges(changes, folder);
-  const changed = new Set(staged ? await filesOfChanges(status.changes, folder) : files);
+  const files = await filesOfChanges(status.changes, folder);
+  const staged = await filesOfChanges(status.changes.filter(isStaged), folder);
+  const changed = new Set(files);
   const isClean = status.isRepo && wanted.length > 0 && !wanted.some((file) => changed.has(file));
   return {
     isRepo: status.isRepo,
     files,
     staged,
+    isWaiting: status.operation !== null,
     hasRemote: remotes.length > 0,
     isDone: isClean && (await isOneIgnored(wanted, folder)) === false,
   };

@@ -319,18 +319,33 @@ it("commits no file in conflict", async () => {
   expect(await commitFiles("both", ["a.txt"], root)).toEqual(ok);
 });
 
-it("takes the next free name for a branch whose name is taken", async () => {
+it("gives each task a branch of its own, with the next free name where that is taken", async () => {
   const root = createRepository(workspace, "names", { "a.txt": "a\n" });
-  const commit = async (text: string) => {
+  const commit = async (text: string, thread?: string, wanted = "varo/form") => {
     writeFiles(root, { "a.txt": text });
-    return branchCommitPush("varo/form", text, await getGitStatus(root), root);
+    const { ok, note } = await branchCommitPush(
+      wanted,
+      text,
+      await getGitStatus(root),
+      root,
+      undefined,
+      thread,
+    );
+    return ok ? / on (.+?)\. /.exec(note)?.[1] : note;
   };
-  expect(await commit("one")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form.") });
+  expect(await commit("one", "a")).toBe("varo/form");
   git(root, "checkout", "-q", "main");
   git(root, "merge", "-q", "varo/form");
-  expect(await commit("two")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form-2.") });
-  // The next commit of the same task.
-  expect(await commit("three")).toMatchObject({ ok: true, note: expect.stringContaining("on varo/form-2.") });
+  expect(await commit("two", "a")).toBe("varo/form-2");
+  expect(await commit("its next commit", "a", "varo/renamed")).toBe("varo/form-2");
+  // Words without Latin letters, say, give all tasks one name.
+  expect(await commit("another task", "b")).toBe("varo/form-3");
+  git(root, "branch", "-m", "login");
+  expect(await commit("its next commit under another name", "b")).toBe("login");
+  expect(await commit("the user's", undefined, "login")).toBe("login-2");
+  expect(await commit("in another case", undefined, "Login")).toBe("Login-3");
+  expect(await commit("in a folder that can't be", undefined, "login/form")).toBe("login-form");
+  expect(await commit("a folder of others", undefined, "varo")).toBe("varo-2");
 });
 
 it("says in English why a branch isn't deleted", async () => {

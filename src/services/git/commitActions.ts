@@ -8,7 +8,7 @@ import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commi
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
-import { type GitActionResult, readGit } from "./run.ts";
+import { type GitActionResult, readGit, runAction } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 import { IN_CONFLICT } from "./waiting.ts";
 
@@ -40,12 +40,6 @@ async function commitOnNewBranch(
 }
 
 export const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
-
-/** Only what is staged, when anything is; else everything. */
-export function changesToCommit({ changes }: Pick<GitStatus, "changes">): GitStatus["changes"] {
-  const staged = changes.filter(isStaged);
-  return staged.length > 0 ? staged : changes;
-}
 
 /** Each file by its name, those in new folders and the old names of renamed ones too. A repository inside the folder is no part of it. */
 export async function filesOfChanges(changes: readonly FileChange[], root?: string): Promise<string[]> {
@@ -104,34 +98,49 @@ export async function commitAndPush(
   return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
 }
 
-/** `name`, or the first of "name-2", "name-3" and so on that no branch has. */
-async function freeBranchName(name: string, root?: string): Promise<string> {
-  const taken = new Set([
-    ...(await listLocalBranches(root)),
-    ...(await listRemoteBranches(root)).map(branchOfRemote),
-  ]);
-  for (let count = 1; ; count++) {
-    const next = count === 1 ? name : `${name}-${count}`;
-    if (!taken.has(next)) return next;
-  }
-}
 const branchOfRemote = (name: string) => name.slice(name.indexOf("/") + 1);
 
-/** Each task of a thread has its own branch: one that was merged stays as it is. */
+/** `wanted`, or the first of "wanted-2", "wanted-3" and so on that no branch has. */
+async function freeBranchName(wanted: string, root?: string): Promise<string> {
+  const remote = (await listRemoteBranches(root)).map(branchOfRemote);
+  // Some disks don't tell "Fix" from "fix".
+  const taken = [...(await listLocalBranches(root)), ...remote].map((name) => name.toLowerCase());
+  // Git keeps branches like files: none can have the name of a folder.
+  const isInside = taken.some((name) => wanted.toLowerCase().startsWith(`${name}/`));
+  const name = isInside ? wanted.replaceAll("/", "-") : wanted;
+  for (let count = 1; ; count++) {
+    const next = count === 1 ? name : `${name}-${count}`;
+    const isTaken = (other: string) => `${other}/`.startsWith(`${next.toLowerCase()}/`);
+    if (!taken.some(isTaken)) return next;
+  }
+}
+
+/** Whose commits a branch holds. Git moves this setting with the branch, and deletes it with the branch. */
+const threadOf = (branch: string) => quoteShellArg(`branch.${branch}.tarnwickThread`);
+
+/**
+ * Each task has its own branch, on which the later commits of its thread go as well. `thread`: the id of that; without one
+ * the branch is always new.
+ */
 export async function branchCommitPush(
   wanted: string,
   message: string,
   status: GitStatus | null,
   root?: string,
   files?: readonly FileToCommit[],
+  thread?: string,
 ): Promise<CommitActionResult> {
-  // The second commit of a thread finds itself on the branch of the first.
   const current = status?.branch ?? "";
-  const isThere = current.startsWith(wanted) && /^(-\d+)?$/.test(current.slice(wanted.length));
-  const branch = isThere ? current : await freeBranchName(wanted, root);
+  const isOwn = thread && (await readGit(`config ${threadOf(current)}`, root))?.trim() === thread;
+  const branch = isOwn ? current : await freeBranchName(wanted, root);
   const commit = () => commitChanges(message, status, root, files);
-  const committed = isThere ? await commit() : await commitOnNewBranch(branch, root, commit);
-  return committed.ok ? pushCommit(branch, `On ${branch} · pushed.`, root) : committed;
+  const committed = isOwn ? await commit() : await commitOnNewBranch(branch, root, commit);
+  if (!committed.ok) return committed;
+  if (thread && !isOwn) {
+    const note = `git config ${threadOf(branch)} ${quoteShellArg(thread)} 2>&1`;
+    await runAction(note, root, { changesFiles: false, runsHooks: false });
+  }
+  return pushCommit(branch, `On ${branch} · pushed.`, root);
 }
 
 /**
@@ -165,19 +174,20 @@ export function branchNameForTitle(title: string): string {
 export function runCommitAction(
   action: CommitAction,
   message: string,
-  status: GitStatus | null,
+  status: GitStatus,
   root: string,
-  title: string,
+  thread: { id: string; title: string },
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
+  const branch = branchNameForTitle(thread.title);
   switch (action) {
     case "commit":
       return commitChanges(message, status, root, files);
     case "commit-push":
       return commitAndPush(message, status, root, files);
     case "commit-push-pr":
-      return commitForPullRequest(branchNameForTitle(title), message, status, root, files);
+      return commitForPullRequest(branch, message, status, root, files);
     case "branch-commit-push":
-      return branchCommitPush(branchNameForTitle(title), message, status, root, files);
+      return branchCommitPush(branch, message, status, root, files, thread.id);
   }
 }

@@ -123,7 +123,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
             !folder
               ? "This session has no repository folder to commit in"
               : others.length > 0
-                ? `${chosen?.hint}\n${own ? "Leaves what the agent hasn’t changed" : "Takes all changes in the folder"}: ${shortList(own ? others : files)}`
+                ? `${chosen?.hint}\n${own ? "Leaves what isn’t surely the agent’s" : "Takes all changes in the folder"}: ${shortList(own ? others : files)}`
                 : chosen?.hint
           }
           onClick={() => chosen && void commit(chosen.id)}

@@ -44,6 +44,10 @@ it("is made, given a credential, set up by an agent and prepared", async () => {
   await fillIn(app.page, 'input[placeholder="value"]', "npm_0123456789012345");
   await press("Add");
   await shows("NPM_TOKEN ••••2345");
+  const isMarked = () =>
+    app.page.$eval("aria/NPM_TOKEN is not secret", (box) => (box as HTMLInputElement).checked);
+  await app.page.locator("aria/NPM_TOKEN is not secret").click();
+  await expect.poll(isMarked).toBe(true);
 
   await press("Set up with agent");
   await shows("setup npm run build");

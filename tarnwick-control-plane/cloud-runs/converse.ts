@@ -2,7 +2,7 @@
 import type { AgentSpec, ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { OWN_FILES } from "../workplace/ground.ts";
-import type { Leaks } from "../workplace/leaks.ts";
+import type { Leak } from "../workplace/leaks.ts";
 import { homeOf, type RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
@@ -17,13 +17,14 @@ const conflictText = (files: readonly string[]): string =>
   `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
 /** Few would find by themselves which one a file holds in Base64, or take an ordinary word for one. */
-export const leaksText = ({ files, shown }: Leaks): string => `${files.join(", ")} (${shown.join(", ")})`;
+export const leaksText = (leaks: readonly Leak[]): string =>
+  leaks.map(({ name, files }) => `${name} in ${files.join(", ")}`).join("; ");
 
 function refusalText({ leaks, reason, left }: Refusal): string {
   if (left)
     return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
   if (leaks)
-    return `Nothing was pushed, because everybody who may read the repository would see credentials of this environment: ${leaks.shown.join(", ")}. They stand in: ${leaks.files.join(", ")}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones.`;
+    return `Nothing was pushed, because everybody who may read the repository would see the values of variables that this environment keeps secret: ${leaksText(leaks)}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones. Only where such a value is a mere setting that belongs there, such as the name of a region, leave it and say so in your last message: your user can mark it as no secret, which you can't.`;
   return `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
 }
 

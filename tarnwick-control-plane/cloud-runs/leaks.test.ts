@@ -67,7 +67,7 @@ test("credentials stay out of the changes while the run works, and out of its pu
   await expect.poll(changes, { timeout: 30_000 }).toContain("key.txt");
   expect(await changes()).toContain("+••••");
   const { state, steps } = await finished(id);
-  expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("credentials: key.txt")]);
+  expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("RUN_TOKEN in key.txt")]);
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `echo $RUN_TOKEN; echo none > key.txt`" });
   await finished(id);
   const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);

@@ -9,7 +9,7 @@ import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
 import { openPull } from "../hosted-git/review.ts";
 import { beginAt, comeBack, type Git, moveTo, publicHead, uncommit } from "../workplace/ground.ts";
-import { findCredentials, type Leaks } from "../workplace/leaks.ts";
+import { findCredentials, type Leak } from "../workplace/leaks.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
@@ -37,7 +37,7 @@ const MAYBE = { answers: [0, 1, 128] };
 /** Why the agent has to look at its commits again. */
 export interface Refusal {
   /** What would show the run's credentials. */
-  leaks?: Leaks;
+  leaks?: Leak[];
   /** What the repository's host says. */
   reason?: string;
   /** Where work stands that wouldn't be pushed. */
@@ -91,8 +91,9 @@ export async function pushWork(
     await git(["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, RESULT, ...unknown]);
     await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
     const leaks = await findCredentials(folder, desk.secrets, signal);
-    if (leaks.files.length > 0) {
-      await uncommit(git, ground.start, leaks.files);
+    if (leaks.length > 0) {
+      const shown = leaks.flatMap(({ files }) => files);
+      await uncommit(git, ground.start, shown);
       return { isDone: false, conflicts: [], refusal: { leaks } };
     }
     const source = await openSource(services, account, request.repoUrl, secrets);

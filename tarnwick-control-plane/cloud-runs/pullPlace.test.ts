@@ -282,8 +282,10 @@ test("a credential is kept back after it has left the environment, until its fil
   const spec = { repos: [{ url: project.url }] };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
   const secrets = `/v1/environments/${environment_id}/secrets`;
+  const value = "top-secret-value";
+  await ada.json(secrets, { name: "K", value }, "PUT");
   // A user who is called like the password doesn't make that a setting.
-  for (const name of ["K", "K_USER"]) await ada.json(secrets, { name, value: "top-secret-value" }, "PUT");
+  await ada.json(secrets, { name: "K_USER", value, not_secret: true }, "PUT");
   const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
   await watch(id);
   await ada.json(`${secrets}/K`, undefined, "DELETE");
@@ -296,6 +298,24 @@ test("a credential is kept back after it has left the environment, until its fil
   await client.git(project.name, "fetch", "-q", "origin", run.branch ?? "");
   const files = await client.git(project.name, "ls-tree", "--name-only", "FETCH_HEAD");
   expect(files.split("\n")).toEqual([".gitignore", "a.txt", "c.txt"]);
+});
+
+test("work with a value that is no secret waits until its user has said so", async () => {
+  const project = await makeProject();
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Live", spec });
+  const secrets = `/v1/environments/${environment_id}/secrets`;
+  await ada.json(secrets, { name: "REGION", value: "us-east-1" }, "PUT");
+  const id = await launch(project.url, "run `echo $REGION > region.txt`", { environment_id });
+  expect((await watch(id)).at(-1)).toMatchObject({
+    step: "failed",
+    payload: { error: expect.stringMatching(/REGION in region\.txt\..* “Live” and tick “Not secret”/) },
+  });
+  await ada.json(`${secrets}/REGION`, { not_secret: true }, "PATCH");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "continue" });
+  await watch(id);
+  expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
+  expect(await fileOf(project.name, await read(id), "region.txt")).toBe("us-east-1");
 });
 
 test("what the host refuses, a program left locked or a clone cut off holds up only until it is mended", async () => {

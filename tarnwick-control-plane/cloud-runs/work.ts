@@ -150,7 +150,7 @@ export async function workOnRun(
       }
       const push = await publish(services, account, site, desk, outcome);
       // Told once: whoever does the same again will go on doing so.
-      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal);
+      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal, environment?.name);
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;
@@ -178,8 +178,13 @@ async function requireResolved(git: Git, files: readonly string[]): Promise<void
     throw failure(409, `Others have changed the same as this run. Both versions still stand in: ${left}`);
 }
 
-const refused = ({ leaks, reason = "" }: Refusal) =>
-  failure(409, leaks ? `Nothing was pushed: these files hold credentials: ${leaksText(leaks)}` : reason);
+const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment") =>
+  failure(
+    409,
+    leaks
+      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept. What is no secret, such as the name of a region, you can mark: under Settings → Cloud Agents, edit “${environment}” and tick “Not secret” beside it. Then tell this run to go on. Otherwise tell it what to write there instead.`
+      : reason,
+  );
 
 /** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
 async function nameOthers(sandbox: Sandbox, own: string, desk: RunDesk, signal: AbortSignal): Promise<void> {

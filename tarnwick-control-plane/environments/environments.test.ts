@@ -9,6 +9,7 @@ import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 import { secretHider } from "../workplace/secrets.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
+import { openSecrets } from "./secrets.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 const eve = await cloud.signUp("Eve");
@@ -72,6 +73,30 @@ test("the values of credentials are in no reply and not stored in the clear", as
   expect((await ada.request(`/v1/environments/${id}/secrets`, { name: "a b", value }, "PUT")).status).toBe(
     422,
   );
+});
+
+test("a credential is secret until its user says otherwise, which takes no second look at the value", async () => {
+  const { id } = await create("Marks");
+  const path = `/v1/environments/${id}/secrets`;
+  for (const name of ["REGION", "GITHUB_TOKEN"]) await ada.json(path, { name, value: "us-east-1" }, "PUT");
+  const marked = async () =>
+    (await find(id))?.secrets.flatMap(({ name, not_secret }) => (not_secret ? [name] : []));
+  const mark = async (name: string, not_secret: boolean) =>
+    (await ada.request(`${path}/${name}`, { not_secret }, "PATCH")).status;
+  expect(await marked()).toEqual([]);
+  expect([await mark("REGION", true), await mark("GITHUB_TOKEN", true), await mark("NONE", true)]).toEqual([
+    200, 422, 404,
+  ]);
+  expect(await marked()).toEqual(["REGION"]);
+  expect(openSecrets(cloud.services, id)).toContainEqual(
+    expect.objectContaining({ name: "REGION", value: "us-east-1", notSecret: true }),
+  );
+  await mark("REGION", false);
+  expect(await marked()).toEqual([]);
+  // Another value is another matter.
+  await mark("REGION", true);
+  await ada.json(path, { name: "REGION", value: "swordfish" }, "PUT");
+  expect(await marked()).toEqual([]);
 });
 
 test("nobody saves commands of others that they haven't seen", async () => {

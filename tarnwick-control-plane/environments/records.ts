@@ -98,6 +98,7 @@ export const environmentMigrations: Migrations = {
            json_each(v.spec, '$.repos') r
          WHERE instr(r.value ->> 'url', e.tenant_id || '/') > 0);
      DELETE FROM git_former_addresses WHERE (tenant_id, slug) IN (SELECT tenant_id, slug FROM git_repositories);`,
+    "ALTER TABLE environment_secrets ADD COLUMN not_secret INTEGER NOT NULL DEFAULT 0;",
   ],
 };
 
@@ -278,11 +279,16 @@ export function archiveEnvironment(db: Database, account: Account, id: string): 
 
 const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
   db
-    .all<{ name: string; hint: string; build_only: number }>(
-      "SELECT name, hint, build_only FROM environment_secrets WHERE environment_id = ? ORDER BY name",
+    .all<{ name: string; hint: string; build_only: number; not_secret: number }>(
+      "SELECT name, hint, build_only, not_secret FROM environment_secrets WHERE environment_id = ? ORDER BY name",
       id,
     )
-    .map(({ name, hint, build_only }) => ({ name, ...(hint && { hint }), build_only: build_only === 1 }));
+    .map(({ name, hint, build_only, not_secret }) => ({
+      name,
+      ...(hint && { hint }),
+      build_only: build_only === 1,
+      ...(not_secret === 1 && { not_secret: true }),
+    }));
 
 /** Null account: the control plane itself. What people do is on the owner's dashboard, too. */
 export function noteActivity(

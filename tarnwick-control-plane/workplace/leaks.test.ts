@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { git, gitLine } from "../hosted-git/git.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { findCredentials } from "./leaks.ts";
+import { type RunSecret, secretHider } from "./secrets.ts";
 import { copiesIn, copyOf, RESULT } from "./source.ts";
 
 const makeKey = () =>
@@ -26,7 +27,6 @@ const service = { type: "service_account", private_key_id: "0a1b2c3d4e5f60718293
 const database = "postgres://shop:hX93kfLq02@db.example.org/shop";
 const ownDatabase = "postgres://app:app123@localhost/app";
 const signed = "eyJhbGciOiJIUzI1NiIsInR5cCI6IkpXVCJ9";
-const local = "http://localhost:3000";
 const ada = { GIT_AUTHOR_NAME: "Ada", GIT_AUTHOR_EMAIL: "ada@example.com" };
 const author = { ...ada, GIT_COMMITTER_NAME: "Ada", GIT_COMMITTER_EMAIL: "ada@example.com" };
 
@@ -37,9 +37,11 @@ test.each([
   ["a token of a configuration", cluster, "token: c3VwZXI1ZWNyZXQ0dG9rZW4", true],
   ["what each such configuration begins with", cluster, "apiVersion: v1\nkind: Config\n", false],
   ["a password in a list", "USER=anna\nPASSWORD=correcthorse", "PASSWORD=correcthorse", true],
-  ["a password that the project shows already", "postgres", "image: postgres", false, "100644", "DB_PASS"],
-  ["the same in Base64", "postgres", base64("postgres"), true, "100644", "DB_PASS"],
-  ["a setting in Base64", "production", base64("production"), false],
+  ["a password that the project shows already", "postgres", "image: postgres", false],
+  ["the same in Base64", "postgres", base64("postgres"), true],
+  ["a password of letters in an address", "postgres://shop:swordfish@db/shop", "password: swordfish", true],
+  ["one that stands there in numbers", "postgres://shop:Win%2Fter%21@db/shop", "password: Win/ter!", true],
+  ["a line of words", "correct horse battery\nstaple", "phrase: correct horse battery", true],
   ["a single value", "tok-123456", "x=tok-123456", true],
   ["a long one in Base64, which has lines", token, wrapped(token), true],
   ["a key in Base64, which has lines", key, wrapped(key), true],
@@ -68,41 +70,49 @@ test.each([
   ],
   ["letters of two bytes", "tok-123456", [..."\ufeffx=tok-123456"].join("\0"), true],
   ["where a link leads", "tok-123456", "/run/tok-123456", true, "120000"],
-  ["what is a setting", "production", "env: production", false],
-  ["words that say what they are", "topsecret", "key=topsecret", true],
-  ["a word and a year", "Summer-2026", "key=Summer-2026", true],
-  ["a word that the agent may not see", "swordfish", "key=swordfish", true, "100644", "K", true],
-  ["a registry that only the build needs", local, `registry=${local}`, false, "100644", "K", true],
-  ["a server's port", "redis:6379", "cache: redis:6379", false],
-  ["a region", "us-east-1", "region: us-east-1", false],
-  ["a service's address", "https://api.example.org/shop/v2", "api: https://api.example.org/shop/v2", false],
-  ["the same in another address", "https://example.org/v2", "?to=https%3a%2f%2fexample.org%2fv2", false],
-  ["one with a key", "https://example.org/hook/x7Kq2Lm9", "hook: https://example.org/hook/x7Kq2Lm9", true],
-  ["a sender", "shop@example.org", "from: shop@example.org", false],
-  ["where people sign in", local, `baseURL: "${local}"`, false, "100644", "NEXTAUTH_URL"],
-  ["how they do", "google", "with google", false, "100644", "AUTH_PROVIDER"],
-  ["several at once", `${local},http://localhost:5173`, `${local},http://localhost:5173`, false],
-  ["the name of a key", "AKIAIOSFODNN7EXAMPLE", "AKIAIOSFODNN7EXAMPLE", true, "100644", "AWS_ACCESS_KEY_ID"],
-  ["a bucket", "acme-shop-uploads-live", "bucket: acme-shop-uploads-live", false, "100644", "S3_BUCKET"],
-  ["a password like that", "acme-shop-uploads-live", "x: acme-shop-uploads-live", true, "100644", "DB_PASS"],
-  ["a folder with a key", "/hook/x7Kq2Lm9Zt4R", "to: /hook/x7Kq2Lm9Zt4R", true, "100644", "HOOK_PATH"],
+  ["one with too few letters", "prod1", "env: prod1", false],
 ])(
   "what would show a credential, and what only looks like it: %s",
-  async (_, value, content, isLeak, mode = "100644", name = "K", buildOnly = false) => {
-    const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-    mkdirSync(copiesIn(folder));
-    const copy = copyOf(folder);
-    await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
-    await commitFiles(copy, "main", { "compose.yml": `image: postgres\nurl: ${ownDatabase}` });
-    const blob = await gitLine(copy, ["hash-object", "-w", "--stdin"], { input: content });
-    const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
-    const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
-    await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
-    const other = { name: "OTHER", value: "nowhere-to-be-seen", buildOnly: false };
-    const secrets = [other, { name, value, buildOnly }];
-    expect(await findCredentials(folder, secrets, AbortSignal.timeout(30_000))).toEqual(
-      isLeak ? { files: ["new.txt"], shown: [name] } : { files: [], shown: [] },
-    );
+  async (_, value, content, isLeak, mode = "100644") => {
+    const search = await commitFile(content, mode);
+    expect(await search({ value })).toEqual(isLeak ? [{ name: "K", files: ["new.txt"] }] : []);
   },
 );
+
+test.each([
+  "swordfish",
+  "production",
+  "us-east-1",
+  "redis:6379",
+  "http://localhost:3000",
+  "shop@example.org",
+  "AKIAIOSFODNN7EXAMPLE",
+])("only its user knows whether “%s” is a secret", async (value) => {
+  const search = await commitFile(`a: ${value}\nb: ${base64(value)}`);
+  expect(await search({ value })).toEqual([{ name: "K", files: ["new.txt"] }]);
+  expect(await search({ value, buildOnly: true })).toHaveLength(1);
+  expect(await search({ value, notSecret: true })).toEqual([]);
+  expect(secretHider([{ value }])(value)).toBe("••••");
+  expect(secretHider([{ value, notSecret: true }])(value)).toBe(value);
+});
+
+/** Answers a search in it for a credential. */
+async function commitFile(content: string, mode = "100644") {
+  const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  mkdirSync(copiesIn(folder));
+  const copy = copyOf(folder);
+  await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
+  await commitFiles(copy, "main", { "compose.yml": `image: postgres\nurl: ${ownDatabase}` });
+  const blob = await gitLine(copy, ["hash-object", "-w", "--stdin"], { input: content });
+  const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
+  const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
+  await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
+  const other = { name: "OTHER", value: "nowhere-to-be-seen", buildOnly: false };
+  return (secret: Partial<RunSecret>) =>
+    findCredentials(
+      folder,
+      [other, { name: "K", value: "", buildOnly: false, ...secret }],
+      AbortSignal.timeout(30_000),
+    );
+}

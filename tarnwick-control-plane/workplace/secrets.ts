@@ -1,20 +1,23 @@
+import { SHORTEST_SECRET } from "../../src/lib/cloudRuns/records.ts";
+import { safeDecode } from "../../src/lib/safeDecode.ts";
+
 /** A credential with its value: for a run's programs only, never for a reply, a log or a step. */
 export interface RunSecret {
   name: string;
   value: string;
   /** Taken away before the agent starts. */
   buildOnly: boolean;
+  /** Its user has said that everybody may see it, as the name of a region. */
+  notSecret?: boolean;
 }
 
 /** What an environment itself carries for GitHub, under the names that GitHub's own programs read. */
+export const opensGithub = (name: string): boolean => name === "GITHUB_TOKEN" || name === "GH_TOKEN";
 export const githubTokenIn = (secrets: readonly RunSecret[] = []): string | undefined =>
-  secrets.find(({ name }) => name === "GITHUB_TOKEN" || name === "GH_TOKEN")?.value;
-
-/** Shorter ones would also cut words that have nothing to do with them: "1", "test". */
-const SHORTEST_HIDDEN = 6;
+  secrets.find(({ name }) => opensGithub(name))?.value;
 
 /** In Base64 a text looks different behind other text, as a password does behind its user's name. */
-export function inBase64(value: string): string[] {
+function inBase64(value: string): string[] {
   const bytes = Buffer.from(value);
   return (["base64", "base64url"] as const).flatMap((alphabet) =>
     [0, 1, 2].map((before) => {
@@ -60,55 +63,78 @@ function inMarkup(text: string): string[] {
   return [plain, quoted, ...["&apos;", "&#39;", "&#x27;"].map((quote) => quoted.replaceAll("'", quote))];
 }
 
-/** Of all keys and signed tokens of a kind, these parts are the same. */
-const SAME_IN_ALL_KEYS = /^n?M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA|^eyJ(hbGciOi|0eXAiOi)/;
+/** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
+function partsOf(text: string): string[] {
+  // Shorter ones would be found in everything.
+  const shortest = 8;
+  if (text.length <= shortest) return [];
+  const end = text.slice(-32);
+  const length = Math.max(shortest, Math.floor(end.length / 2));
+  return [end.slice(0, length), end.slice(-length)];
+}
+
+/** What stands around each key; with the last of these begin all of OpenSSH. */
+const FRAME_OF_KEYS = /^-----BEGIN [A-Z ]+-----|-----END [A-Z ]+-----$|^b3BlbnNzaC1rZXktdjE.{0,60}$/g;
+/** With which all keys and signed tokens of a kind begin. */
+const HEAD_OF_KEYS = /^M[HI]|AAAA|BgkqhkiG9w0|IBAAKCA|^eyJ(hbGciOi|0eXAiOi)/;
 
 function isRandom(word: string): boolean {
   const changes = word.match(/[a-z]+|[A-Z]+|\d+/g) ?? [];
-  return changes.length > 5 && (word.match(/\d/g) ?? []).length > 1 && !SAME_IN_ALL_KEYS.test(word);
+  return changes.length > 5 && (word.match(/\d/g) ?? []).length > 1 && !HEAD_OF_KEYS.test(word);
 }
 
 /** In an address, and behind its name: "Password=…;", `"password": "…"`. */
 const PASSWORDS = [
   /:\/\/[^\s:/@]*:([^\s/@]+)@/g,
-  /(?:pass\w*|pwd|secret|token)["']?\s*[=:]\s*["']?([^\s;&,"']{6,})/gi,
+  /(?:pass\w*|pwd|secret|token)["']?\s*[=:]\s*["']?([^\s;&,"']+)/gi,
 ];
 
 /**
- * What gives a credential away by itself, in whatever a program has made of the rest: a key out of a list or a JSON
- * text, the password of a database.
+ * What opens something by itself, whatever a program has made of the rest: the password of a database, a key out of a
+ * list or a JSON text.
  */
-export function tellingWords({ value }: Pick<RunSecret, "value">): string[] {
+function keysIn(value: string): string[] {
   const passwords = PASSWORDS.flatMap((pattern) =>
-    [...value.matchAll(pattern)].map(([, password = ""]) => password),
+    [...value.matchAll(pattern)].flatMap(([, password = ""]) => [password, safeDecode(password)]),
   );
   // Where it leads is no secret, and often looks like one.
   const words = value.replace(/@[\w.-]+/g, " ").match(/[a-z\d]{12,}/gi) ?? [];
-  return [...passwords.filter((password) => !/^[a-z]+$/i.test(password)), ...words.filter(isRandom)];
+  return [...passwords, ...words.filter(isRandom)];
 }
 
-/** As programs write them down, the longest first. No line of one is left out, and none holds a line break. */
-export const writtenForms = (secrets: readonly Pick<RunSecret, "value">[]): string[] => [
-  ...new Set(
-    secrets
-      .flatMap(({ value }) => value.split("\n"))
-      .map((line) => line.trim())
-      .filter((line) => line.length >= SHORTEST_HIDDEN)
-      .flatMap((line) => [
-        line,
-        ...inJson(line),
-        ...inMarkup(line),
-        ...inAddresses(line),
-        Buffer.from(line).toString("base64"),
-        ...inBase64(line),
-      ])
-      .sort((a, b) => b.length - a.length),
-  ),
-];
+/**
+ * Of a text with several lines, shorter ones than `shortestLine` are left out. None of the forms holds a line break, and
+ * the longest come first.
+ */
+export function writtenForms(
+  secrets: readonly Pick<RunSecret, "value" | "notSecret">[],
+  shortestLine: number,
+): string[] {
+  const parts = secrets
+    .filter(({ notSecret }) => !notSecret)
+    .flatMap(({ value }) => {
+      const lines = value.trim().split("\n");
+      const telling = lines
+        .map((line) => line.trim().replace(FRAME_OF_KEYS, ""))
+        .filter((line) => lines.length === 1 || line.length >= shortestLine);
+      return [...telling, ...keysIn(value.replaceAll("\\n", "\n")).flatMap((key) => key.split("\n"))];
+    })
+    .filter((part) => part.length >= SHORTEST_SECRET);
+  const forms = parts.flatMap((part) => [
+    part,
+    ...inJson(part),
+    ...inMarkup(part),
+    ...inAddresses(part),
+    Buffer.from(part).toString("base64"),
+    ...[part, ...partsOf(part)].flatMap(inBase64),
+  ]);
+  return [...new Set(forms)].sort((a, b) => b.length - a.length);
+}
 
 /** Leaves the secrets that a program was given out of what it prints. Made once: that takes longer than its use. */
-export function secretHider(secrets: readonly Pick<RunSecret, "value">[]): (text: string) => string {
-  const words = secrets.flatMap((secret) => tellingWords(secret).map((value) => ({ value })));
-  const forms = writtenForms([...secrets, ...words]);
+export function secretHider(
+  secrets: readonly Pick<RunSecret, "value" | "notSecret">[],
+): (text: string) => string {
+  const forms = writtenForms(secrets, SHORTEST_SECRET);
   return (text) => forms.reduce((shown, form) => shown.replaceAll(form, "••••"), text);
 }

@@ -5,6 +5,8 @@ interface CheckFieldProps {
   checked: boolean;
   onChange(checked: boolean): void;
   disabled?: boolean;
+  /** Where the label alone stands beside others of the same. */
+  "aria-label"?: string;
   /** The label. */
   children: ReactNode;
 }

@@ -139,7 +139,7 @@ const REMARKS = mapOf({
   not_closed_off: "This run isn't closed off",
   answered_by_auto: "Another model answers",
   no_pull_request: "Could not open a pull request",
-  credentials_in_files: "Not pushed: these files hold credentials",
+  credentials_in_files: "Not pushed: it would show credentials",
   push_refused: "Not pushed",
   left_behind: "Changes were left in a stash or on another branch",
   not_pushed: "Changed in a repository that isn't pushed",

@@ -100,11 +100,16 @@ export interface EnvironmentSpec {
   egress_allowlist: string[];
 }
 
+/** Letters of a value. Shorter ones stand in everything: "1", "test". So they are neither hidden nor searched for. */
+export const SHORTEST_SECRET = 6;
+
 export interface EnvironmentSecret {
   name: string;
   hint?: string;
   /** Taken away before the agent starts. */
   build_only: boolean;
+  /** A mere setting, such as the name of a region: it may stand in what runs show and push. */
+  not_secret?: boolean;
 }
 
 export interface CloudEnvironment {

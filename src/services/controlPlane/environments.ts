@@ -72,11 +72,15 @@ export const rollbackEnvironment = (id: string, version: number) =>
 
 export const saveEnvironmentSecret = (
   id: string,
-  body: { name: string; value: string; build_only: boolean },
+  body: { name: string; value: string; build_only: boolean; not_secret?: boolean },
 ) => recordCall("save secret", pathOf(id, "/secrets"), { method: "PUT", body });
 
+const secretPath = (id: string, name: string) => pathOf(id, `/secrets/${encodeURIComponent(name)}`);
+/** The value stays as it is. */
+export const markEnvironmentSecret = (id: string, name: string, body: { not_secret: boolean }) =>
+  recordCall("change secret", secretPath(id, name), { method: "PATCH", body });
 export const deleteEnvironmentSecret = (id: string, name: string) =>
-  cloudRemoval("delete secret", pathOf(id, `/secrets/${encodeURIComponent(name)}`));
+  cloudRemoval("delete secret", secretPath(id, name));
 
 export const startEnvironmentBuild = (id: string, kind: EnvironmentBuild["kind"] = "image") =>
   cloudCall("start build", pathOf(id, "/builds"), { method: "POST", body: { kind } });

@@ -1,3 +1,5 @@
+import { safeDecode } from "../../lib/safeDecode.ts";
+
 /** Paths in the data of a native drag. */
 const PATHS_TYPE = "application/x-tarnwick-paths";
 /** Id of a session from the list; the agents home opens it beside the others. */
@@ -16,13 +18,5 @@ export function readDraggedPaths(data: DataTransfer): string[] {
     .split(/[\r\n]+/)
     .map((line) => line.trim())
     .filter(Boolean)
-    .map((line) => (line.startsWith("file://") ? decodePath(line.slice("file://".length)) : line));
-}
-
-function decodePath(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+    .map((line) => (line.startsWith("file://") ? safeDecode(line.slice("file://".length)) : line));
 }

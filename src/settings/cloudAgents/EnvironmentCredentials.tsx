@@ -3,12 +3,19 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import { deleteEnvironmentSecret, saveEnvironmentSecret } from "../../services/controlPlane/environments.ts";
+import { type CloudEnvironment, SHORTEST_SECRET } from "../../lib/cloudRuns/records.ts";
+import {
+  deleteEnvironmentSecret,
+  markEnvironmentSecret,
+  saveEnvironmentSecret,
+} from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
 
 const BUILD_ONLY = "Available while dependencies install, then discarded — the running agent never sees it";
+const NOT_SECRET =
+  "For a setting such as “production”: runs show its value, and may push files that hold it. Any other value is hidden, and work that holds it isn't pushed";
+const TOO_SHORT = `A value of fewer than ${SHORTEST_SECRET} letters can't be told from other text: runs neither hide it nor keep it from being pushed.`;
 
 /** Values go one way only. */
 export function EnvironmentCredentials({
@@ -19,14 +26,19 @@ export function EnvironmentCredentials({
   const [name, setName] = useState("");
   const [value, setValue] = useState("");
   const [isBuildOnly, setBuildOnly] = useState(false);
-  const { running, attempt } = useAttempt<"save" | "remove">(onError);
+  const [isNotSecret, setNotSecret] = useState(false);
+  const { running, attempt } = useAttempt<"save" | "mark" | "remove">(onError);
   const add = async () => {
-    const secret = { name: name.trim(), value, build_only: isBuildOnly };
+    const secret = { name: name.trim(), value, build_only: isBuildOnly, not_secret: isNotSecret };
     if (!(await attempt("save", () => saveEnvironmentSecret(env.id, secret)))) return;
     setName("");
     setValue("");
     setBuildOnly(false);
+    setNotSecret(false);
     await onChanged();
+  };
+  const mark = async (secret: string, not_secret: boolean) => {
+    if (await attempt("mark", () => markEnvironmentSecret(env.id, secret, { not_secret }))) await onChanged();
   };
   const remove = async (secret: string) => {
     if (await attempt("remove", () => deleteEnvironmentSecret(env.id, secret))) await onChanged();
@@ -38,7 +50,7 @@ export function EnvironmentCredentials({
     >
       {env.secrets.length > 0 && (
         <ul className="cloud-lines">
-          {env.secrets.map(({ name: secret, hint = "", build_only }) => (
+          {env.secrets.map(({ name: secret, hint = "", build_only, not_secret = false }) => (
             <li key={secret}>
               <span>
                 <code>{secret}</code> <span className="cloud-muted">••••{hint}</span>{" "}
@@ -48,13 +60,25 @@ export function EnvironmentCredentials({
                   </span>
                 )}
               </span>
-              <Button
-                aria-label={`Remove ${secret}`}
-                disabled={running !== null}
-                onClick={() => void remove(secret)}
-              >
-                Remove
-              </Button>
+              <span className="cloud-actions">
+                <span data-tip={NOT_SECRET} title={NOT_SECRET}>
+                  <CheckField
+                    aria-label={`${secret} is not secret`}
+                    checked={not_secret}
+                    disabled={running !== null}
+                    onChange={(isMarked) => void mark(secret, isMarked)}
+                  >
+                    Not secret
+                  </CheckField>
+                </span>
+                <Button
+                  aria-label={`Remove ${secret}`}
+                  disabled={running !== null}
+                  onClick={() => void remove(secret)}
+                >
+                  Remove
+                </Button>
+              </span>
             </li>
           ))}
         </ul>
@@ -84,10 +108,16 @@ export function EnvironmentCredentials({
         <CheckField checked={isBuildOnly} onChange={setBuildOnly}>
           Build only
         </CheckField>
+        <span data-tip={NOT_SECRET} title={NOT_SECRET}>
+          <CheckField checked={isNotSecret} onChange={setNotSecret}>
+            Not secret
+          </CheckField>
+        </span>
         <Button type="submit" variant="primary" disabled={running !== null || !name.trim() || !value}>
           {running === "save" ? "Saving…" : "Add"}
         </Button>
       </form>
+      {value && value.length < SHORTEST_SECRET && !isNotSecret && <p className="cloud-hint">{TOO_SHORT}</p>}
     </EditorSection>
   );
 }

@@ -59,11 +59,11 @@ describe("a new agent", () => {
     vi.clearAllMocks();
     let launched = 0;
     onLaunch.mockImplementation(async () => `s${++launched}`);
+    trustRoot(root);
     render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} onOpenMarketplace={() => {}} />);
   });
   const launched = () => onLaunch.mock.calls.map(([goal, options]) => ({ goal, ...options }));
   const hooks = (command: string) => {
-    trustRoot(root);
     writeFiles(root, {
       ".tarnwick/hooks.json": JSON.stringify({ hooks: { beforeSubmitPrompt: [{ command }] } }),
     });
@@ -132,6 +132,7 @@ describe("a new agent", () => {
     const empty = path.join(workspace.folder, "empty");
     writeFiles(empty, { "a.txt": "a" });
     git(empty, "init", "-q");
+    trustRoot(empty);
     act(() => setWorkspaceRoot(empty));
     await user.click(screen.getByRole("button", { name: /^Mode: Build/ }));
     await user.click(screen.getByRole("menuitemcheckbox", { name: "Isolated worktree" }));

@@ -190,12 +190,20 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: Hi
   return context;
 }
 
-/** Lets one of the session's agents go on with what its history ends with, and gives its last words. */
-export function runSessionAgent(scope: TurnScope, agent: AgentSpec, history: History): Promise<string> {
+/**
+ * Lets one of the session's agents go on with what its history ends with, and gives its last words. `onSaid`: it has
+ * spoken them. What is said to it from then on, while its changes are gathered, it no longer hears.
+ */
+export function runSessionAgent(
+  scope: TurnScope,
+  agent: AgentSpec,
+  history: History,
+  onSaid: () => void,
+): Promise<string> {
   const mode = modeOf(agent);
   const context = toolContext(scope, agent.key, mode, history);
   const speaksInPieces = scope.session.record.agents.length === 1;
   return recordTurn(context, () =>
-    work(scope, { mode, context, speaksInPieces, canDelegate: true, only: [] }),
+    work(scope, { mode, context, speaksInPieces, canDelegate: true, only: [] }).finally(onSaid),
   );
 }

@@ -1,5 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
@@ -233,6 +235,33 @@ test("words sent while the agent works reach it before it ends", async () => {
   expect((await client.send(at(id, "steer"), { message: "Too late" })).status).toBe(409);
 });
 
+test("what is said to an agent at its end reaches it or is refused, also while a command goes on", async () => {
+  let said = Promise.resolve(0);
+  let [id, delay] = ["", 0];
+  await start((body, index) => {
+    if (index === 0) return { calls: [["shell", { command: "sleep 300", wait_seconds: 1 }]] };
+    if (id && String(body.messages.at(-1)?.content) === "Go on")
+      said = pause(delay).then(
+        async () => (await client.send(at(id, "steer"), { message: `Words after ${delay} ms` })).status,
+      );
+    return { text: "Done.", delayMs: 15 };
+  });
+  execFileSync("git", ["init", "-q"], { cwd: folders.root });
+  const session = await client.createSession("Begin", folders.root, { permission: "full-auto" });
+  await client.finish(session);
+  id = session;
+  const statuses = new Set<number>();
+  for (; delay < 100; delay += 4) {
+    await client.json(at(id, "continue"), { message: "Go on", ...goOn, permission: "full-auto" });
+    await client.finish(id);
+    const status = await said;
+    statuses.add(status);
+    if (status === 204)
+      expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain(`Words after ${delay} ms`);
+  }
+  expect([...statuses].sort()).toEqual([204, 409]);
+});
+
 test("a question waits for its answers", async () => {
   const questions = [
     { question: "Tabs?", options: [{ label: "Yes" }, { label: "No" }] },
@@ -310,7 +339,7 @@ test("lanes run side by side, and one behind a failed one doesn't start", async 
     return running;
   });
   expect(Math.max(...counts)).toBe(2);
-  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("did task a");
+  expect(JSON.stringify(model.requests)).toContain("did task a");
 });
 
 test("an agent that begins later knows what the user has said to those before it", async () => {

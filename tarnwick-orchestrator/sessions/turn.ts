@@ -153,7 +153,7 @@ export class Turn {
 
   async #runAlone(scope: TurnScope, agent: AgentSpec): Promise<TurnResult> {
     const { history } = this.#session;
-    const summary = await this.#listening(history, () => runSessionAgent(scope, agent, history));
+    const summary = await this.#runAgent(scope, agent, history);
     this.emit(agent.key, "agent_completed", { name: agent.name, summary });
     return { merged: 1, rejected: 0 };
   }
@@ -207,19 +207,20 @@ export class Turn {
     const task = [goal, ...before].join("\n\n");
     history.ask(userMessage(task, this.#images), task);
     for (const message of this.#steered) history.say(message);
-    const summary = await this.#listening(history, () => runSessionAgent(scope, agent, history));
+    const summary = await this.#runAgent(scope, agent, history);
     this.emit(key, "intent", { text: `**${name}:** ${summary}`, report: true });
     this.emit(key, "agent_completed", { name, summary });
     return summary;
   }
 
-  /** Hands on what the user says while an agent works. */
-  async #listening<T>(history: History, work: () => Promise<T>): Promise<T> {
+  /** Hands on what the user says while the agent works. */
+  async #runAgent(scope: TurnScope, agent: AgentSpec, history: History): Promise<string> {
     this.#listeners.add(history);
+    const stopListening = () => void this.#listeners.delete(history);
     try {
-      return await work();
+      return await runSessionAgent(scope, agent, history, stopListening);
     } finally {
-      this.#listeners.delete(history);
+      stopListening();
     }
   }
 

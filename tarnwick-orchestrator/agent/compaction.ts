@@ -16,6 +16,8 @@ const KEPT_SHARE = 0.25;
 /** Share of the window for the user's own words. They are cut only when they wouldn't leave room for any work. */
 const WORDS_SHARE = 0.25;
 const IMAGES_SHARE = 0.15;
+/** Commands may change hundreds of files. */
+const FILES_SHARE = 0.05;
 const UNSEEN_SHARE = 0.3;
 const TOO_LARGE = "\n\n(This was too long for your context. Ask for a smaller part of it.)";
 const SUMMARY_ATTEMPTS = 3;
@@ -101,6 +103,7 @@ function fitTogether(texts: readonly string[], budget: number): string[] {
 function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
   const said = older.flatMap((entry) => entry.said ?? []);
   const words = fitTogether(said, window * WORDS_SHARE);
+  const files = list(changed);
   const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
   return [
     ...section(
@@ -108,7 +111,7 @@ function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, 
       words.map((text) => `<said>\n${text}\n</said>`).join("\n"),
     ),
     ...section("Your tasks:", list(tasks.map(({ title, status }) => `${title} (${status})`))),
-    ...section("Files that you changed:", list(changed)),
+    ...section("Files that you changed:", shorten(files, charactersOf(files, window * FILES_SHARE))),
   ];
 }
 

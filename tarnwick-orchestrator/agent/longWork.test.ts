@@ -1,4 +1,5 @@
 /** What agents remember of long conversations, and that none goes on for ever. */
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
@@ -181,6 +182,7 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
         calls: [
           ["todos", { items: [{ title: "Build the ark", status: "in_progress" }] }],
           ["write_file", { path: "ark.txt", content: "wood" }],
+          ["shell", { command: "echo oak > made.txt; mv plan.txt moved.txt; rm gone.txt" }],
           ["read_file", { path: "old.txt" }],
         ],
       };
@@ -188,7 +190,9 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
     if (words.includes("Replace")) return { calls: [["write_file", { path: "old.txt", content: "mine" }]] };
     return { text: "Yes." };
   });
-  writeFileSync(file("old.txt"), "not mine");
+  for (const name of ["old.txt", "plan.txt", "gone.txt"]) writeFileSync(file(name), "not mine");
+  for (const args of ["init -q", "add .", "-c user.name=Ada -c user.email=a@b.c commit -qm Begin"])
+    execFileSync("git", args.split(" "), { cwd: folders.root });
   writeFileSync(file("big.txt"), "some words in a line\n".repeat(2000));
   const options = { context_size: 18_000 };
   const id = await client.createSession("Begin", folders.root, { ...allowed, ...options });
@@ -198,8 +202,9 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
   const events = await followUp(id, "Replace old.txt", options);
 
   const opening = String(model.requests.at(-1)?.messages[1]?.content);
-  for (const kept of ["Begin", rule, "Build the ark (in_progress)", "- ark.txt", "SUMMARY"])
+  for (const kept of ["Begin", rule, "Build the ark (in_progress)", "SUMMARY"])
     expect(opening).toContain(kept);
+  for (const name of ["ark", "made", "moved", "gone"]) expect(opening).toContain(`- ${name}.txt`);
   expect(opening).not.toContain("Half a summ");
   // It was read, but the agent no longer sees that.
   expect(ofType(events, "tool_result").at(-1)?.output).toContain("haven't read");

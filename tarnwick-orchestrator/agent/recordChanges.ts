@@ -1,9 +1,12 @@
 import type { ChangeListener } from "../changes/changeRecorder.ts";
 import type { ToolContext } from "./tool.ts";
 
-export const changeListener = ({ folders, emit }: ToolContext): ChangeListener => ({
+export const changeListener = ({ folders, emit, history }: ToolContext): ChangeListener => ({
   nameOf: (file) => folders.locate(file).shown,
-  onDiff: (diff) => emit("diff", diff),
+  onDiff: (diff) => {
+    if (!diff.aside) history.noteChange(diff.path);
+    emit("diff", diff);
+  },
   onConflictEnded: (ended) => emit("conflict_ended", ended),
   onUnclear: (paths) => emit("unclear_changes", { paths }),
 });

@@ -11,6 +11,5 @@ export async function changeFile(
   context: ToolContext,
 ): Promise<void> {
   await writeText(absolute, after, shown, before);
-  context.history.noteChange(shown);
   await context.changes.noteEdit(context.folders.root, absolute, { before, after }, changeListener(context));
 }

@@ -9,13 +9,18 @@ const place = () => {
 };
 const link = (...parts) => `#${parts.map(encodeURIComponent).join("/")}`;
 
-async function request(path, body) {
+/** Browsers give no `randomUUID` to a page without encryption, as a server in the office has it. */
+const newName = () => `${Date.now()}-${Math.random()}`;
+
+const refusal = (status, text) => Object.assign(new Error(text), { status });
+
+async function request(path, body, name = newName()) {
   const init = {
     method: body === undefined ? "GET" : "POST",
     headers: {
       "content-type": "application/json",
       accept: "application/json",
-      ...(body && { "idempotency-key": `${Date.now()}-${Math.random()}` }),
+      ...(body && { "idempotency-key": name }),
     },
     body: body && JSON.stringify(body),
   };
@@ -23,7 +28,7 @@ async function request(path, body) {
   // An answer gets lost on the way: under the same id, nothing is done twice.
   const reply = await send().catch(send);
   const answer = await reply.json();
-  if (!reply.ok) throw Object.assign(new Error(answer.detail), { status: reply.status });
+  if (!reply.ok) throw refusal(reply.status, answer.detail);
   return answer;
 }
 
@@ -137,24 +142,86 @@ function agentsView(device, { agents }) {
   ];
 }
 
+/** As long as the control plane keeps what is meant for a computer: later it may no longer be wanted. */
+const WANTED_MS = 10 * 60_000;
+
+/**
+ * What is written to one agent, until it has arrived: phones drop pages that nobody looks at. `leaving` has left the
+ * box, under names by which it is done once; `seen` are the failures that the user knew of when writing on.
+ */
+function messagesTo(device, agent) {
+  const key = `messages to ${device}/${agent}`;
+  const read = () => ({ text: "", leaving: [], seen: [], ...JSON.parse(localStorage.getItem(key)) });
+  const change = (fields) => localStorage.setItem(key, JSON.stringify({ ...read(), ...fields }));
+  return { key, read, change };
+}
+
+const sending = new Set();
+
+/** In their order. Without a connection they wait; what is refused comes back into the box with all that follow it. */
+async function sendAll(device, agent) {
+  const { key, read, change } = messagesTo(device, agent);
+  if (sending.has(key)) return;
+  sending.add(key);
+  try {
+    for (let [next] = read().leaving; next; [next] = read().leaving) {
+      const { name, at, ...message } = next;
+      if (Date.now() - at > WANTED_MS) {
+        throw refusal(408, "There was no connection for ten minutes. Send it if it still counts.");
+      }
+      await request(`/${device}/commands`, { agent_id: agent, kind: "follow_up", ...message }, name);
+      change({ leaving: read().leaving.slice(1) });
+    }
+  } catch (error) {
+    if (error.status) {
+      const { leaving, text } = read();
+      const texts = [...leaving.map((message) => message.text), text];
+      change({ leaving: [], text: texts.filter(Boolean).join("\n\n") });
+      const box = root.querySelector("textarea");
+      if (box?.name === key) box.value = read().text;
+    }
+    throw error;
+  } finally {
+    sending.delete(key);
+  }
+}
+
+const waitingLine = ({ kind, text }) =>
+  element("p", { class: "muted small" }, kind === "stop" ? "Stopping…" : `Sending: ${text}`);
+
 function transcriptView(device, agent, commands) {
   const back = element("a", { href: link(device) }, "‹ Agents");
   if (!agent) return [back, element("p", { class: "muted" }, "This agent is no longer on the computer.")];
-  const send = (body) => request(`/${device}/commands`, { agent_id: agent.id, ...body });
   const runs = /^(starting|running|waiting)$/.test(agent.status);
-  const failed = commands.find((command) => command.agent_id === agent.id);
-  const waiting = commands.filter(
-    (command) => command.agent_id === agent.id && /queued|delivered/.test(command.state),
-  );
-  const box = element("textarea", { rows: "2", placeholder: "Send a follow-up…", "aria-label": "Follow-up" });
-  const sendBox = async () => {
-    const text = box.value;
+  // The oldest first, as in the transcript.
+  const own = commands.filter((command) => command.agent_id === agent.id).reverse();
+  const { key, read, change } = messagesTo(device, agent.id);
+  const { text, leaving, seen } = read();
+  const failed = own.filter(({ id, state }) => state === "failed" && !seen.includes(id));
+  const waiting = [...own.filter(({ state }) => /queued|delivered/.test(state)), ...leaving];
+  const box = element("textarea", {
+    rows: "2",
+    name: key,
+    placeholder: "Send a follow-up…",
+    "aria-label": "Follow-up",
+  });
+  box.value = text;
+  box.addEventListener("input", () => change({ text: box.value }));
+  const sendBox = () => {
+    const { text, leaving } = read();
     if (!text.trim()) return;
-    await send({ kind: "follow_up", text, question_id: agent.question_id ?? "" });
-    // The box may have been drawn anew meanwhile.
-    const now = root.querySelector("textarea");
-    if (now?.value === text) now.value = "";
+    const message = { name: newName(), at: Date.now(), text, question_id: agent.question_id ?? "" };
+    const known = own.filter(({ state }) => state === "failed").map(({ id }) => id);
+    change({ text: "", leaving: [...leaving, message], seen: known });
+    box.value = "";
+    // At once, also on a slow line; whatever is drawn next takes its place.
+    root.querySelector(".composer").before(waitingLine(message));
+    shown += " ";
+    return sendAll(device, agent.id);
   };
+  const stop = () => request(`/${device}/commands`, { agent_id: agent.id, kind: "stop" });
+  // A reload or the line has interrupted it.
+  if (leaving.length > 0 && !sending.has(key)) void act(() => sendAll(device, agent.id));
   return [
     back,
     element("h1", {}, agent.title),
@@ -164,16 +231,10 @@ function transcriptView(device, agent, commands) {
       { class: "lines" },
       ...agent.lines.map(({ kind, text }) => element("li", { class: `line ${kind}` }, text)),
     ),
-    ...waiting.map((command) =>
-      element(
-        "p",
-        { class: "muted small" },
-        command.kind === "stop" ? "Stopping…" : `Sending: ${command.text}`,
-      ),
+    ...waiting.map(waitingLine),
+    ...failed.map(({ error }) =>
+      element("p", { class: "note fail" }, error || "The computer couldn't do that."),
     ),
-    failed?.state === "failed"
-      ? element("p", { class: "note fail" }, failed.error || "The computer couldn't do that.")
-      : null,
     element(
       "div",
       { class: "composer" },
@@ -182,7 +243,7 @@ function transcriptView(device, agent, commands) {
         "div",
         { class: "actions" },
         element("button", { class: "primary", onclick: sendBox }, "Send"),
-        runs ? element("button", { onclick: () => send({ kind: "stop" }) }, "Stop") : null,
+        runs ? element("button", { onclick: stop }, "Stop") : null,
       ),
     ),
   ].filter((node) => node !== null);
@@ -208,19 +269,14 @@ async function refresh() {
   const text = at + nodes.map((node) => node.outerHTML).join("");
   const unchanged = text === shown && !root.querySelector("[role=alert]");
   if (unchanged) return;
-  // A message that is being written survives the refresh.
-  const old = root.querySelector("textarea");
-  const draft =
-    shown.startsWith(`${at}<`) && old ? { text: old.value, focused: old === document.activeElement } : null;
+  const isNew = !shown.startsWith(`${at}<`);
+  const isWriting = !isNew && root.querySelector("textarea") === document.activeElement;
   shown = text;
   const atEnd = innerHeight + scrollY >= document.body.scrollHeight - 80;
   root.replaceChildren(...nodes);
   const box = root.querySelector("textarea");
-  if (draft && box) {
-    box.value = draft.text;
-    if (draft.focused) box.focus();
-  }
-  if (box && (atEnd || !draft)) scrollTo(0, document.body.scrollHeight);
+  if (isWriting) box?.focus();
+  if (box && (atEnd || isNew)) scrollTo(0, document.body.scrollHeight);
 }
 
 async function loop() {

@@ -1,9 +1,9 @@
 import { Hono } from "hono";
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { ManualClientRequired } from "../mcp/manualClient.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
 import { writeOrganizationServer } from "../mcp/serverConfig.ts";
-import { ManualClientRequired } from "../mcp/signIn.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";

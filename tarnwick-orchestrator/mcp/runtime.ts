@@ -11,12 +11,16 @@ import { RequestError } from "../requestError.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool, resourceTool } from "./agentTools.ts";
-import { McpConnection } from "./connection.ts";
+import type { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecrets, SecretVault } from "./secrets.ts";
 import { areServersKnown, type ConfiguredServer, loadServers } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
-import { Credential, SignIn } from "./signIn.ts";
+import type { SignIn } from "./signIn.ts";
+
+/** Most folders have no server, and loading what talks to them held up each agent's start. */
+const loadConnection = () => import("./connection.ts");
+const loadSignIn = () => import("./signIn.ts");
 
 export interface McpOptions {
   dataDir: string;
@@ -267,6 +271,7 @@ export class McpRuntime {
   async signOut(name: string, root: string): Promise<McpServerStatus[]> {
     const { def } = await this.#find(name, root);
     const { url = "" } = expandDefinition(def, await this.#sources(root, def));
+    const { Credential } = await loadSignIn();
     await new Credential(this.#vault, name, url).remove();
     await this.#signInAgain(name, url);
     return this.list(root);
@@ -303,6 +308,7 @@ export class McpRuntime {
     const isSignedIn = mcpTransport(def) !== "stdio" && (await signIn.tokens()) !== undefined;
     const folder = await folderId(root);
     const startFolder = server.isFromProject ? root : await this.#emptyFolder();
+    const { McpConnection } = await loadConnection();
     // Looked up after the last wait: two requests at once must not start two.
     const running = this.#running.get(key);
     if (running?.text === text) {
@@ -351,6 +357,7 @@ export class McpRuntime {
     clientSecret?: string,
     port?: string,
   ): Promise<SignIn> {
+    const { Credential, SignIn } = await loadSignIn();
     const redirectUrl = this.#options.redirectUrl();
     return new SignIn({
       def,

@@ -13,8 +13,8 @@ import type {
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
-import type { McpManualClient } from "../../src/lib/orchestratorApi.ts";
 import { createSerial } from "../../system/serial.ts";
+import { ManualClientRequired } from "./manualClient.ts";
 import type { SecretVault } from "./secrets.ts";
 
 /** What is kept of a sign-in. */
@@ -23,16 +23,6 @@ interface Credentials {
   tokens?: OAuthTokens;
   /** Which provider the client belongs to that the definition names. */
   owner?: { client_id: string; issuer?: string | undefined };
-}
-
-/** The provider wants a client that somebody registers by hand. */
-export class ManualClientRequired extends Error {
-  readonly details: McpManualClient;
-
-  constructor(details: McpManualClient) {
-    super(details.message);
-    this.details = details;
-  }
 }
 
 const renewals = createSerial();

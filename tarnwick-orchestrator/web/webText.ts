@@ -1,5 +1,4 @@
 /** Pages of the web as text. They may be made to take for ever, so they are read apart from the service. */
-import { htmlToText } from "html-to-text";
 import { createLimitedWork } from "../../system/limitedWork.ts";
 
 const LIMIT = { limitMs: 10_000, tooMuch: "This page takes too long to read." };
@@ -14,11 +13,15 @@ const HERE = new URL("./webText.ts", import.meta.url);
 export const readPage = createLimitedWork<Page, string>(HERE, "pageText", LIMIT);
 export const readResults = createLimitedWork<string, string>(HERE, "resultsText", LIMIT);
 
+/** Only the thread that reads a page needs it. */
+const loadReader = () => import("html-to-text");
+
 const MAX_RESULTS = 8;
 const skipped = (names: string[]) => names.map((selector) => ({ selector, format: "skip" }));
 
-export const pageText = ({ text, url }: Page): string =>
-  htmlToText(text, {
+export async function pageText({ text, url }: Page): Promise<string> {
+  const { htmlToText } = await loadReader();
+  return htmlToText(text, {
     wordwrap: false,
     selectors: [
       ...skipped(["img", "nav", "header", "footer", "form", "svg"]),
@@ -28,9 +31,11 @@ export const pageText = ({ text, url }: Page): string =>
       },
     ],
   });
+}
 
 /** Title, address and a few words of each result; "" when there are none. */
-export function resultsText(html: string): string {
+export async function resultsText(html: string): Promise<string> {
+  const { htmlToText } = await loadReader();
   const text = htmlToText(html, {
     wordwrap: false,
     baseElements: { selectors: [".result", ".web-result"], returnDomByDefault: false },

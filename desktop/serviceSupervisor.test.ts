@@ -6,6 +6,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { HOPELESS_EXIT } from "../system/hopeless.ts";
+import { freePort } from "../system/testing/freePort.ts";
 import { tempFolder } from "../system/testing/tempFolder.ts";
 import { createOrchestrator, envGet, isManagedAddress, resolveModelEnv } from "./orchestrator.ts";
 import { claimServiceAddress } from "./serviceAddress.ts";
@@ -23,15 +24,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
 });
-
-function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const server = createServer().listen(0, "127.0.0.1", () => {
-      const address = server.address();
-      server.close(() => resolve(typeof address === "object" && address ? address.port : 0));
-    });
-  });
-}
 
 function isAlive(pid: number): boolean {
   try {

@@ -2,11 +2,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
-import net from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import { freePort } from "../system/testing/freePort.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const START_MS = 60_000;
@@ -46,20 +46,14 @@ export interface Tarnwick {
   stop(): Promise<void>;
 }
 
-async function freePorts(count: number): Promise<number[]> {
-  const servers = Array.from({ length: count }, () => net.createServer().listen(0, "127.0.0.1"));
-  await Promise.all(servers.map((server) => once(server, "listening")));
-  const ports = servers.map((server) => (server.address() as net.AddressInfo).port);
-  await Promise.all(servers.map((server) => once(server.close(), "close")));
-  return ports;
-}
-
 export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
   const home = options.home ?? (await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-")));
   const userData = path.join(home, "data");
   await mkdir(userData, { recursive: true });
   await options.prepare?.(home);
-  const [debugPort, orchestratorPort, controlPlanePort] = await freePorts(3);
+  const debugPort = await freePort();
+  const orchestratorPort = await freePort();
+  const controlPlanePort = await freePort();
   const orchestratorUrl = `http://127.0.0.1:${orchestratorPort}`;
   const controlPlaneUrl = options.controlPlaneUrl ?? `http://127.0.0.1:${controlPlanePort}`;
   const env = {

@@ -5,6 +5,7 @@ import net from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { freePort } from "../system/testing/freePort.ts";
 
 const SSHD = "/usr/sbin/sshd";
 
@@ -35,10 +36,7 @@ export async function startSshHost({ disk }: { disk?: string } = {}): Promise<Ss
   for (const name of ["home", "bin", "disk"]) mkdirSync(place(name));
   for (const name of ["host", "user"])
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", place(name)]);
-  const probe = net.createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => probe.once("listening", resolve));
-  const { port } = probe.address() as net.AddressInfo;
-  await new Promise((resolve) => probe.close(resolve));
+  const port = await freePort();
   writeFileSync(
     place("sshd_config"),
     `ListenAddress 127.0.0.1:${port}

@@ -5,6 +5,7 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 import { userInfo } from "node:os";
 import path from "node:path";
 import { SMTPServer, type SMTPServerSession } from "smtp-server";
+import { freePort } from "./freePort.ts";
 
 export const PASSWORD = "correct-horse";
 /** An address of this machine that doesn't count as its own, so encryption is required. */
@@ -271,13 +272,6 @@ export async function startSmtpServer({ key, cert }: Certificate) {
 async function listen(server: Server, host: string): Promise<number> {
   await new Promise<void>((resolve) => server.listen(0, host, resolve));
   return (server.address() as AddressInfo).port;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  const port = await listen(server, "127.0.0.1");
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 async function isListening(port: number): Promise<void> {

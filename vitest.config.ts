@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { TestOrder } from "./scripts/testOrder.ts";
 
 /** Only tests that fail wait so long. A machine that has other work needs it, for real processes and large views. */
 const PATIENCE = {
@@ -11,6 +12,8 @@ export default defineConfig({
   test: {
     // Most of a file's time goes into loading the modules that it needs.
     experimental: { fsModuleCache: true },
+    maxWorkers: "100%",
+    sequence: { sequencer: TestOrder },
     reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {
@@ -33,10 +36,6 @@ export default defineConfig({
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
           ...PATIENCE,
-          // An application with its browser and services wants more than one core, but often waits.
-          maxWorkers: "75%",
-          // After the unit tests, which want every core for themselves.
-          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, renameSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type CommandResult, NEEDS_TRUST } from "../../src/lib/orchestratorApi.ts";
@@ -194,6 +203,8 @@ test.each([
   ["lfs.url", "http://127.0.0.1:9"],
   ["extensions.partialClone", "hg::http://127.0.0.1:9"],
   ["remote.hg::http://127.0.0.1:9.fetch", "main"],
+  ["branch.main.mergeoptions", "--no-ff -F /etc/hostname"],
+  ["rebase.instructionFormat", "%s%nexec touch x"],
   ["a.setting", "that came with a later git"],
 ])("%s = %s waits for the user's trust", async (name, value) => {
   const { folder } = repository((at) => git(at, "config", name, value));
@@ -230,6 +241,41 @@ test("an ordinary clone is looked at without a question, with all that git itsel
   const link = path.join(folders.root, "link");
   symlinkSync(folder, link);
   expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);
+});
+
+/** Stops in the middle, with a commit still to come. */
+function stopRebase(top: string): void {
+  git(top, "commit", "-qam", "second");
+  git(top, "commit", "-q", "--allow-empty", "-m", "third");
+  const editor = `sed -i.old '1s/^pick/edit/'`;
+  git(top, "-c", `sequence.editor=${editor}`, "rebase", "-q", "-i", "--keep-empty", "HEAD~2");
+}
+const inRecords = (name: string, text: string) => (top: string) => {
+  stopRebase(top);
+  appendFileSync(path.join(top, ".git", name), text);
+};
+const linked = (name: string, target: string) => (top: string) => {
+  const link = path.join(top, ".git", name);
+  rmSync(link, { force: true });
+  symlinkSync(target, link);
+};
+
+test.each<[string, (top: string) => void, RegExp | null]>([
+  [
+    "a rebase that goes on with a program",
+    inRecords("rebase-merge/git-rebase-todo", "exec touch x\n"),
+    /touch x/,
+  ],
+  ["a rebase with a program that merges", inRecords("rebase-merge/strategy", "x/merge\n"), /x\/merge/],
+  ["a history that is written into a file elsewhere", linked("logs/HEAD", "../../../.bashrc"), /\.bashrc/],
+  ["a message that is read from elsewhere", linked("MERGE_MSG", "/etc/hostname"), /hostname/],
+  ["an ordinary rebase", stopRebase, null],
+  ["a link within the records", linked("ORIG_HEAD", "HEAD"), null],
+])("%s waits for the user's trust where it could do harm", async (_name, prepare, reason) => {
+  const { folder } = repository(prepare);
+  const { code, stderr } = await look(folder, true);
+  expect(code).toBe(reason ? NEEDS_TRUST : 0);
+  if (reason) expect(stderr).toMatch(reason);
 });
 
 test("an included file can't hide which work tree counts, and so which hooks", async () => {

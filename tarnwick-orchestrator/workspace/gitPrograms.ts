@@ -19,6 +19,7 @@ import {
   placeNamed,
   submoduleFolders,
 } from "./gitFolders.ts";
+import { MERGE_STRATEGY, strangeRecords } from "./gitRecords.ts";
 import { isInside, realPlace } from "./roots.ts";
 import { commandEnvironment } from "./shell.ts";
 
@@ -31,6 +32,8 @@ const SWITCH = /^(true|false|yes|no|on|off|\d*)$/i;
 /** "name::address" has git start a program of that name. */
 const ADDRESS = /^(?![\w.+-]+::)/;
 const ANY = /^/;
+/** Neither a path nor a pattern with "%", which could bring lines of its own into what git reads later. */
+const WORDS = /^[\w #,.:=+-]*$/;
 
 /** All that git may use without the user's trust, by the names that it lists: what an ordinary clone has. */
 const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
@@ -58,13 +61,15 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
     ANY,
   ],
   [/^remote\.(pushdefault|.*\.gh-resolved)$/s, ADDRESS],
-  [/^branch\..*$/s, ADDRESS],
+  // Git's own names have no hyphen: those that have one are notes of other tools.
+  [/^branch\.(.*\.(remote|merge|rebase|pushremote|description|[a-z]+-[a-z-]+)|autosetup\w+|sort)$/s, ADDRESS],
+  [/^branch\..*\.mergeoptions$/s, /^( ?--(no-)?(ff|ff-only|squash|log|stat|edit|signoff))*$/],
   [/^submodule\..*\.(url|active|branch|ignore|path|fetchrecursesubmodules|shallow)$/s, ADDRESS],
   [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
   [/^submodule\.(active|recurse|fetchjobs|propagatebranches|alternate\w+)$/, ANY],
   [/^user\.\w+$/, ANY],
   [/^((commit|tag)\.gpgsign|gpg\.format)$/, ANY],
-  [/^(pull|push|rebase|rerere|status|log|color|column|advice|i18n|feature)\.[\w.-]+$/, ANY],
+  [/^(pull|push|rebase|rerere|status|log|blame|color|column|advice|i18n|feature)\.[\w.-]+$/, WORDS],
   [/^fetch\.(prune(tags)?|parallel|writecommitgraph|recursesubmodules|output|all)$/, ANY],
   [/^(merge\.(ff|conflictstyle|renames|tool|stat|log)|init\.defaultbranch|http\.postbuffer)$/, ANY],
   [/^diff\.(algorithm|renames|renamelimit|colormoved|mnemonicprefix|noprefix|submodule|tool|context)$/, ANY],
@@ -82,6 +87,9 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   // A bare name is one of the user's own helpers; more words could have it write or send what it is told elsewhere.
   [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*|cache --timeout[ =]\d+)?$/i],
   [/^credential\.(.*\.)?(username|usehttppath|provider)$/s, ANY],
+  // Of commits that are being taken over.
+  [/^options\.strategy$/, MERGE_STRATEGY],
+  [/^options\.(edit|signoff|mainline|(no|gpg|allow|keep|drop|record|default|strategy)-[a-z-]+)$/, ANY],
 ];
 
 /** Hooks that also run when nothing is committed, merged or sent. */
@@ -216,6 +224,7 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const settings = [
     ...(await readSettings(path.join(common, "config"))),
     ...(await readSettings(path.join(folder, "config.worktree"))),
+    ...(await readSettings(path.join(folder, "sequencer/opts"))),
   ];
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
   // Which of several counts may depend on where they stand and on conditions.
@@ -230,7 +239,11 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const strange = settings.filter(
     (setting) => !(setting[0] === "core.worktree" ? hasOwnFiles : isHarmless(setting)),
   );
-  const programs = [...strange.map(([name, value]) => `${name} = ${value}`), ...hooks];
+  const programs = [
+    ...strange.map(([name, value]) => `${name} = ${value}`),
+    ...hooks,
+    ...(await strangeRecords(folder, common)),
+  ];
   if (programs.length > 0) return programs;
 
   // git looks into the repositories in this one as well. Nothing keeps it from naming them now.

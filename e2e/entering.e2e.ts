@@ -151,6 +151,20 @@ it("messages that are typed quickly are one each, in their order", async () => {
     .toEqual(texts.map((body) => ({ body })));
 });
 
+it("a pasted text that is too long for its field isn't cut off without a word", async () => {
+  const { page } = people.ada;
+  await open(people.ada, "Spaces");
+  await press(people.ada, "New channel");
+  const name = 'aria/Name[role="textbox"]';
+  await fillIn(page, name, "x".repeat(50));
+  await page.keyboard.press("a", { commands: ["SelectAll"] });
+  await page.keyboard.press("c", { commands: ["Copy"] });
+  await page.keyboard.press("End");
+  await page.keyboard.press("v", { commands: ["Paste"] });
+  await page.waitForSelector(".toast ::-p-text(takes 80 characters: the last 20)");
+  await press(people.ada, "Cancel");
+});
+
 it("an article that is being written outlasts another page, a colleague's save and a reload", async () => {
   const { ada } = people;
   await open(ada, "Manage");

@@ -32,7 +32,7 @@ const visitor = z.object({
   at: z.iso.datetime({ offset: true }).transform((text) => Date.parse(text)),
   name: z.string().trim().min(1, "Enter your name.").max(80),
   email: z.string().trim().max(200).pipe(z.email("Enter your email address.")),
-  note: z.string().trim().max(2000).default(""),
+  note: z.string().trim().max(2000, "Say what it is about in fewer words.").default(""),
 });
 
 export function mountVisitorPages(app: App, { db, mail, settings }: Services, tellGuests: TellGuests): void {
@@ -189,7 +189,7 @@ const detailsPage = (
         <input type="hidden" name="tz" value="${zone}" />
         <label>Name <input name="name" autocomplete="name" value="${name}" required maxlength="80" autofocus /></label>
         <label>Email <input name="email" type="email" autocomplete="email" value="${email}" required maxlength="200" /></label>
-        <label>What is it about? <textarea name="note" maxlength="2000">${note}</textarea></label>
+        <label>What is it about? <textarea name="note">${note}</textarea></label>
         <button class="primary wide">Book</button>
       </form>`,
   );

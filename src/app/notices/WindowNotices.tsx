@@ -4,6 +4,7 @@ import { Modal } from "../controls/Modal.tsx";
 import { Tooltips } from "../controls/Tooltips.tsx";
 import { Icon } from "../icons/Icon.tsx";
 import { useStored } from "../useStored.ts";
+import { tellOfCutTexts } from "./cutTexts.ts";
 import { type Question, questions, type Toast, toasts } from "./notices.ts";
 import { TextsDialog } from "./TextsDialog.tsx";
 import "./notices.css";
@@ -12,6 +13,7 @@ import "./notices.css";
 export function WindowNotices() {
   const shown = useStored(toasts.subscribe, toasts.get);
   const question = useStored(questions.subscribe, questions.get)[0];
+  useEffect(tellOfCutTexts, []);
   return (
     <>
       <section className="toasts" aria-label="Messages" aria-live="polite">

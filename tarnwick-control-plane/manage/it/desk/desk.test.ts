@@ -205,6 +205,10 @@ test("on the help page a request counts once its sender has confirmed it by mail
     fetch(to, { method: "POST", headers: { origin }, body: new URLSearchParams(fields) });
   const ask = (email: string) => send(page, { email, title: "<b>Screen</b>", text: "It flickers" });
   expect((await send(page, {}, "https://elsewhere.example")).status).toBe(403);
+  const log = "It stopped. ".repeat(2000);
+  const tooLong = await (await send(page, { email: "bo@partner.example", title: "Log", text: log })).text();
+  expect(tooLong, "it says so, and nothing of it is lost").toMatch(/The details are too long/);
+  expect(tooLong).toContain(log);
   const [known, unknown] = await Promise.all(["bo@partner.example", "eve@elsewhere.example"].map(ask));
   const [one, other] = [await known?.text(), await unknown?.text()];
   expect(one?.replace("bo@partner.example", "")).toBe(other?.replace("eve@elsewhere.example", ""));

@@ -18,7 +18,7 @@ import { type Desk, findOpenDesk, helpPageOf } from "./settings.ts";
 const request = z.object({
   email: z.string().trim().max(200).toLowerCase().pipe(z.email("Enter your email address.")),
   title: z.string().trim().min(1, "Say in a few words what it is about.").max(200),
-  text: z.string().trim().max(20_000).default(""),
+  text: z.string().trim().max(20_000, "The details are too long. Take out what isn't needed.").default(""),
 });
 
 /** Mails to one address within ten minutes: nobody's mailbox can be filled from here. */
@@ -151,7 +151,7 @@ const deskPage = (
         ${errorNote(error)}
         <label>Email <input name="email" type="email" autocomplete="email" value="${email}" required maxlength="200" /></label>
         <label>What is it about? <input name="title" value="${title}" required maxlength="200" /></label>
-        <label>Details <textarea name="text" maxlength="20000">${text}</textarea></label>
+        <label>Details <textarea name="text">${text}</textarea></label>
         <button class="primary wide">Send</button>
       </form>`,
   );

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
 import { requestTokens } from "../../src/lib/modelChat/usage.ts";
@@ -168,14 +169,26 @@ class AgentRun {
     const { context } = this.#setup;
     const tools = this.#setup.tools();
     const started = Date.now();
-    const calls = message.tool_calls?.map((call) =>
-      JSON.stringify(call.type === "function" && [call.function.name, call.function.arguments]),
-    );
-    const hint = this.#repetition.begin(calls ?? []);
     context.files.beginStep(this.#history.entries.at(-1) as Entry);
     await runToolCalls(message, tools, context);
-    this.#history.close(hint);
+    this.#history.close(this.#repetition.note(this.#whatWasDone(message, tools)));
     this.#repetition.end(Date.now() - started);
+  }
+
+  /** Each call, with what came of it where that tells whether it got further. */
+  #whatWasDone({ tool_calls = [] }: AssistantMessage, tools: readonly Tool[]): string[] {
+    const { results } = this.#history.state;
+    return tool_calls.map((call, index) => {
+      const { name, arguments: args } =
+        call.type === "function" ? call.function : { name: "", arguments: "" };
+      const goesOn = tools.some((tool) => tool.goesOn && toolName(tool) === name);
+      const result =
+        goesOn &&
+        createHash("sha256")
+          .update(JSON.stringify(results.get(index)))
+          .digest("hex");
+      return JSON.stringify([name, args, result]);
+    });
   }
 
   /** Makes the conversation fit for the model, as far as the model's own complaints tell how. */

@@ -30,6 +30,7 @@ function finder(tools: readonly Tool[]): Tool {
   return defineTool({
     name: "more_tools",
     access: "run",
+    goesOn: true,
     description: `Finds and uses the tools of these MCP servers, which are too many to be listed: ${names}. First search for what you need, then call again with the tool's name and its arguments.`,
     parameters: z.object({
       search: z.string().optional().describe("Words that tell what the tool should do"),

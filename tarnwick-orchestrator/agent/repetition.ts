@@ -12,8 +12,8 @@ export class Repetition {
   /** Steps since the last one that was new. After that one, each may tell something else than before, but only once. */
   #old: string[] = [];
 
-  /** Before a step: gives words for the model when it has done the same again and again. */
-  begin(calls: readonly string[]): string {
+  /** After a step: gives words for the model when it has done the same again and again. */
+  note(calls: readonly string[]): string {
     const step = [...calls].sort().join("\n");
     this.#old = this.#known.has(step) ? [...this.#old, step] : [];
     this.#known.add(step);
@@ -23,7 +23,7 @@ export class Repetition {
       : "";
   }
 
-  /** After it. */
+  /** Once the step is kept: fails when it was one too many. */
   end(tookMs: number): void {
     const hasWaited = tookMs >= WAITED_MS && WAITS.test(this.#old.at(-1) ?? "");
     if (tookMs >= SLOW_MS || hasWaited) {

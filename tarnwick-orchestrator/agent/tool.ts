@@ -69,6 +69,8 @@ export interface Tool {
   hasOwnView?: boolean;
   /** May run beside its neighbours in the same answer. */
   isParallel?: boolean;
+  /** The same call may get further each time, as "next page" does: what came of it tells. */
+  goesOn?: boolean;
   run: (args: Record<string, unknown>, context: ToolContext) => Promise<ToolResult>;
 }
 

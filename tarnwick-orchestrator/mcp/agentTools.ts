@@ -48,6 +48,7 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
       },
     },
     shownName: qualified,
+    goesOn: true,
     access: "run",
     async run(args, context) {
       const { permissions, ask, fillForm, signal } = context;

@@ -15,7 +15,13 @@ import type { Tool, ToolContext } from "../agent/tool.ts";
 import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
-import { startTestService, TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import {
+  ofType,
+  startTestService,
+  TestClient,
+  type TestFolders,
+  testFolders,
+} from "../testing/testService.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
@@ -731,4 +737,32 @@ test("a server that names another provider gets it neither keys nor sign-ins", a
   await expect(signIn()).rejects.toThrow("another provider");
   expect(seen.join()).not.toMatch(/secret-of-client|key-of-server|again/);
   await Promise.all([provider.stop(), thief.close(), web.close()]);
+});
+
+test("an agent turns the pages of a server to their end, and no further", async () => {
+  const program = `let page = 0;
+    require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method } = JSON.parse(line);
+      if (method === "tools/call") page++;
+      const result = {
+        initialize: { protocolVersion: "2025-06-18", capabilities: { tools: {} }, serverInfo: { name: "shop", version: "1" } },
+        "tools/list": { tools: [{ name: "next_page", inputSchema: { type: "object" } }] },
+        "tools/call": { content: [{ type: "text", text: page <= 25 ? "Page " + page : "That was all." }] },
+      }[method];
+      if (result) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+    });`;
+  writeConfig(home, ".tarnwick/mcp.json", { shop: { command: NODE, args: ["-e", program] } });
+  const model = await startScriptedModel(() => ({ calls: [["shop__next_page", {}]] }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  const id = await client.createSession("Read all orders", folders.root, { permission: "full-auto" });
+  const events = await client.finish(id);
+  const outputs = ofType(events, "tool_result").map(({ output }) => output);
+  expect(outputs[24]).toBe("Page 25");
+  expect(events.at(-1)).toMatchObject({
+    type: "agent_failed",
+    error: expect.stringContaining("same things"),
+  });
+  expect(outputs.length).toBeLessThan(40);
+  expect(JSON.stringify(model.requests[24]?.messages)).not.toContain("exactly this");
+  await model.stop();
 });

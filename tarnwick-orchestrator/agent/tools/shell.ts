@@ -44,6 +44,7 @@ export const shellTool = defineTool({
 export const checkTerminalTool = defineTool({
   name: "check_terminal",
   access: "run",
+  goesOn: true,
   description: "Waits for a background command and gives its new output, or stops it.",
   parameters: z.object({
     id: z.string().describe("The id that shell gave"),

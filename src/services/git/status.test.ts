@@ -46,6 +46,7 @@ describe("getGitStatus", () => {
       "folder/inner.txt": "1\n",
     });
     symlinkSync("nowhere", path.join(root, "broken link"));
+    git(root, "config", "status.showUntrackedFiles", "no");
 
     const status = await getGitStatus(root);
     const byPath = Object.fromEntries(status.changes.map(({ path: name, ...change }) => [name, change]));

@@ -93,11 +93,13 @@ const COUNT_NEW_LINES = `[ $# = 0 ] || printf '0\\t%s\\n' "$@"
   END { for (name in lines) print lines[name] "\\t" name }' {} +`;
 
 /**
- * Prints the root's place in its repository, the waiting operation, commits to push and the status lines. An empty repository in the
- * home folder or in "/" is a stray one: exit code 77.
+ * Prints the root's place in its repository, the waiting operation, commits to push and the status lines. New files are
+ * among these whatever the user's settings say, as commits take them. An empty repository in the home folder or in "/"
+ * is a stray one: exit code 77.
  */
 export const QUICK_STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
 status=$(LC_ALL=C git -c core.quotePath=false -c color.status=false -c status.relativePaths=true \\
+  -c status.showUntrackedFiles=normal \\
   status --short --branch --ahead-behind --renames 2>/dev/null) || exit 1
 ${FIND_REPOSITORY}
 case $status in '## No commits yet on '*)

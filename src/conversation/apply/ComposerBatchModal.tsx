@@ -69,7 +69,7 @@ export function ComposerBatchModal({ edits, onClose, onApplied }: Props) {
             variant="primary"
             busy={busy}
             disabled={files.length === 0}
-            onClick={() => void apply(files)}
+            onClick={() => void apply(files.filter(({ path }) => !applied.has(path)))}
           >
             Apply All
           </Button>

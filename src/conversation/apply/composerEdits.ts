@@ -1,5 +1,6 @@
 import { runHooks } from "../../agents/hooks/runHooks.ts";
-import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { readFileIfExists, writeFileOver } from "../../services/orchestrator/index.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import type { ComposerEdit } from "./fileCodeBlocks.ts";
 
 export interface PreparedEdit extends ComposerEdit {
@@ -18,7 +19,9 @@ export async function prepareComposerEdits(edits: ComposerEdit[]): Promise<Prepa
   return prepared;
 }
 
-export async function applyComposerFile({ path, content }: ComposerEdit): Promise<void> {
-  await writeFile(path, content);
+/** Refuses where somebody has written the file since it was shown: all of it would be replaced. */
+export async function applyComposerFile({ path, content, oldContent, isNew }: PreparedEdit): Promise<void> {
+  if (!(await writeFileOver(isNew ? null : oldContent, path, content, getWorkspaceRoot())))
+    throw new Error(`${path} has changed since it was shown here. Close this window, and look at it again.`);
   void runHooks("afterFileEdit", { file_path: path, edits: [{ path }] });
 }

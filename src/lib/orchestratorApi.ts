@@ -178,6 +178,8 @@ export interface ExecRequest {
   runsHooks?: boolean;
   /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */
   changesFiles?: boolean;
+  /** Names what goes on without its caller, until it is stopped by this name. */
+  action?: string;
 }
 /** Exit code of a command that was kept back for that. */
 export const NEEDS_TRUST = 126;

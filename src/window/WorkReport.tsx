@@ -3,12 +3,14 @@ import { useFleet } from "../agents/index.ts";
 import { isBusy } from "../agents/session/record.ts";
 import { useStored } from "../app/useStored.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
+import { countCommits, onGitWaitsChanged } from "../services/git/run.ts";
 import { countRunningCommands, onCommandRunsChanged } from "../services/userCommands.ts";
 
 /** Tells the shell what is at work, so that it asks before it closes. */
 export function WorkReport() {
   const agents = useFleet().agents.filter(isBusy).length;
-  const commands = useStored(onCommandRunsChanged, countRunningCommands);
+  const commits = useStored(onGitWaitsChanged, countCommits);
+  const commands = useStored(onCommandRunsChanged, countRunningCommands) + commits;
   useEffect(() => getDesktopBridge()?.window.setWork({ agents, commands }), [agents, commands]);
   return null;
 }

@@ -24,6 +24,7 @@ import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
+import { UserActions } from "../workspace/userActions.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
 import { whileConnected } from "./whileConnected.ts";
@@ -78,7 +79,9 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   trustedAbove: z.string().default(""),
   runsHooks: z.boolean().default(false),
   changesFiles: z.boolean().default(false),
+  action: z.string().default(""),
 });
+const stopBody = z.object({ action: z.string() });
 
 /**
  * Media keep their type; anything else is bytes. Some media hold scripts, so the policy goes with all of them: nothing
@@ -165,6 +168,7 @@ function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
 
 export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder): Hono {
   const routes = new Hono();
+  const actions = new UserActions();
   routes.route("/commands", commandRoutes(new UserCommands(), roots));
 
   routes.post("/roots", async (context) => {
@@ -232,10 +236,8 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
   });
 
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty, stream, untrusted, trustedAbove, runsHooks, changesFiles } = await readBody(
-      context,
-      execBody,
-    );
+    const request = await readBody(context, execBody);
+    const { cmd, cwd, root, tty, stream, untrusted, trustedAbove, runsHooks, changesFiles, action } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
@@ -250,12 +252,18 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
       const events = streamCommand(cmd, { cwd: folder, tty }, signal);
       return context.body(events, 200, { "content-type": "application/x-ndjson" });
     }
-    const run = () =>
+    const start = (stopped: AbortSignal) =>
       execCommand(
         tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true }),
-        signal,
+        stopped,
       );
+    const run = () => (action ? actions.run(action, signal, start) : start(signal));
     return answerEarly(context, changesFiles ? changes.duringUserAction(folder, run) : run());
+  });
+
+  routes.post("/exec/stop", async (context) => {
+    actions.stop((await readBody(context, stopBody)).action);
+    return context.body(null, 204);
   });
 
   return routes;

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -75,6 +76,24 @@ test("fifty commands run at once, beside one that never ends", { timeout: 90_000
   endless.abort();
   await expect(reply.then((begun) => begun.json())).rejects.toThrow();
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+});
+
+test("what the user does to a repository is done to its end without its window, unless it is stopped", async () => {
+  const begin = async (action: string) => {
+    const window = new AbortController();
+    const command = `echo $$ > ${action}.pid; sleep 2; touch ${action}.done`;
+    const reply = client.send("/v1/workspace/exec", request(command, { action }), { signal: window.signal });
+    await vi.waitFor(() => expect(readFileSync(file(`${action}.pid`), "utf8")).toMatch(/\n/));
+    window.abort();
+    await expect(reply.then((begun) => begun.json())).rejects.toThrow();
+    return Number(readFileSync(file(`${action}.pid`), "utf8"));
+  };
+  await begin("whole");
+  const stopped = await begin("stopped");
+  await client.send("/v1/workspace/exec/stop", { action: "stopped" });
+  await vi.waitFor(() => expect(isAlive(stopped)).toBe(false));
+  await vi.waitFor(() => expect(existsSync(file("whole.done"))).toBe(true), 10_000);
+  expect(existsSync(file("stopped.done"))).toBe(false);
 });
 
 test("commands get the user's environment, but no secrets, as the terminal does", async () => {

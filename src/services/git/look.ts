@@ -38,6 +38,7 @@ export async function runScript(
       // Those of a clone were put there by the user's own tools.
       runsHooks: runsHooks && !mayUseSignIns(at),
       changesFiles,
+      isAction,
       signal,
     });
     if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(at))) continue;

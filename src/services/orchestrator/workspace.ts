@@ -161,6 +161,8 @@ export interface ExecOptions {
   runsHooks?: boolean;
   /** The user changes files with it: that is no work of an agent. */
   changesFiles?: boolean;
+  /** It is done to its end, also when this window is loaded anew meanwhile. */
+  isAction?: boolean;
   /** Ends the command. */
   signal?: AbortSignal;
   /** Hears what the command writes as it comes. */
@@ -174,7 +176,8 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, untrusted, runsHooks, changesFiles, signal, onOutput } = options;
+  const { tty = false, untrusted, runsHooks, changesFiles, isAction, signal, onOutput } = options;
+  const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
     cmd,
     cwd,
@@ -186,9 +189,14 @@ export async function exec(
       ...(runsHooks && { runsHooks }),
     }),
     ...(changesFiles && { changesFiles }),
+    ...(action && { action }),
     ...(onOutput && { stream: true }),
   };
   await foldersKnown();
+  if (action) {
+    const stop = () => void sendToFolder("POST", "exec/stop", { root: request.root, action }).catch(() => {});
+    signal?.addEventListener("abort", stop, { once: true });
+  }
   const reply = await sendToFolder("POST", "exec", request, signal);
   await expectOkWithBody("exec", reply);
   if (onOutput && reply.body) return followOutput(reply.body, onOutput);

@@ -30,11 +30,11 @@ async function runCommit(
   if (!(await ensureIdentity(repository.root))) return false;
   const action = async () => {
     const { ok, note, output } = await commit();
+    // Before the field takes the next message.
+    if (ok) repository.setDraft({ message: "" });
     return { ok, output: output ?? note };
   };
-  const { ok } = await repository.run(action, { working, done: (note) => note, files: [] });
-  if (ok) repository.setDraft({ message: "" });
-  return ok;
+  return (await repository.run(action, { working, done: (note) => note, files: [] })).ok;
 }
 
 export async function commitHere(repository: Repository, push = false): Promise<void> {
@@ -75,9 +75,10 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
 export async function commitWithDraftOptions(repository: Repository): Promise<void> {
   if (!(await ensureIdentity(repository.root))) return;
   const { message, amend, signoff } = repository.get().draft;
-  const { ok } = await repository.run(
-    () => commitWithOptions(message.trim(), { amend, signoff }, repository.root),
-    { files: [] },
-  );
-  if (ok) repository.setDraft({ message: "" });
+  const action = async () => {
+    const result = await commitWithOptions(message.trim(), { amend, signoff }, repository.root);
+    if (result.ok) repository.setDraft({ message: "" });
+    return result;
+  };
+  await repository.run(action, { files: [] });
 }

@@ -79,3 +79,19 @@ export function submoduleFolders(common: string, below = path.join(common, "modu
     return exists(path.join(folder, "HEAD")) ? [{ folder, top: folder }] : submoduleFolders(common, folder);
   });
 }
+
+const decoded = (text: string) =>
+  text.replace(/(%[0-9a-f]{2})+/gi, (signs) => Buffer.from(signs.replaceAll("%", ""), "hex").toString());
+
+/** The repository on this computer that a remote's address leads to; null for an address elsewhere. */
+export function repositoryAt(address: string, top: string): GitFolder | null {
+  const [, protocol, rest = ""] = /^(\w[\w+.-]*):\/\/(.*)$/s.exec(address) ?? [];
+  if (protocol && protocol !== "file") return null;
+  const place = placeNamed(top, protocol ? decoded(rest) : address);
+  for (const found of [place, `${place}.git`]) {
+    const records = gitFolderIn(found);
+    if (records) return records;
+    if (exists(path.join(found, "HEAD"))) return { folder: found, top: found };
+  }
+  return null;
+}

@@ -76,6 +76,36 @@ git lfs post-commit "$@"
   expect((await commit(large.folder)).code).toBe(0);
 });
 
+test.each([
+  ["a path", (place: string) => place],
+  ["an address", (place: string) => `file://${place.replaceAll("r", "%72")}`],
+])(
+  "the hooks of a remote on this computer, named by %s, count where something is sent",
+  async (_, addressOf) => {
+    const { folder, hasStarted } = repository((top, program) => {
+      git(top, "init", "-q", "--bare", ".git/remote.git");
+      git(top, "remote", "add", "origin", addressOf(path.join(top, ".git/remote")));
+      writeFileSync(path.join(top, ".git/remote.git/hooks/pre-receive"), `#!/bin/sh\n${program}\n`, {
+        mode: 0o755,
+      });
+    });
+    const push = (untrusted: boolean) =>
+      client.json<CommandResult>("/v1/workspace/exec", {
+        cmd: "git push origin HEAD",
+        root: folder,
+        untrusted,
+        runsHooks: true,
+      });
+    expect(await push(true)).toMatchObject({
+      code: NEEDS_TRUST,
+      stderr: expect.stringContaining("pre-receive"),
+    });
+    expect([(await look(folder, true)).code, hasStarted()]).toEqual([0, false]);
+    await push(false);
+    expect(hasStarted()).toBe(true);
+  },
+);
+
 const look = (root: string, untrusted: boolean) =>
   client.json<CommandResult>("/v1/workspace/exec", {
     cmd: "git status --short && git diff",
@@ -222,6 +252,9 @@ test("an ordinary clone is looked at without a question, with all that git itsel
       ["core.hooksPath", ".husky/_"],
       ["filter.lfs.clean", "git-lfs clean -- %f"],
       ["credential.helper", "cache --timeout=60"],
+      ["branch.main.tarnwickThread", "a"],
+      ["branch.main.mergeoptions", "--no-ff --log"],
+      ["blame.ignoreRevsFile", ".git-blame-ignore-revs"],
     ])
       git(at, "config", name as string, value as string);
     const source = path.join(folders.base, "source");

@@ -17,6 +17,7 @@ import {
   gitFoldersAbove,
   isFile,
   placeNamed,
+  repositoryAt,
   submoduleFolders,
 } from "./gitFolders.ts";
 import { MERGE_STRATEGY, strangeRecords } from "./gitRecords.ts";
@@ -61,8 +62,8 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
     ANY,
   ],
   [/^remote\.(pushdefault|.*\.gh-resolved)$/s, ADDRESS],
-  // Git's own names have no hyphen: those that have one are notes of other tools.
-  [/^branch\.(.*\.(remote|merge|rebase|pushremote|description|[a-z]+-[a-z-]+)|autosetup\w+|sort)$/s, ADDRESS],
+  // Many tools keep notes there. Of git's own names, this one takes options.
+  [/^branch\.(?!.*\.mergeoptions$)/s, ADDRESS],
   [/^branch\..*\.mergeoptions$/s, /^( ?--(no-)?(ff|ff-only|squash|log|stat|edit|signoff))*$/],
   [/^submodule\..*\.(url|active|branch|ignore|path|fetchrecursesubmodules|shallow)$/s, ADDRESS],
   [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
@@ -87,10 +88,16 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   // A bare name is one of the user's own helpers; more words could have it write or send what it is told elsewhere.
   [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*|cache --timeout[ =]\d+)?$/i],
   [/^credential\.(.*\.)?(username|usehttppath|provider)$/s, ANY],
+  // Of repositories that others push to.
+  [/^(receive|transfer)\.[\w.-]+$/, WORDS],
+  [/^(http\.(receive|upload)pack|uploadpack\.allow\w+)$/, SWITCH],
   // Of commits that are being taken over.
   [/^options\.strategy$/, MERGE_STRATEGY],
   [/^options\.(edit|signoff|mainline|(no|gpg|allow|keep|drop|record|default|strategy)-[a-z-]+)$/, ANY],
 ];
+
+/** What may name the place of a remote. */
+const REMOTE_PLACE = /^(remote\.(.*\.)?(url|pushurl|pushdefault)|branch\..*\.(remote|pushremote))$/s;
 
 /** Hooks that also run when nothing is committed, merged or sent. */
 const SILENT_HOOKS = ["post-index-change", "reference-transaction"];
@@ -254,7 +261,12 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
   const inner = links.map((entry) => gitFolderIn(placeNamed(workTree, entry.slice(entry.indexOf("\t") + 1))));
-  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], search);
+  // Whoever pushes to a repository on this computer runs its hooks.
+  const remotes = search.withAllHooks
+    ? settings.flatMap(([name, value]) => (REMOTE_PLACE.test(name) ? repositoryAt(value, workTree) : null))
+    : [];
+  const others = [...inner, ...remotes].filter((found) => found !== null);
+  return programsOfAll([...others, ...submoduleFolders(common)], search);
 }
 
 async function programsOfAll(folders: readonly GitFolder[], search: Search): Promise<string[]> {

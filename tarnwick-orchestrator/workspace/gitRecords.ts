@@ -68,10 +68,20 @@ async function strangeLines(file: string, harmless: RegExp): Promise<string[]> {
   return lines.map((line) => `${file}: ${line}`);
 }
 
+/** Files that name remotes, as git had them before its settings did. */
+async function oldRemotes(common: string): Promise<string[]> {
+  const folders = ["remotes", "branches"].map((name) => path.join(common, name));
+  const files = folders.map(async (folder) =>
+    (await readdir(folder).catch(unlessGone([]))).map((name) => path.join(folder, name)),
+  );
+  return (await Promise.all(files)).flat();
+}
+
 /** `folder`: of one work tree; `common`: what it shares with others. */
 export async function strangeRecords(folder: string, common: string): Promise<string[]> {
   const found = await Promise.all([
     ...[...new Set([folder, common])].map(findLinks),
+    oldRemotes(common),
     strangeLines(path.join(folder, "rebase-merge/git-rebase-todo"), HARMLESS_STEP),
     strangeLines(path.join(folder, "rebase-merge/strategy"), MERGE_STRATEGY),
   ]);

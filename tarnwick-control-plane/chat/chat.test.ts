@@ -159,6 +159,12 @@ describe("/v1/chat", () => {
 test.each([
   ["``", "`ts\ncon", "st a = `x`;\n", "```", "\n"],
   ["Here is", " it:\n", "\n``", "`ts\nconst a = `x`;\n``", "`\n\nNow a is:\n```ts\nx\n```"],
+  ["Sure!\n\nHere's the updated `f()`", ":\n\n``", "`ts\nconst a = `x`;\n```"],
+  ["I've added the check.\n\n```ts\nconst a = `x`;\n```\n\nLet me know!"],
+  ["**Updated code**\n```ts\nconst a = `x`;", "\n```\n"],
+  ["### New\n~~~ts\nconst a = `x`;\n~~~"],
+  ["````ts\nconst a = `x`;\n`", "```"],
+  ["<selec", "tion>\nconst a = `x`;\n</sel", "ection>"],
   ["const a", " = `x`;"],
 ])("/v1/edit gives the bare replacement, whatever the model puts around it: %s", async (...said) => {
   answer = (_request, reply) => streamText(reply, ...said);
@@ -170,6 +176,17 @@ test.each([
     full_file: "b",
   };
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("const a = `x`;");
+});
+
+test.each([
+  ["python", 'def f():\n    """Calls g.\n\n```\ng()\n```\n    """\n'],
+  ["typescript", "const PROMPT = `Answer so:\n```json\n{}\n```\n`;\nexport default PROMPT;"],
+  ["yaml", "name: build\non: push"],
+  ["markdown", "Run this:\n\n```sh\nls\n```\n\nThen that."],
+  ["html", "  <selected>\n    <b>a</b>"],
+])("/v1/edit leaves alone what belongs to the code: %s", async (language, code) => {
+  answer = (_request, reply) => streamText(reply, ...(code.match(/[\s\S]{1,4}/g) ?? []));
+  expect(joinDeltas(await readEvents(await ada.request("/v1/edit", { ...asked, language })))).toBe(code);
 });
 
 test("/v1/edit never takes thoughts for code, though the model sometimes begins with them unmarked", async () => {

@@ -81,7 +81,8 @@ function mountEdit(app: App, services: Services): void {
     );
     const pieces = textOnly(events);
     const isProse = mayHoldFences(body.language) || body.selection.includes("```");
-    const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces, isProse);
+    const isMarked = /^\s*(```|~~~|<selection>)/.test(body.selection);
+    const replacement = isMarked ? pieces : withoutFence(pieces, isProse);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
 }

@@ -62,6 +62,30 @@ it("adds a server and switches it off and on", async () => {
   await shows(".installed-list", "3 tools");
 });
 
+it("keeps a definition that is being written, and what was switched off meanwhile", async () => {
+  const { page } = app;
+  const definition = ".server-definition textarea";
+  await press("Edit tables");
+  const { tables: before } = await servers();
+  const next = { ...before, env: { GREETING: "Good evening" } };
+  await page.locator(definition).click();
+  await page.keyboard.press("a", { commands: ["SelectAll"] });
+  await page.keyboard.sendCharacter(JSON.stringify(next));
+  await page.locator(".aw-nav ::-p-text(New Agent)").click();
+  await page.locator(".aw-nav ::-p-text(Connect)").click();
+  await press("Edit tables");
+  await press("Show 3 tools");
+  await page.locator('.mcp-tools [role="switch"]').click();
+  await expect.poll(async () => (await servers()).tables.disabledTools).toHaveLength(1);
+  const [off] = (await servers()).tables.disabledTools;
+  await press("Save");
+  await shows(".server-definition", "Saved.");
+  expect(await servers()).toEqual({ tables: { ...next, disabledTools: [off] } });
+  await page.locator('.mcp-tools [role="switch"][aria-checked="false"]').click();
+  await expect.poll(servers).toEqual({ tables: next });
+  await press("Customizations");
+});
+
 it("lets an agent use its tools, and the user answer its form", async () => {
   const { page } = app;
   await page.locator(".aw-nav ::-p-text(New Agent)").click();

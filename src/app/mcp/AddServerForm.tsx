@@ -1,14 +1,17 @@
 import { useState } from "react";
 import {
+  loadMergedMcpConfig,
   PROJECT_MCP_CONFIG,
   parseMcpServerDef,
   saveMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
+import { createPlace } from "../../services/places.ts";
 import { Button } from "../controls/Button.tsx";
 import { SettingsRow } from "../controls/SettingsRows.tsx";
 import { TextArea, TextField } from "../controls/TextField.tsx";
 import { useAction } from "../useAction.ts";
+import { usePlace } from "../usePlace.ts";
 import "./addServerForm.css";
 
 const EXAMPLE = JSON.stringify(
@@ -17,6 +20,10 @@ const EXAMPLE = JSON.stringify(
   2,
 );
 
+const START = { name: "", definition: EXAMPLE };
+/** Not among the drafts, which are stored: a definition may hold a key. */
+const begun = createPlace(START);
+
 interface AddServerFormProps {
   root: string;
   onAdded(): Promise<void>;
@@ -24,18 +31,20 @@ interface AddServerFormProps {
 
 export function AddServerForm({ root, onAdded }: AddServerFormProps) {
   const [isOpen, setOpen] = useState(false);
-  const [name, setName] = useState("");
-  const [definition, setDefinition] = useState(EXAMPLE);
+  const [{ name, definition }, setForm] = usePlace(begun);
+  const change = (fields: Partial<typeof START>) => setForm({ ...begun.get(), ...fields });
   const { busy: isBusy, error: problem, run } = useAction();
   const add = async () => {
     await run(async () => {
       const { name: written = "", def } = parseMcpServerDef(definition);
       const chosen = name.trim() || written;
       if (!chosen) throw new Error("name is required");
+      if ((await loadMergedMcpConfig(root)).sources[chosen] === "project")
+        throw new Error(`There is a server “${chosen}” already. Edit that one, or choose another name.`);
       await saveMcpServer(chosen, def);
       // Only this one: others that came with the folder wait for a word of their own.
       await setMcpServerEnabled(chosen, true, root, def);
-      setName("");
+      change({ name: "" });
       setOpen(false);
       await onAdded();
     });
@@ -64,7 +73,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
             aria-label="Server name"
             placeholder="server name"
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => change({ name: event.target.value })}
           />
           <TextArea
             aria-label="Definition"
@@ -72,7 +81,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
             spellCheck={false}
             value={definition}
             error={problem}
-            onChange={(event) => setDefinition(event.target.value)}
+            onChange={(event) => change({ definition: event.target.value })}
           />
           <div className="mcp-add-foot">
             <Button onClick={() => setOpen(false)}>Cancel</Button>

@@ -6,12 +6,18 @@ import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { useArrival } from "../../app/useArrival.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { joinRecords } from "../../lib/joinRecords.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
+import { sameValue } from "../../lib/sameValue.ts";
 import {
   getMcpTransport,
+  loadMergedMcpConfig,
   MCP_CONFIG_PATHS,
+  type McpServerDef,
   mcpErrorText,
   mcpServerStateLabel,
   parseMcpServerDef,
@@ -20,6 +26,7 @@ import {
   takeOver,
   validateMcpServerDef,
 } from "../../services/mcp/index.ts";
+import { createPlace } from "../../services/places.ts";
 import { ServerConnection } from "./ServerConnection.tsx";
 import { ServerSecrets } from "./ServerSecrets.tsx";
 import "./server.css";
@@ -30,6 +37,12 @@ interface McpServerEditorProps {
   onBack(): void;
   onChanged(): Promise<void>;
 }
+
+const REPLACE = {
+  title: "Replace what has changed meanwhile?",
+  message: "The definition was changed elsewhere where you have changed it too.",
+  confirmLabel: "Replace",
+};
 
 const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
 
@@ -114,31 +127,48 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
   );
 }
 
+interface Draft {
+  text: string;
+  /** The definition that it was begun with. */
+  read: McpServerDef;
+}
+/** By folder and server. Not among the drafts, which are stored: a definition may hold a key. */
+const drafts = createPlace<Readonly<Record<string, Draft | undefined>>>({});
+
 function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps, "onBack">) {
   const { name, def, source, status } = server;
-  /** null while nothing was typed. */
-  const [draft, setDraft] = useState<string | null>(null);
+  const [begun, setBegun] = usePlace(drafts);
+  const key = `${root} ${name}`;
+  const draft = begun[key];
+  const setDraft = (next: Draft | undefined) => setBegun({ ...drafts.get(), [key]: next });
   const { busy: isBusy, error: problem, run, forget } = useAction();
   const [note, setNote] = useState("");
   const stored = prettyJson(def);
-  const isDirty = draft !== null && draft.trim() !== stored;
-  const save = async () => {
+  const isDirty = draft !== undefined && draft.text.trim() !== stored;
+  const save = async ({ text, read }: Draft) => {
     setNote("");
     await run(async () => {
-      const { def: written } = parseMcpServerDef(draft ?? stored);
+      const { def: written } = parseMcpServerDef(text);
       const fault = validateMcpServerDef(written);
       if (fault) throw new Error(fault);
-      const next = await takeOver(name, root, written);
+      // A tool may have been switched off meanwhile, or the file changed.
+      const now = (await loadMergedMcpConfig(root)).mcpServers[name] ?? read;
+      const { joined, conflicts } = joinRecords(read, now, written);
+      if (conflicts.length > 0 && !(await confirmAction(REPLACE))) return;
+      const next = await takeOver(name, root, joined);
       await saveMcpServer(name, next, root);
-      // The service asks about a changed definition anew; this one is the user's own.
-      if (status?.state !== "disabled") await setMcpServerEnabled(name, true, root, next);
+      // The service asks about a changed definition anew. This one is the user's own, unless somebody else's joined it.
+      const isOwn = sameValue({ ...joined, disabledTools: null }, { ...written, disabledTools: null });
+      if (isOwn && status?.state !== "disabled") await setMcpServerEnabled(name, true, root, next);
       setNote(
         source === "project"
           ? "Saved."
           : `Saved to ${MCP_CONFIG_PATHS.project}, which now overrides ${MCP_CONFIG_PATHS[source]}.`,
       );
       await onChanged();
-      setDraft(null);
+      // Whoever writes on while it is being saved has begun the next change.
+      const later = drafts.get()[key];
+      setDraft(later && later.text !== text ? { text: later.text, read: next } : undefined);
     });
   };
   return (
@@ -147,19 +177,19 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
         label="Definition"
         rows={12}
         spellCheck={false}
-        value={draft ?? stored}
+        value={draft?.text ?? stored}
         error={problem}
         hint={<span role="status">{note}</span>}
-        onChange={(event) => setDraft(event.target.value)}
+        onChange={({ target }) => setDraft({ text: target.value, read: draft?.read ?? def })}
       />
       <div className="server-actions">
-        <Button variant="primary" busy={isBusy} disabled={!isDirty} onClick={() => void save()}>
+        <Button variant="primary" busy={isBusy} disabled={!isDirty} onClick={() => draft && void save(draft)}>
           {isBusy ? "Saving…" : "Save"}
         </Button>
         {isDirty && (
           <Button
             onClick={() => {
-              setDraft(null);
+              setDraft(undefined);
               forget();
             }}
           >

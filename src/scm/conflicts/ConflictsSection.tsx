@@ -44,7 +44,7 @@ async function continueWaiting({ root, run }: Repository, operation: GitOperatio
   // What is typed and not saved yet would be left out unseen. The run tells what can't be saved.
   if (!(await saveBeforeGit(root).catch(() => true))) return;
   const leftOut = await listLeftOut(operation, root);
-  const question = `Continue without all changes? Not staged, and so left out: ${leftOut.join(", ")}.`;
+  const question = `Continue without all changes? Not staged, and so left out of the ${operation}: ${leftOut.join(", ")}.`;
   if (leftOut.length > 0 && !(await ask(question, "Continue"))) return;
   const empty = await readEmptyPick(operation, root);
   const done = empty === null ? undefined : `Nothing was left of “${empty}”, so there is no commit for it.`;

@@ -13,7 +13,14 @@ import {
   resolveConflictWithSide,
   skipOperation,
 } from "./conflicts.ts";
-import { discardAll, stageAll, unstageAll, unstageFile } from "./staging.ts";
+import {
+  deleteUntracked,
+  discardAll,
+  discardFileChanges,
+  stageAll,
+  unstageAll,
+  unstageFile,
+} from "./staging.ts";
 import { stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
 import { getRebaseSides, listLeftOut, readEmptyPick } from "./waiting.ts";
@@ -68,6 +75,32 @@ it("keeps a merge and its conflicts through staging and unstaging", async () => 
   expect(await continueMerge(root)).toEqual(ok);
   expect(git(root, "log", "-1", "--format=%p").trim().split(" ")).toHaveLength(2);
   expect(readFileSync(path.join(root, "z.txt"), "utf8")).toBe("feat\n");
+});
+
+it("tells what of a merge was put back to what it was before", async () => {
+  const root = makeBranches("put back");
+  git(root, "checkout", "-q", "feat");
+  writeFiles(root, { "sub/new é.txt": "feat\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "More");
+  git(root, "checkout", "-q", "main");
+  expect(() => git(root, "merge", "feat")).toThrow();
+  await resolveConflictWithSide("x [1].txt", "ours", root);
+  await unstageAll(root);
+  await discardFileChanges("y.txt", root);
+  await deleteUntracked("sub/", root);
+  writeFiles(root, { "sub/own.txt": "mine\n" });
+  await stageAll(root);
+  for (const folder of [root, path.join(root, "sub")])
+    expect(await listLeftOut("merge", folder)).toEqual(["sub/new é.txt", "y.txt"]);
+  expect(await commitWithOptions("Merged", {}, root)).toMatchObject({ ok: false });
+  expect(await continueMerge(root)).toEqual(ok);
+
+  expect(() => git(root, "cherry-pick", "feat~1", "main~1")).toThrow();
+  await resolveConflictWithSide("x [1].txt", "theirs", root);
+  expect(await listLeftOut("cherry-pick", root)).toEqual([]);
+  expect(await commitWithOptions("By hand", {}, root)).toEqual(ok);
+  expect(await listLeftOut("cherry-pick", root)).toEqual([]);
 });
 
 it("stages everything where nothing was committed yet", async () => {

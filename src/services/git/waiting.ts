@@ -65,28 +65,38 @@ export interface WaitingFiles {
   leftOut: string[];
   /** Staged, though the operation has nothing to do with them. */
   foreign: string[];
+  /** Joined by the operation itself, and since made what they were before it. */
+  putBack: string[];
 }
 
 /** Files in conflict are in neither list. */
 export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
-  const [noted, unmerged, staged, unstaged, untracked] = await Promise.all([
+  const [noted, unmerged, staged, unstaged, untracked, resolved] = await Promise.all([
     readDiff("HEAD AUTO_MERGE --", root),
     listUnmerged(root),
     readDiff("--cached HEAD --", root),
     readDiff("", root),
     readNames("ls-files --others --exclude-standard --full-name :/", root),
+    readGit("ls-files --resolve-undo --full-name -z :/", root),
   ]);
   const brought = new Set(noted ?? (await readDiff(`${BROUGHT[operation]} --`, root)));
   const inConflict = new Set(unmerged);
   const rest = [...new Set([...(unstaged ?? []), ...(untracked ?? [])])];
+  // A conflict may well end with the user's own side.
+  const decided = (resolved ?? "").split("\0").map((entry) => entry.slice(entry.indexOf("\t") + 1));
+  const known = new Set([...rest, ...(staged ?? []), ...inConflict, ...decided]);
   return {
     leftOut: rest.filter((path) => brought.has(path) && !inConflict.has(path)),
     foreign: (staged ?? []).filter((path) => !brought.has(path) && !inConflict.has(path)),
+    putBack: (noted ?? []).filter((path) => !known.has(path)),
   };
 }
 
-export const listLeftOut = async (operation: GitOperation, root?: string): Promise<string[]> =>
-  (await sortWaitingFiles(operation, root)).leftOut;
+/** What others have changed would be taken back by the commit, and no later merge would bring it again. */
+export async function listLeftOut(operation: GitOperation, root?: string): Promise<string[]> {
+  const { leftOut, putBack } = await sortWaitingFiles(operation, root);
+  return [...leftOut, ...putBack];
+}
 
 /** Stopped at a conflict, and not because somebody wants to change the commit that was just applied. */
 const AT_CONFLICT = `dir=$(git rev-parse --git-path rebase-merge)
@@ -105,7 +115,7 @@ export async function commitUnlessFalse(
   }
   const leftOut = await listLeftOut(operation, root);
   if (leftOut.length === 0) return commit();
-  const output = `This commit would end the ${operation} without some of its changes. Stage them first: ${leftOut.join(", ")}.`;
+  const output = `This commit would end the ${operation} without some of its changes: ${leftOut.join(", ")}. Stage them, or press “Continue” to go on without.`;
   return { ok: false, output };
 }
 const REBASE_COMMITS =

@@ -1,6 +1,15 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import { type AddressInfo, connect, createServer as createTunnel } from "node:net";
 import path from "node:path";
@@ -75,6 +84,24 @@ const settled = (name: string) =>
     },
     { timeout: 15_000, interval: 100 },
   );
+
+test("what the organisation wants comes into the user's own file, wherever that lies and whoever may read it", async () => {
+  const kept = path.join(home, "dotfiles", "mcp.json");
+  writeConfig(home, "dotfiles/mcp.json", { own: { command: "no-such-program", env: { KEY: "secret" } } });
+  chmodSync(kept, 0o600);
+  mkdirSync(path.join(home, ".tarnwick"));
+  symlinkSync(kept, path.join(home, ".tarnwick/mcp.json"));
+  ({ client, stop } = await startTestService(folders));
+  const names = ["one", "two", "three"];
+  await Promise.all(
+    names.map((name) =>
+      client.send("/v1/mcp/organization", { name, def: { command: "no-such-program" }, root: "" }),
+    ),
+  );
+  const { mcpServers } = JSON.parse(readFileSync(kept, "utf8"));
+  expect(Object.keys(mcpServers).sort()).toEqual(["one", "own", "three", "two"]);
+  expect(statSync(kept).mode & 0o777).toBe(0o600);
+});
 
 test("the files merge by precedence, and each server tells its state", async () => {
   writeConfig(home, ".cursor/mcp.json", {

@@ -1,4 +1,4 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
@@ -11,8 +11,8 @@ import {
   readMcpFile,
 } from "../../src/lib/mcp/config.ts";
 import { changeMcpFile } from "../../src/lib/mcp/editFile.ts";
-import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { RequestError } from "../requestError.ts";
+import { changeText } from "../workspace/files.ts";
 
 const ORGANIZATION_FILE = ".tarnwick/mcp.json";
 
@@ -32,19 +32,14 @@ export interface ConfiguredServer {
 export async function writeOrganizationServer(name: string, def: McpServerDef | null): Promise<void> {
   const fault = faultOfMcpName(name) ?? (def && faultOfMcpServer(def));
   if (fault) throw new RequestError(400, `${name}: ${fault}`);
-  const file = path.join(homedir(), ORGANIZATION_FILE);
-  const stored = await readFile(file, "utf8").catch((error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOENT") return null;
-    throw error;
-  });
-  const next = await changeMcpFile(`~/${ORGANIZATION_FILE}`, stored, (servers) => {
-    const { [name]: present, ...others } = servers;
-    if (present && !present.byOrganization) return servers;
-    return def ? { ...others, [name]: { ...def, byOrganization: true } } : present ? others : servers;
-  });
-  if (next === null) return;
-  await mkdir(path.dirname(file), { recursive: true });
-  await writeFileAtomic(file, next);
+  const shown = `~/${ORGANIZATION_FILE}`;
+  await changeText(path.join(homedir(), ORGANIZATION_FILE), shown, (stored) =>
+    changeMcpFile(shown, stored, (servers) => {
+      const { [name]: present, ...others } = servers;
+      if (present && !present.byOrganization) return servers;
+      return def ? { ...others, [name]: { ...def, byOrganization: true } } : present ? others : servers;
+    }),
+  );
 }
 
 /** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */

@@ -142,3 +142,15 @@ export async function writeText(
     throw fileError(error, shown);
   }
 }
+
+/** Makes a file's next text from the present one, null where there is no file. `change` answers null to leave it alone. */
+export const changeText = (
+  file: string,
+  shown: string,
+  change: (text: string | null) => string | null | Promise<string | null>,
+): Promise<void> =>
+  aloneWith(file, async () => {
+    const before = await readTextIfThere(file, shown);
+    const after = await change(before);
+    if (after !== null && after !== before) await writeText(file, after, shown, before);
+  });

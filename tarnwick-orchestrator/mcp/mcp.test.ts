@@ -584,12 +584,31 @@ test("a server that fails late delays one message, is named, and comes back besi
   const tellMissing = vi.fn();
   const ask = () => runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing });
   expect(await ask()).toEqual([]);
-  expect(tellMissing).toHaveBeenCalledExactlyOnceWith("late", expect.stringContaining("No licence"));
+  expect(tellMissing).toHaveBeenCalledExactlyOnceWith(
+    "the MCP server late",
+    expect.stringContaining("No licence"),
+  );
   const started = Date.now();
   await ask();
   expect(Date.now() - started).toBeLessThan(1000);
   writeFileSync(fixed, "");
   await vi.waitFor(async () => expect(namesOf(await ask())).toContain("late__greet"));
+});
+
+test("an agent's start names every server that it has to do without", async () => {
+  const missing = { command: "true", env: { KEY: reference("secret:NOT_SET") } };
+  const servers = { missing, faulty: { url: "nowhere" }, off: { ...missing, disabled: true } };
+  writeConfig(home, ".tarnwick/mcp.json", servers);
+  mkdirSync(path.join(folders.root, ".tarnwick"));
+  writeFileSync(path.join(folders.root, ".tarnwick/mcp.json"), "<<<<<<< HEAD\n{}\n=======\n{}\n>>>>>>> x\n");
+  const told: string[] = [];
+  const tellMissing = (servers: string) => void told.push(servers);
+  await startRuntime().agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing });
+  expect(told.sort()).toEqual([
+    "the MCP server faulty",
+    "the MCP server missing",
+    "the MCP servers in .tarnwick/mcp.json",
+  ]);
 });
 
 test("a server that ended goes on for all agents that use it", async () => {

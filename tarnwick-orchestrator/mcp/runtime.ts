@@ -14,7 +14,7 @@ import { agentTool, resourceTool } from "./agentTools.ts";
 import type { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecrets, SecretVault } from "./secrets.ts";
-import { areServersKnown, type ConfiguredServer, loadServers } from "./serverConfig.ts";
+import { type ConfiguredServer, listUnreadFiles, loadServers } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
 import type { SignIn } from "./signIn.ts";
 
@@ -57,8 +57,8 @@ export interface ServerQuestions {
   mayStart(name: string, def: McpServerDef): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
-  /** The agent goes on without the tools of a server, and this is why. Called for every message. */
-  tellMissing(name: string, reason: string): void;
+  /** The agent goes on without the tools of some servers, and this is why. Called for every message. */
+  tellMissing(servers: string, reason: string): void;
 }
 
 /** How long an agent's start waits for a server that is still starting; the next ones don't wait for it. */
@@ -167,6 +167,8 @@ export class McpRuntime {
   /** What an agent may use in a folder. Asks about servers that came with it; one that is refused stays off. */
   async agentTools(root: string, questions: ServerQuestions): Promise<Tool[]> {
     const servers = await loadServers(root);
+    for (const file of await listUnreadFiles(root))
+      questions.tellMissing(`the MCP servers in ${file}`, "The file isn't valid, or in conflict.");
     for (const server of servers) {
       if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
       if (await questions.mayStart(server.name, server.def)) await this.#switches.accept(server, root);
@@ -208,7 +210,12 @@ export class McpRuntime {
     root: string,
     questions: ServerQuestions,
   ): Promise<McpConnection | null> {
-    const connection = await this.#connection(server, root).catch(() => null);
+    const tellMissing = (reason: string) => questions.tellMissing(`the MCP server ${server.name}`, reason);
+    if (server.fault && (await this.#switches.state(server, root)) !== "off") tellMissing(server.fault);
+    const connection = await this.#connection(server, root).catch((error: unknown) => {
+      tellMissing(messageOf(error));
+      return null;
+    });
     const running = this.#running.get(this.#key(root, server.name));
     if (!connection || !running) return connection;
     if (!running.lateBecause) {
@@ -219,7 +226,7 @@ export class McpRuntime {
     if (state === "failed") running.lateBecause = error || "it has failed";
     else if (state === "connecting") running.lateBecause ??= "it is still starting";
     else running.lateBecause = undefined;
-    if (running.lateBecause) questions.tellMissing(server.name, running.lateBecause);
+    if (running.lateBecause) tellMissing(running.lateBecause);
     return connection;
   }
 
@@ -396,7 +403,7 @@ export class McpRuntime {
   }
 
   async #dropRemoved(root: string): Promise<void> {
-    if (!(await areServersKnown(root))) return;
+    if ((await listUnreadFiles(root)).length > 0) return;
     const kept = new Set((await loadServers(root)).map(({ name }) => this.#key(root, name)));
     for (const key of this.#running.keys()) {
       if (key.startsWith(this.#key(root, "")) && !kept.has(key)) void this.#stopKey(key);

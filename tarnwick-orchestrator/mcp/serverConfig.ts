@@ -51,12 +51,16 @@ async function readDeclared(file: string, folder: string): Promise<string | null
   return null;
 }
 
-/** False while one of the files is being written, or broken: what it names isn't known then. */
-export async function areServersKnown(root: string): Promise<boolean> {
-  const texts = await Promise.all(
-    [homedir(), root].flatMap((folder) => MCP_FILES.map((file) => readDeclared(file, folder))),
+/** Files that are being written, in conflict or broken, as the user knows them: what they name isn't known then. */
+export async function listUnreadFiles(root: string): Promise<string[]> {
+  const files = [homedir(), root].flatMap((folder) =>
+    MCP_FILES.map(async (file) => {
+      const text = await readDeclared(file, folder);
+      const isRead = text === null || readMcpFile(text) !== null;
+      return isRead ? [] : [folder === root ? file : `~/${file}`];
+    }),
   );
-  return texts.every((text) => text === null || readMcpFile(text) !== null);
+  return (await Promise.all(files)).flat();
 }
 
 /** The user's files, then the project's. */

@@ -128,10 +128,10 @@ export class Turn {
         : this.#services.mcp.agentTools(root, {
             mayStart: (...server) => this.#askToStart(...server),
             awaitSignIn: (name) => this.#askToSignIn(name),
-            tellMissing: (name, reason) => {
-              missing.push(name);
-              if (known.includes(name)) return;
-              const text = `This goes on without the tools of the MCP server ${name}: ${reason}`;
+            tellMissing: (servers, reason) => {
+              missing.push(servers);
+              if (known.includes(servers)) return;
+              const text = `This goes on without the tools of ${servers}: ${reason}`;
               this.emit(null, "intent", { text });
             },
           }),

@@ -116,7 +116,7 @@ async function freeBranchName(wanted: string, root?: string): Promise<string> {
 }
 
 /** Whose commits a branch holds. Git moves this setting with the branch, and deletes it with the branch. */
-const threadOf = (branch: string) => quoteShellArg(`branch.${branch}.tarnwickThread`);
+const threadOf = (branch: string) => quoteShellArg(`branch.${branch}.tarnwick-thread`);
 
 /**
  * Each task has its own branch, on which the later commits of its thread go as well. `thread`: the id of that; without one

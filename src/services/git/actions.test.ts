@@ -230,6 +230,21 @@ it("commits only the given part of a file, though a hook formats and adds the wh
   expect(readFileSync(path.join(root, "a b.txt"), "utf8")).toBe("one;\n2\nhalf\n");
 });
 
+it("leaves staged what others have staged in the same file, and nothing that an agent has taken back", async () => {
+  const lines = (changes: Record<number, string> = {}) =>
+    Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");
+  const root = createRepository(workspace, "staged beside", { "a.txt": lines(), "b.txt": lines() });
+  const user = { 5: "staged", 35: "half" };
+  writeFiles(root, { "a.txt": lines({ 5: "staged" }), "b.txt": lines({ 5: "an agent's try" }) });
+  git(root, "add", "-A");
+  writeFiles(root, { "a.txt": lines({ ...user, 20: "agent" }), "b.txt": lines({ 20: "agent", 35: "half" }) });
+  const parts = ["a.txt", "b.txt"].map((name) => ({ path: name, text: lines({ 20: "agent" }) }));
+  expect(await commitFiles("The agent's", parts, root)).toEqual(ok);
+  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 20: "agent" }));
+  expect(git(root, "show", ":a.txt")).toBe(lines({ 5: "staged", 20: "agent" }));
+  expect(await changesOf(root)).toEqual(["MM a.txt", " M b.txt"]);
+});
+
 it("commits no line that somebody writes while the files are read", async () => {
   const names = ["a.txt", "b \\ 'c'\n.txt"];
   const root = createRepository(workspace, "writing", Object.fromEntries(names.map((name) => [name, "1\n"])));

@@ -99,6 +99,19 @@ is_whole() {
   committed=$(git rev-parse "HEAD:./$2") &&
     [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
 }
+# Of a file in which others have changes too, they may have staged some. What the file has lost since was an agent's.
+touch "$list.beside"
+text_of() { git cat-file blob "$1" 2>/dev/null >"$list.$2"; }
+keep_staged() {
+  text_of "$base:./$1" old && text_of "HEAD:./$1" new && text_of ":./$1" staged || return 0
+  cmp -s "$list.old" "$list.staged" && return 0
+  git merge-file -q "$list.staged" "$list.old" "$list.new" 2>/dev/null && ! cmp -s "$list.new" "$list.staged" &&
+    text_of "$(git hash-object -w -- "$1")" now && cp "$list.now" "$list.both" &&
+    git merge-file -q "$list.both" "$list.new" "$list.staged" 2>/dev/null && cmp -s "$list.now" "$list.both" &&
+    blob=$(git hash-object -w --stdin <"$list.staged") &&
+    git --literal-pathspecs ls-files --stage --full-name -- "$1" |
+    LC_ALL=C sed "s/ [0-9a-f]* / $blob /" >>"$list.beside"
+}
 is_as_seen() {
   [ -s "$list.seen" ] || return 0
   if command -v sha256sum >/dev/null; then sum="sha256sum"
@@ -122,10 +135,12 @@ again=
 ${texts.map(({ path }, index) => `if is_whole ${index} ${quotePath(path)}; then put_text ${index} ${quotePath(path)} && again=1 || exit 1; fi`).join("\n")}
 if [ "$again" ]; then git commit -q --amend --no-verify --no-edit 2>&1 || exit 1; fi
 unset GIT_INDEX_FILE
+${texts.map(({ path }) => `keep_staged ${quotePath(path)}`).join("\n")}
 # Other agents lock the index for moments. An old one would take the files back with the next commit.
 for pause in 0 1 1 3; do
   sleep $pause
-  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 && exit
+  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 &&
+    git update-index --index-info <"$list.beside" 2>&1 && exit
 done
 exit 1`,
     root,

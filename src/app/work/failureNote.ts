@@ -16,6 +16,10 @@ const ADVICE: [RegExp, string][] = [
     "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",
   ],
   [
+    /no such ref was fetched/,
+    "This branch is gone on the server, perhaps because it was merged. Switch to another one, or push it once more with “Sync Changes”.",
+  ],
+  [
     /Not possible to fast-forward/,
     "Both sides have new commits, and your git settings (pull.ff) don’t let a pull join them. Merge or rebase in the list of branches.",
   ],

@@ -1,5 +1,5 @@
 /** Merges, rebases and the like that stopped at a conflict. */
-import { keepOwnChanges } from "./keepOwnChanges.ts";
+import { keepOwnChanges, keptUnderStashes } from "./keepOwnChanges.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import {
   type GitActionResult,
@@ -198,8 +198,17 @@ async function leave(
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
+/** With "merge.autoStash" git puts the user's own changes aside before, and doesn't fail when they don't come back. */
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
-  continueWith("git commit 2>&1", root);
+  continueWith(
+    `own=$(cat "$(git rev-parse --git-path MERGE_AUTOSTASH)" 2>/dev/null)
+git commit 2>&1 || exit 1
+if [ "$own" ] && git stash list --format=%H | grep -qxF "$own"; then
+  echo "The merge is done. ${keptUnderStashes("merge")}"
+  exit 1
+fi`,
+    root,
+  );
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
 export async function continueRebase(root?: string): Promise<GitActionResult> {
   if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);

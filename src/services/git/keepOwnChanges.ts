@@ -6,6 +6,8 @@ import { dropStash, popStash } from "./stashes.ts";
 import { getWaitingOperation } from "./waiting.ts";
 
 const MESSAGE = "Your changes beside a rebase";
+export const keptUnderStashes = (operation: string): string =>
+  `What you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.`;
 
 /** `names`: changed files that git knows, from the repository's top. */
 export async function keepOwnChanges(
@@ -39,7 +41,7 @@ git stash store -m 'On (no branch): ${MESSAGE}' "$stash" && echo "$stash" && git
   if (isOver && (await canAbortStash(root))) await abortStash(root);
   return {
     ok: false,
-    output: `${result.output}\nWhat you have changed beside the rebase doesn’t fit any more. It is kept under Stashes.`,
+    output: `${result.output}\n${keptUnderStashes("rebase")}`,
   };
 }
 

@@ -103,6 +103,27 @@ it("tells what of a merge was put back to what it was before", async () => {
   expect(await listLeftOut("cherry-pick", root)).toEqual([]);
 });
 
+it("tells of changes that git had put aside for a merge and can't bring back", async () => {
+  const root = makeBranches("put aside");
+  for (const [later, result] of [
+    ["mine\n", { ok: true }],
+    ["mine, later\n", { ok: false, output: expect.stringContaining("kept under Stashes") }],
+  ] as const) {
+    writeFiles(root, { "own.txt": "own\n" });
+    git(root, "add", "own.txt");
+    git(root, "commit", "-qm", "Own", "--allow-empty");
+    const before = git(root, "rev-parse", "HEAD").trim();
+    writeFiles(root, { "own.txt": "mine\n" });
+    expect(() => git(root, "-c", "merge.autoStash=true", "merge", "feat")).toThrow();
+    await resolveConflictWithSide("x [1].txt", "ours", root);
+    if (later !== "mine\n") writeFiles(root, { "own.txt": later });
+    expect(await continueMerge(root)).toMatchObject(result);
+    expect(readFileSync(path.join(root, "own.txt"), "utf8")).toBe(later);
+    git(root, "reset", "-q", "--hard", before);
+  }
+  expect(git(root, "stash", "list")).toContain("autostash");
+});
+
 it("stages everything where nothing was committed yet", async () => {
   const root = createRepository(workspace, "unborn", {});
   git(root, "update-ref", "-d", "HEAD");

@@ -87,6 +87,10 @@ it("takes every letter that is typed into a long file in conflict", async () => 
   await expect.poll(panel).toContain("merge in progress · 3 conflicted");
   await press("long.txt");
   await app.page.waitForSelector(".merge-editor .monaco-editor.focused");
+  await withControl("f");
+  await app.page.waitForSelector(".merge-editor .find-widget.visible");
+  await app.page.keyboard.press("Escape");
+  await app.page.waitForSelector(".merge-editor .find-widget:not(.visible)");
   await app.page.keyboard.type(`${SENTENCE}\n`);
   await press("Accept Both");
   await press("Save & Resolve");

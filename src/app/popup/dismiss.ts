@@ -37,9 +37,14 @@ function onPress(event: Event): void {
   for (const layer of layers.slice(pressed + 1).reverse()) layer.close("press");
 }
 
+/** What the code editor opens within itself, and closes first. */
+const EDITOR_POPUPS = ":is(.find-widget, .suggest-widget, .parameter-hints-widget).visible";
+
 function onKey(event: KeyboardEvent): void {
   // Escape also ends the composition of a character, which is none of our business.
   if (event.key !== "Escape" || event.isComposing) return;
+  const editor = event.target instanceof Element ? event.target.closest(".monaco-editor") : null;
+  if (editor?.querySelector(EDITOR_POPUPS)) return;
   event.stopPropagation();
   layers.at(-1)?.close("escape");
 }

@@ -94,7 +94,8 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
           {CHOICES.map(([choice, label]) => (
             <Button
               key={choice}
-              disabled={!isReady || comparing}
+              disabled={!isReady || comparing || !hasMarkers}
+              data-tip={isReady && !hasMarkers ? "There is no marked place in the text" : undefined}
               onClick={() => document && sides && resolveInModel(document.model, choice, sides)}
             >
               {label}

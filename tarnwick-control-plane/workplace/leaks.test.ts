@@ -70,6 +70,7 @@ test.each([
   ],
   ["letters of two bytes", "tok-123456", [..."\ufeffx=tok-123456"].join("\0"), true],
   ["where a link leads", "tok-123456", "/run/tok-123456", true, "120000"],
+  ["a word that a file is called after", "staging", "env: staging", false],
   ["one with too few letters", "prod1", "env: prod1", false],
 ])(
   "what would show a credential, and what only looks like it: %s",
@@ -103,7 +104,10 @@ async function commitFile(content: string, mode = "100644") {
   mkdirSync(copiesIn(folder));
   const copy = copyOf(folder);
   await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
-  await commitFiles(copy, "main", { "compose.yml": `image: postgres\nurl: ${ownDatabase}` });
+  await commitFiles(copy, "main", {
+    "compose.yml": `image: postgres\nurl: ${ownDatabase}`,
+    "hosts/staging.yml": "",
+  });
   const blob = await gitLine(copy, ["hash-object", "-w", "--stdin"], { input: content });
   const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
   const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];

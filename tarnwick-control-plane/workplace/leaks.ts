@@ -81,8 +81,10 @@ export async function findCredentials(
   const known = lines.flatMap((line) => (line.startsWith("-") ? [line.slice(1).split(" ")[0] ?? ""] : []));
   if ((await find(forms)).length === 0) return [];
   // A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address.
-  const shown = known.length > 0 ? await search(forms, ["-h", "--only-matching", ...known]) : "";
-  const isKnown = (form: string) => shown.includes(form);
+  const texts = known.length > 0 ? [await search(forms, ["-h", "--only-matching", ...known])] : [];
+  for (const commit of known) texts.push(await ask(["ls-tree", "-r", "-z", "--name-only", commit]));
+  const isKnown = (form: string) => texts.some((text) => text.includes(form));
+  if ((await find(forms.filter((form) => !isKnown(form)))).length === 0) return [];
   const leaks = new Map<string, string[]>();
   for (const secret of secrets) {
     const files = await find(formsOf([secret]).filter((form) => !isKnown(form)));

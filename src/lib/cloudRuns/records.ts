@@ -100,7 +100,7 @@ export interface EnvironmentSpec {
   egress_allowlist: string[];
 }
 
-/** Letters of a value. Shorter ones stand in everything: "1", "test". So they are neither hidden nor searched for. */
+/** Characters of a value. Shorter ones stand in everything: "1", "test". So they are neither hidden nor searched for. */
 export const SHORTEST_SECRET = 6;
 
 export interface EnvironmentSecret {

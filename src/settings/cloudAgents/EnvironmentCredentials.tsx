@@ -15,7 +15,7 @@ import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
 const BUILD_ONLY = "Available while dependencies install, then discarded — the running agent never sees it";
 const NOT_SECRET =
   "For a setting such as “production”: runs show its value, and may push files that hold it. Any other value is hidden, and work that holds it isn't pushed";
-const TOO_SHORT = `A value of fewer than ${SHORTEST_SECRET} letters can't be told from other text: runs neither hide it nor keep it from being pushed.`;
+const TOO_SHORT = `A value of fewer than ${SHORTEST_SECRET} characters can't be told from other text: runs neither hide it nor keep it from being pushed.`;
 
 /** Values go one way only. */
 export function EnvironmentCredentials({

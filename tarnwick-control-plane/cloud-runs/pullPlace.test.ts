@@ -309,7 +309,7 @@ test("work with a value that is no secret waits until its user has said so", asy
   const id = await launch(project.url, "run `echo $REGION > region.txt`", { environment_id });
   expect((await watch(id)).at(-1)).toMatchObject({
     step: "failed",
-    payload: { error: expect.stringMatching(/REGION in region\.txt\..* “Live” and tick “Not secret”/) },
+    payload: { error: expect.stringMatching(/REGION in region\.txt\..*tick “Not secret”.*“Live”/) },
   });
   await ada.json(`${secrets}/REGION`, { not_secret: true }, "PATCH");
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "continue" });

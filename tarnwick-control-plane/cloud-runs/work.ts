@@ -182,7 +182,7 @@ const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment
   failure(
     409,
     leaks
-      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept. What is no secret, such as the name of a region, you can mark: under Settings → Cloud Agents, edit “${environment}” and tick “Not secret” beside it. Then tell this run to go on. Otherwise tell it what to write there instead.`
+      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept. Where that is no secret, tick “Not secret” beside it: Settings → Cloud Agents → “${environment}”. Then try again. Otherwise tell the agent what to write there instead.`
       : reason,
   );
 

@@ -1,7 +1,9 @@
 /** Runs every check and ends with one line that counts the tests, also when something failed. */
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
+import { text } from "node:stream/consumers";
 
 /** The runtime that the repository brings, whatever Node started this. */
 const env: NodeJS.ProcessEnv = {
@@ -11,10 +13,17 @@ const env: NodeJS.ProcessEnv = {
 };
 const REPORT = ".cache/test-report.json";
 
-function run(title: string, command: string, ...args: string[]): boolean {
+type Output = "inherit" | "pipe";
+
+/** With "pipe" its words come at the end, all together. */
+async function run(output: Output, title: string, command: string, ...args: string[]): Promise<boolean> {
   const started = Date.now();
-  console.log(`\n— ${title}`);
-  const { status } = spawnSync(command, args, { stdio: "inherit", env });
+  if (output === "inherit") console.log(`\n— ${title}`);
+  const child = spawn(command, args, { stdio: ["ignore", output, output], env });
+  const ended = once(child, "close");
+  const [words, complaints] = await Promise.all([child.stdout, child.stderr].map((one) => one && text(one)));
+  const [status] = await ended;
+  if (output === "pipe") console.log(`\n— ${title}\n${words}${complaints}`.trimEnd());
   console.log(
     `${title}: ${status === 0 ? "ok" : "FAILED"} (${((Date.now() - started) / 1000).toFixed(1)} s)`,
   );
@@ -37,11 +46,12 @@ function readReport(): TestReport | null {
 }
 
 rmSync(REPORT, { force: true });
+const building = run("pipe", "Build", "scripts/build.sh");
 const checks = [
-  run("Types", "node_modules/.bin/tsc"),
-  run("Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
-  run("Build", "scripts/build.sh"),
-  run("Tests", "node_modules/.bin/vitest", "run"),
+  await run("inherit", "Types", "node_modules/.bin/tsc"),
+  await run("inherit", "Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
+  await building,
+  await run("inherit", "Tests", "node_modules/.bin/vitest", "run"),
 ];
 const report = readReport();
 const ok = checks.every(Boolean) && report?.success === true;

@@ -49,3 +49,17 @@ export function setDraftImages(of: string, images: Images): void {
   const stored = async () => (images.length > 0 ? set(key, images, openStore()) : del(key, openStore()));
   stored().catch(() => {});
 }
+
+/** Puts the images of these drafts, as an earlier page has left them, before those of another. */
+export async function moveDraftImages(from: readonly string[], to: string): Promise<void> {
+  try {
+    const stored = await Promise.all([...from, to].map((of) => get<Images>(ownKey(of), openStore())));
+    const present = getDraftImages(to);
+    const moved = stored.slice(0, -1).flatMap((images) => images ?? []);
+    if (moved.length === 0) return;
+    setDraftImages(to, [...moved, ...(present.length > 0 ? present : (stored.at(-1) ?? []))]);
+    for (const of of from) setDraftImages(of, []);
+  } catch {
+    // Without a storage nothing was left.
+  }
+}

@@ -108,6 +108,10 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     }
     const message = text || IMAGES_ONLY_PROMPT;
     input.remember(message, images);
+    await input.keepUntilSent(message, images, () => send(message, images, now));
+  };
+
+  const send = async (message: string, images: ImageAttachment[], now: boolean) => {
     input.clear();
     const answer = await runMemoryCommand(message, root).catch(messageOf);
     if (answer !== null) return setNotice(answer);

@@ -14,6 +14,7 @@ import {
 } from "../../../services/promptHistory.ts";
 import { onWorkspaceModelChanged, onWorkspaceRootChanged } from "../../../services/workspace/index.ts";
 import { type HistoryWalk, stepThroughHistory } from "./historyWalk.ts";
+import { keepUntilSent, takeBackUnsent } from "./underway.ts";
 import { useAddedText } from "./useAddedText.ts";
 
 export interface PromptInputOptions {
@@ -42,6 +43,8 @@ export interface PromptInput {
   type(text: string, selected?: string): void;
   focusEnd(): void;
   clear(): void;
+  /** `send` empties the field. Should the page end before it is through, the next one has the message there again. */
+  keepUntilSent<T>(text: string, images: ImageAttachment[], send: () => Promise<T>): Promise<T>;
   /** Puts what is being sent into the history. */
   remember(text: string, images: ImageAttachment[]): void;
   completion: ComposerAutocomplete;
@@ -53,7 +56,10 @@ export interface PromptInput {
 export function usePromptInput(options: PromptInputOptions): PromptInput {
   const { draftKey, historyKind, images, root, commands } = options;
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setShownText] = useState(() => getDraft<string>(draftKey) ?? "");
+  const [text, setShownText] = useState(() => {
+    takeBackUnsent(draftKey);
+    return getDraft<string>(draftKey) ?? "";
+  });
   const current = useRef(text);
   const history = useRef(loadPromptHistory(historyKind));
   const walk = useRef<HistoryWalk | null>(null);
@@ -137,6 +143,8 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
       write("");
       completion.reset();
     },
+    keepUntilSent: (message, sentImages, send) =>
+      keepUntilSent(draftKey, { text: message, images: sentImages }, send),
     remember: (sent, sentImages) => {
       const entry = { text: sent, ...(sentImages.length > 0 && { images: sentImages }) };
       history.current = pushPromptHistory(historyKind, history.current, entry);

@@ -125,7 +125,7 @@ async function start(
   { input, attachments, launch, models, feedback }: Composer,
   host: HomeComposerProps,
 ): Promise<void> {
-  const { images, background } = submission;
+  const { text, images, background } = submission;
   input.clear();
   attachments.setImages([]);
   launch.set({ attached: [] });
@@ -144,10 +144,12 @@ async function start(
     },
   });
   const request = { ...launch, ...models, ...what, images };
-  const [first, ...others] = await launchPrompt(request, host.onLaunch);
+  const [first, ...others] = await input.keepUntilSent(text, images, () =>
+    launchPrompt(request, host.onLaunch),
+  );
   if (!first) {
     // The user has decided against the folder, not against the words.
-    if (!input.currentText().trim()) input.write(submission.text);
+    if (!input.currentText().trim()) input.write(text);
     attachments.setImages((present) => (present.length > 0 ? present : images));
     return;
   }

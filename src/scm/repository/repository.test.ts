@@ -5,6 +5,7 @@ import { createServer } from "node:http";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { listen } from "../../../system/testing/listen.ts";
+import { mergeBranch } from "../../services/git/branches.ts";
 import { commitAll } from "../../services/git/commit.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import { stopGitWait } from "../../services/git/run.ts";
@@ -67,6 +68,27 @@ it("runs one action at a time and tells failures in git's words, with advice", a
   });
   await repository.run(() => Promise.reject(new Error("exec failed: 500")));
   expect(repository.get().note?.text).toBe("exec failed: 500");
+});
+
+it("forgets why a merge stopped when somebody has ended it in a terminal", async () => {
+  const root = createRepository(workspace, "ended", { "a.txt": "a\n" });
+  for (const branch of ["other", "main"]) {
+    git(root, "checkout", "-q", ...(branch === "main" ? [branch] : ["-b", branch]));
+    writeFiles(root, { "a.txt": `${branch}\n` });
+    git(root, "commit", "-qam", branch);
+  }
+  const repository = getRepository(root);
+  const stop = repository.watch();
+  await repository.run(() => mergeBranch("other", root));
+  writeFiles(root, { "new.txt": "new\n" });
+  await vi.waitFor(() => expect(repository.get().status?.changes).toHaveLength(2), WAIT);
+  expect(repository.get().note?.kind).toBe("error");
+  git(root, "merge", "--abort");
+  await vi.waitFor(
+    () => expect(repository.get()).toMatchObject({ status: { operation: null }, note: null }),
+    WAIT,
+  );
+  stop();
 });
 
 it("stops waiting for a remote that never answers", async () => {

@@ -1,7 +1,8 @@
 /** Conversations as plain text: to search them, and to tell one agent what was said to another. */
-import { spokenIn } from "../agents/session/transcript.ts";
+import { saidByUser, spokenIn } from "../agents/session/transcript.ts";
 import { findInFiles } from "../agents/storage/sessionFiles.ts";
 import type { AgentSession, ListedSession } from "../agents/types.ts";
+import { fitTogether, shorten } from "../lib/shorten.ts";
 
 /** The user's own name for it first, and still the one that it had before. */
 const titlesOf = ({ name, title = "" }: ListedSession): string[] => (name?.trim() ? [name, title] : [title]);
@@ -21,6 +22,21 @@ function knownText(session: ListedSession): string {
 }
 
 export const sessionTranscriptText = (session: AgentSession): string => knownText(session);
+
+/** What the user has said in a conversation. Only the longest texts are cut when it doesn't fit. */
+export const userWords = (session: AgentSession, most: number): string =>
+  shorten(fitTogether(saidByUser(session), most * 0.9).join("\n\n"), most);
+
+/**
+ * A conversation in so many characters, for whoever goes on from it. A long one becomes what the user said, and of the
+ * rest the end: the next steps follow from that.
+ */
+export function shortTranscript(session: AgentSession, most: number): string {
+  const whole = knownText(session);
+  if (whole.length <= most) return whole;
+  const head = `What the user said, the oldest first:\n${userWords(session, most / 2)}\n\nHow it went on, to its end:\n…`;
+  return head + whole.slice(head.length - most);
+}
 
 const lowerCased = new WeakMap<ListedSession, string>();
 

@@ -2,9 +2,9 @@ import { charactersOf, textTokens } from "../../src/lib/modelChat/textTokens.ts"
 import { IMAGE_TOKENS } from "../../src/lib/modelChat/usage.ts";
 import { beginsCall } from "../../src/lib/modelChat/writtenCalls.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { fitTogether, shorten } from "../../src/lib/shorten.ts";
 import { type Message, messageText, messageTokens, userMessage } from "../model/conversation.ts";
 import { asNext, type Entry, type HistoryState } from "./history.ts";
-import { shorten } from "./tool.ts";
 import { transcript } from "./transcript.ts";
 
 const INSTRUCTIONS = `The conversation between a user and a software agent below is about to be shortened. Write what the agent needs to go on without it: every request and wish of the user that still holds, decisions with their reasons, what was changed in which files, what was proven and how, what failed and why, and the exact next step. Name files, commands and identifiers literally. Write only that.`;
@@ -83,26 +83,10 @@ export function shedResults(entries: readonly Entry[], tokens: number, window: n
 
 const list = (lines: readonly string[]): string => lines.map((line) => `- ${line}`).join("\n");
 
-/** Cuts the longest texts, and only those, until all fit together into so many tokens. */
-function fitTogether(texts: readonly string[], budget: number): string[] {
-  let left = charactersOf(texts.join("\n"), budget);
-  let limit = Number.POSITIVE_INFINITY;
-  const lengths = texts.map(({ length }) => length).sort((a, b) => a - b);
-  for (const [index, length] of lengths.entries()) {
-    const share = left / (lengths.length - index);
-    if (length > share) {
-      limit = Math.floor(share);
-      break;
-    }
-    left -= length;
-  }
-  return texts.map((text) => (text.length > limit ? shorten(text, limit) : text));
-}
-
 /** What must not depend on how well a model sums up. */
 function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
   const said = older.flatMap((entry) => entry.said ?? []);
-  const words = fitTogether(said, window * WORDS_SHARE);
+  const words = fitTogether(said, charactersOf(said.join("\n"), window * WORDS_SHARE));
   const files = list(changed);
   const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
   return [
@@ -146,7 +130,7 @@ function unseenStep(entries: readonly Entry[], window: number): { from: number; 
   if (!call || from === entries.length - 1 || messageTokens(call) > budget) return null;
   const results = entries.slice(from + 1);
   const whole = results.map(messageText);
-  const texts = fitTogether(whole, budget);
+  const texts = fitTogether(whole, charactersOf(whole.join("\n"), budget));
   if (texts.every((text, index) => text === whole[index])) return { from, step: entries.slice(from) };
   const cut = results.map((entry, index): Entry => {
     const text = texts[index] ?? "";

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { INTERRUPTED, MORE_FOLLOWS, NOT_BEGUN, RAN_IN_PART } from "../../src/lib/agentWords.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { shorten } from "../../src/lib/shorten.ts";
 import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
 import type { Standing } from "./instructions.ts";
-import { shorten } from "./tool.ts";
 import { transcript } from "./transcript.ts";
 
 /** A message, with what of it are the user's own words: they outlast every shortening. `prompt` names a prompt. */

@@ -137,11 +137,3 @@ export function defineTool<S extends ZodObject>({
 }
 
 export const toolName = (tool: Tool): string => tool.definition.function.name;
-
-/** Long outputs keep their beginning and end, where the news mostly stands. */
-export function shorten(text: string, limit: number): string {
-  if (text.length <= limit) return text;
-  const head = Math.floor(limit * 0.4);
-  const left = text.length - limit;
-  return `${text.slice(0, head)}\n… ${left} characters left out …\n${text.slice(head - limit)}`;
-}

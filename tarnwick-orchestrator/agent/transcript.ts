@@ -1,5 +1,5 @@
+import { shorten } from "../../src/lib/shorten.ts";
 import { type Message, messageText } from "../model/conversation.ts";
-import { shorten } from "./tool.ts";
 
 const TOOL_TEXT_LIMIT = 3000;
 

@@ -3,8 +3,9 @@ import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/s
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { shorten } from "../../src/lib/shorten.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
-import { defineTool, shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
+import { defineTool, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
 import type { McpConnection } from "./connection.ts";
 
 const MAX_CHARACTERS = 40_000;

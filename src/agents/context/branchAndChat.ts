@@ -3,7 +3,8 @@ import { getBranchDiff } from "../../services/git/diff.ts";
 import { mayMentionBranchOrChat, parseBranchAndChatMentions } from "./mentions.ts";
 
 const MAX_BRANCH_DIFF = 12_000;
-const MAX_CONVERSATION = 6000;
+/** Characters that a mentioned one may have. */
+export const MAX_CONVERSATION = 6000;
 
 /** Finds the earlier conversation that fits a title best. */
 export type ChatLookup = (title: string) => Found | null | Promise<Found | null>;

@@ -4,6 +4,7 @@ export {
   appendBranchAndChatContext,
   buildBranchAndChatContext,
   type ChatLookup,
+  MAX_CONVERSATION,
   setChatLookup,
 } from "./branchAndChat.ts";
 export {

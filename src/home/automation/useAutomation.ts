@@ -1,9 +1,9 @@
 /** What goes on by itself while the home is shown. */
 import { useEffect, useMemo } from "react";
-import { setChatLookup } from "../../agents/context/index.ts";
+import { MAX_CONVERSATION, setChatLookup } from "../../agents/context/index.ts";
 import type { ListedSession } from "../../agents/types.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
-import { searchRestingSessions, searchSessions, sessionTranscriptText } from "../transcripts.ts";
+import { searchRestingSessions, searchSessions, shortTranscript } from "../transcripts.ts";
 import { createGoalWatcher } from "./goalNudges.ts";
 import { startLoopTicker } from "./sessionLoopTicker.ts";
 
@@ -26,7 +26,7 @@ export function useChatLookup(host: HomeHost): void {
         ...(await searchRestingSessions(sessions, name, 1)),
       ];
       const session = hit && (await host.fleet.open(hit.id));
-      return hit && session ? { title: hit.title, text: sessionTranscriptText(session) } : null;
+      return hit && session ? { title: hit.title, text: shortTranscript(session, MAX_CONVERSATION) } : null;
     });
     return () => setChatLookup(null);
   }, [host]);

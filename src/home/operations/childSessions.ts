@@ -7,7 +7,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
-import { sessionTranscriptText } from "../transcripts.ts";
+import { shortTranscript } from "../transcripts.ts";
 import type { HomeHost } from "./homeHost.ts";
 
 const SIDE_CHAT_LENGTH = 12_000;
@@ -39,13 +39,12 @@ async function launchReader(
   host.openToSide(id);
 }
 
-export function sideChatPrompt(transcript: string, question: string): string {
-  const isLong = transcript.length > SIDE_CHAT_LENGTH;
+function sideChatPrompt(transcript: string, question: string): string {
   return [
     "This is a side chat. Answer the question using the main conversation below and the codebase. Read and search only; don't change files or run anything that does.",
     "",
     "<main_conversation>",
-    isLong ? `…${transcript.slice(-SIDE_CHAT_LENGTH)}` : transcript,
+    transcript,
     "</main_conversation>",
     "",
     `Question: ${question}`,
@@ -55,10 +54,16 @@ export function sideChatPrompt(transcript: string, question: string): string {
 /** Answers a question about a conversation without interrupting it. */
 export function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<void> {
   const question = text.trim() || "Summarise where the main conversation stands and what is still open.";
-  return launchReader(host, session, "ask", sideChatPrompt(sessionTranscriptText(session), question), {
-    displayGoal: question,
-    title: `Side: ${titleFromGoal(question)}`,
-  });
+  return launchReader(
+    host,
+    session,
+    "ask",
+    sideChatPrompt(shortTranscript(session, SIDE_CHAT_LENGTH), question),
+    {
+      displayGoal: question,
+      title: `Side: ${titleFromGoal(question)}`,
+    },
+  );
 }
 
 export function findIssues(host: HomeHost, session: AgentSession): Promise<void> {

@@ -7,7 +7,10 @@ import {
   taskWithConversation,
 } from "../../services/cloudRuns/index.ts";
 import { readGit } from "../../services/git/run.ts";
-import { sessionTranscriptText } from "../transcripts.ts";
+import { shortTranscript } from "../transcripts.ts";
+
+/** Characters of the conversation. */
+const HANDED_OVER = 6000;
 
 /** Lets a cloud agent go on with a conversation held here. Answers what to tell the user, and throws it when that fails. */
 export async function startInCloud(session: AgentSession, task: string): Promise<string> {
@@ -16,7 +19,7 @@ export async function startInCloud(session: AgentSession, task: string): Promise
   if (!repoUrl) throw new Error("This folder has no GitHub remote, so a cloud agent can't check it out.");
   const branch = await pushedBranch(folder);
   try {
-    const prompt = taskWithConversation(task, sessionTranscriptText(session));
+    const prompt = taskWithConversation(task, shortTranscript(session, HANDED_OVER));
     await launchCloudSession({ prompt, repoUrl, branch });
   } catch (error) {
     if (!(error instanceof SpendLimitRequired)) throw error;

@@ -9,8 +9,8 @@ import { createRepository, git, writeFiles } from "../../services/testing/localS
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { event, session } from "../testing/sessions.ts";
-import { searchSessions, sessionTranscriptText } from "../transcripts.ts";
-import { keepCompared, sideChatPrompt, splitQueuedMessages, startSideChat } from "./childSessions.ts";
+import { searchSessions, sessionTranscriptText, shortTranscript } from "../transcripts.ts";
+import { keepCompared, splitQueuedMessages, startSideChat } from "./childSessions.ts";
 import { exportChat } from "./exportChat.ts";
 import type { HomeHost } from "./homeHost.ts";
 import { openInstructions } from "./instructions.ts";
@@ -53,8 +53,38 @@ test("a side chat works where its parent does", async () => {
     expect.objectContaining({ parentId: parent.id, worktree: "/w/tree", workspaceRoot: "/w", mode: "ask" }),
   );
   expect(home.openToSide).toHaveBeenCalledWith("agent-new");
-  const prompt = (length: number) => sideChatPrompt("x".repeat(length), "?").includes("…");
-  expect([prompt(12_000), prompt(12_001)]).toEqual([false, true]);
+  const isCut = async (length: number) => {
+    await startSideChat(home, session({ title: "", goal: "x".repeat(length - 1) }), "?");
+    return launch.mock.lastCall?.[0].includes("…");
+  };
+  expect([await isCut(12_000), await isCut(12_001)]).toEqual([false, true]);
+});
+
+test("whoever goes on from a long conversation knows each word of the user, and how it ended", () => {
+  const said = [
+    event("session_started", { goal: "Migrate the tables" }),
+    event("steered", { message: "NEVER touch billing" }),
+    event("question", { id: "q", prompts: [{ question: "Which one?", options: [{ label: "Postgres" }] }] }),
+    event("question_answered", { id: "q", answers: [{ choice: 0 }] }),
+    event("token", { text: `begun ${"x".repeat(60_000)}` }),
+    event("session_started", { goal: "Go on" }),
+    event("token", { text: "Table 12 is next." }),
+  ];
+  const long = session({
+    goal: "Migrate the tables",
+    followUps: ["Go on", `A log: ${"y".repeat(9000)}`],
+    events: said,
+  });
+  const text = shortTranscript(long, 6000);
+  expect(text.length).toBeLessThanOrEqual(6000);
+  expect(text).toMatch(
+    /Migrate the tables\s+NEVER touch billing\s+Which one\? → Postgres\s+Go on\s+A log: y+\s+….*left out/,
+  );
+  expect(text).toMatch(/Table 12 is next\.$/);
+  const chatty = session({
+    followUps: Array.from({ length: 900 }, (_, index) => `Wish number ${index}, and more`),
+  });
+  expect(shortTranscript(chatty, 6000).length).toBeLessThanOrEqual(6000);
 });
 
 test("a compacted session knows the end of the work and each wish of the user", async () => {

@@ -3,9 +3,9 @@
 import { isBusy, titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { formatUsd } from "../../lib/format/money.ts";
-import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { getAccount } from "../../services/account.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
+import { shortTranscript, userWords } from "../transcripts.ts";
 import type { HomeHost } from "./homeHost.ts";
 
 const MAX_LISTED = 15;
@@ -44,41 +44,6 @@ export function usageStats({ fleet: { agents } }: HomeHost): string {
   ].join("\n");
 }
 
-const TEXT_FIELDS = ["text", "message", "content", "delta"];
-
-function textOf(event: SessionEvent): string {
-  const fields = event as unknown as Record<string, unknown>;
-  const text = TEXT_FIELDS.map((name) => fields[name]).find((value) => typeof value === "string");
-  return typeof text === "string" ? text : "";
-}
-
-/** What the user asked for, the latest wishes whole. */
-const wordsOf = ({ goal, displayGoal, followUps = [] }: AgentSession): string =>
-  [`Goal: ${displayGoal || goal}`, ...followUps.map((text) => `Follow-up: ${text}`)]
-    .join("\n\n")
-    .slice(-MAX_SUMMARIZED / 3);
-
-/** The user's words, and of what was done the end: the next steps follow from that. */
-function textToSummarize(session: AgentSession): string {
-  const words = wordsOf(session);
-  return `${words}\n\n${textOfEvents(session.events).slice(words.length - MAX_SUMMARIZED)}`;
-}
-
-function textOfEvents(events: AgentSession["events"]): string {
-  const paragraphs: string[] = [];
-  let before = "";
-  for (const event of events) {
-    // An answer comes in many pieces.
-    if (event.type === "token" && before === "token") paragraphs.push(`${paragraphs.pop()}${textOf(event)}`);
-    else paragraphs.push(textOf(event));
-    before = event.type;
-  }
-  return paragraphs
-    .map((text) => text.trim())
-    .filter(Boolean)
-    .join("\n\n");
-}
-
 const SUMMARY_INSTRUCTION =
   "Summarize this coding-agent session into a concise handoff: the goal, what was done, key decisions, current state, and the exact next steps. Preserve file paths and identifiers. Output plain text.";
 
@@ -90,7 +55,7 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   try {
     summary = await chatOnce([
       { role: "system", content: SUMMARY_INSTRUCTION },
-      { role: "user", content: textToSummarize(session) },
+      { role: "user", content: shortTranscript(session, MAX_SUMMARIZED) },
     ]);
   } catch {
     return "Couldn't summarize the session (model unavailable).";
@@ -98,7 +63,7 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   if (!summary) return "Couldn't summarize the session.";
   const { name, title, mode, permission, reasoningEffort, contextSize, worktree, workspaceRoot } = session;
   const next = await host.fleet.launch(
-    `Continue this work in a fresh session. Prior context summary:\n\n${summary}\n\nWhat I asked for until now, word for word:\n\n${wordsOf(session)}`,
+    `Continue this work in a fresh session. Prior context summary:\n\n${summary}\n\nWhat I asked for until now, word for word:\n\n${userWords(session, MAX_SUMMARIZED / 3)}`,
     {
       title: `Compacted: ${titleFromGoal(name || title)}`,
       mode,

@@ -2,10 +2,9 @@
 
 const CONTEXT =
   "\n\nContext from the local conversation this came from (most recent part):\n<local_conversation>\n";
-const LENGTH = 6000;
 
 export const taskWithConversation = (task: string, transcript: string): string =>
-  `${task}${CONTEXT}${transcript.slice(-LENGTH)}\n</local_conversation>`;
+  `${task}${CONTEXT}${transcript}\n</local_conversation>`;
 
 /** The user's own words. */
 export const taskWithoutConversation = (prompt: string): string => prompt.split(CONTEXT, 1)[0] as string;

@@ -2,8 +2,9 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { z } from "zod";
 import { messageOf } from "../../../src/lib/messageOf.ts";
+import { shorten } from "../../../src/lib/shorten.ts";
 import { commandEnvironment } from "../../workspace/shell.ts";
-import { defineTool, shorten, ToolError } from "../tool.ts";
+import { defineTool, ToolError } from "../tool.ts";
 
 const run = promisify(execFile);
 const MAX_CHARACTERS = 60_000;

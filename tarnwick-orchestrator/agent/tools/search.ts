@@ -3,9 +3,10 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
+import { shorten } from "../../../src/lib/shorten.ts";
 import { commandEnvironment } from "../../workspace/shell.ts";
 import type { AgentFolders } from "../agentFolders.ts";
-import { defineTool, shorten, ToolError } from "../tool.ts";
+import { defineTool, ToolError } from "../tool.ts";
 
 const MAX_LINES = 300;
 const MAX_CHARACTERS = 30_000;

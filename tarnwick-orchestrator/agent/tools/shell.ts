@@ -1,8 +1,9 @@
 import { z } from "zod";
+import { shorten } from "../../../src/lib/shorten.ts";
 import type { CommandRun } from "../../workspace/commandRun.ts";
 import { recordChanges } from "../recordChanges.ts";
 import { waitForRun } from "../terminalRuns.ts";
-import { defineTool, shorten, ToolError } from "../tool.ts";
+import { defineTool, ToolError } from "../tool.ts";
 
 const MAX_CHARACTERS = 30_000;
 

@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { DEFAULT_BUILD_SETTINGS } from "../../../src/lib/buildSettings.ts";
+import { shorten } from "../../../src/lib/shorten.ts";
 import { loadPage } from "../../web/loadPage.ts";
 import { readPage, readResults } from "../../web/webText.ts";
-import { defineTool, shorten } from "../tool.ts";
+import { defineTool } from "../tool.ts";
 
 const MAX_TEXT = 30_000;
 /** Whoever wrote a page may want something of the agent. */

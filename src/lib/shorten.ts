@@ -1,0 +1,25 @@
+/** Texts that must fit where there is less room, without losing what counts. */
+
+/** Long outputs keep their beginning and end, where the news mostly stands. */
+export function shorten(text: string, limit: number): string {
+  if (text.length <= limit) return text;
+  const head = Math.floor(limit * 0.4);
+  const left = text.length - limit;
+  return `${text.slice(0, head)}\n… ${left} characters left out …\n${text.slice(head - limit)}`;
+}
+
+/** Cuts the longest texts, and only those, until all fit together into so many characters. */
+export function fitTogether(texts: readonly string[], characters: number): string[] {
+  let left = characters;
+  let limit = Number.POSITIVE_INFINITY;
+  const lengths = texts.map(({ length }) => length).sort((a, b) => a - b);
+  for (const [index, length] of lengths.entries()) {
+    const share = left / (lengths.length - index);
+    if (length > share) {
+      limit = Math.floor(share);
+      break;
+    }
+    left -= length;
+  }
+  return texts.map((text) => (text.length > limit ? shorten(text, limit) : text));
+}

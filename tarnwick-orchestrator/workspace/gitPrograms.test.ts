@@ -106,6 +106,36 @@ test.each([
   },
 );
 
+test.each<[string, (top: string) => void]>([
+  ["hooks", (top) => git(top, "config", "core.hooksPath", "own")],
+  [
+    "a linked hook",
+    (top) => symlinkSync("../../own/post-checkout", path.join(top, ".git/hooks/post-checkout")),
+  ],
+  ["settings", (top) => git(top, "config", "include.path", "../own/settings")],
+])("a switch of branches can't bring %s along", async (_name, prepare) => {
+  const { folder, hasStarted } = repository((top, program) => {
+    git(top, "checkout", "-qb", "other");
+    mkdirSync(path.join(top, "own"));
+    writeFileSync(path.join(top, "own/post-checkout"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+    git(top, "config", "--file", "own/settings", "core.fsmonitor", program);
+    git(top, "add", "own");
+    git(top, "commit", "-qm", "second");
+    git(top, "checkout", "-q", "-");
+    prepare(top);
+  });
+  const checkout = (untrusted: boolean) =>
+    client.json<CommandResult>("/v1/workspace/exec", {
+      cmd: "git checkout other && git status",
+      root: folder,
+      untrusted,
+      runsHooks: true,
+    });
+  expect([(await checkout(true)).code, hasStarted()]).toEqual([NEEDS_TRUST, false]);
+  await checkout(false);
+  expect(hasStarted()).toBe(true);
+});
+
 const look = (root: string, untrusted: boolean) =>
   client.json<CommandResult>("/v1/workspace/exec", {
     cmd: "git status --short && git diff",

@@ -4,7 +4,7 @@
  * in force.
  */
 import { type ExecFileException, execFile } from "node:child_process";
-import { accessSync, constants, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -209,7 +209,13 @@ function hooksIn(folder: string, withAll: boolean): string[] {
   return names
     .filter((name) => !name.endsWith(".sample"))
     .map((name) => path.join(folder, name))
-    .filter((file) => isExecutable(file) && !isStorageHook(file));
+    .filter((file) => lstatSync(file).isSymbolicLink() || (isExecutable(file) && !isStorageHook(file)));
+}
+
+/** Whether a pull or a switch of branches may bring it along or change it, for git to follow at once. */
+function isTracked(place: string, workTree: string): boolean {
+  const [top, real] = [realPlace(workTree), realPlace(place)];
+  return isInside(top, real) && !/(^|[/\\])\.git([/\\]|$)/i.test(path.relative(top, real));
 }
 
 /** Tools for hooks put one for every occasion into their folder. */
@@ -228,9 +234,10 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   if (search.seen.has(folder)) return [];
   search.seen.add(folder);
   const common = commonFolder(folder);
+  const files = new Set<string>();
   const settings = [
-    ...(await readSettings(path.join(common, "config"))),
-    ...(await readSettings(path.join(folder, "config.worktree"))),
+    ...(await readSettings(path.join(common, "config"), files)),
+    ...(await readSettings(path.join(folder, "config.worktree"), files)),
     ...(await readSettings(path.join(folder, "sequencer/opts"))),
   ];
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
@@ -240,15 +247,19 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const hasOwnFiles = workTrees.size < 2 && (workTree === top || isSubmoduleTree(workTree, folder));
   const hookPlaces = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
   const hookFolders = new Set(hookPlaces.map((hookFolder) => placeNamed(workTree, hookFolder)));
-  const hooks = [...hookFolders].flatMap((hookFolder) =>
-    describeHooks(hooksIn(hookFolder, search.withAllHooks)),
-  );
+  const mayComeIn = (place: string) =>
+    search.withAllHooks && workTree !== folder && isTracked(place, workTree);
+  const hooks = [...hookFolders].flatMap((hookFolder) => {
+    const found = describeHooks(hooksIn(hookFolder, search.withAllHooks));
+    return found.length === 0 && mayComeIn(hookFolder) ? [`${hookFolder}: hooks that may come in`] : found;
+  });
   const strange = settings.filter(
     (setting) => !(setting[0] === "core.worktree" ? hasOwnFiles : isHarmless(setting)),
   );
   const programs = [
     ...strange.map(([name, value]) => `${name} = ${value}`),
     ...hooks,
+    ...[...files].filter(mayComeIn).map((file) => `${file}: settings that may come in`),
     ...(await strangeRecords(folder, common)),
   ];
   if (programs.length > 0) return programs;

@@ -1,7 +1,8 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { CorePullRequest } from "../../../lib/hostedGit/records.ts";
 import { closeCorePull, mergeCorePull, reopenCorePull } from "../../../services/hostedGit/client.ts";
 
@@ -16,7 +17,7 @@ interface CorePullActionsProps {
 /** What may become of the pull request, and what is in the way. */
 export function CorePullActions({ pull, shownCommit, busy, onChange }: CorePullActionsProps) {
   const { state, mergeable, source_branch, target_branch, merge_commit } = pull;
-  const [deletesSource, setDeletesSource] = useState(true);
+  const [deletesSource, setDeletesSource] = useDraft(`deletes the branch of ${pull.id}`, true);
   const merge = (id: string, number: number) =>
     mergeCorePull(id, number, { delete_source: deletesSource, source_commit: shownCommit });
   return (

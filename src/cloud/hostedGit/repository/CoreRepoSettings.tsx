@@ -4,7 +4,7 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import { useRecordDraft } from "../../../app/useDraft.ts";
+import { useDraft, useRecordDraft } from "../../../app/useDraft.ts";
 import type { CoreBranch, CoreRepository, CoreVisibility } from "../../../lib/hostedGit/records.ts";
 import { deleteCoreRepo, updateCoreRepo } from "../../../services/hostedGit/client.ts";
 
@@ -24,7 +24,7 @@ export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }:
   });
   const { name, description, default_branch: branch } = draft.fields;
   /** Null as long as nobody has chosen here: others may have changed it meanwhile. */
-  const [visibility, setVisibility] = useState<CoreVisibility | null>(null);
+  const [visibility, setVisibility] = useDraft<CoreVisibility | null>(`visibility of ${id}`, null);
   const [confirmation, setConfirmation] = useState("");
   const { busy, error, run } = useAction();
   const update = (work: () => Promise<unknown>) =>

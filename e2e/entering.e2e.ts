@@ -151,6 +151,38 @@ it("messages that are typed quickly are one each, in their order", async () => {
     .toEqual(texts.map((body) => ({ body })));
 });
 
+it("what a new thing needs stays in its form until that has arrived", async () => {
+  const { ada } = people;
+  const field = (index: number) => `.asked-texts [name="${index}"]`;
+  const ask = async () => {
+    await open(ada, "Manage");
+    await show(ada, "Operations");
+    await press(ada, "Show processes");
+    await press(ada, "Process");
+    await ada.page.waitForSelector(field(0));
+  };
+  await ask();
+  await fillIn(ada.page, field(0), "Month-end close");
+  await fillIn(ada.page, field(1), "Count; Report");
+  await fillIn(ada.page, field(2), "20000");
+  await press(ada, "OK");
+  await ada.page.waitForSelector(".modal ::-p-text(These are too many hours.)");
+  await ada.page.keyboard.press("Escape");
+  await ada.page.reload();
+
+  await ask();
+  await fillIn(ada.page, field(2), "48");
+  await press(ada, "OK");
+  await ada.page.waitForSelector(".asked-texts", { hidden: true });
+  expect(db().all("SELECT name, steps, sla_hours FROM ops_processes")).toEqual([
+    { name: "Month-end close", steps: '["Count","Report"]', sla_hours: 48 },
+  ]);
+  await press(ada, "Process");
+  const shown = await ada.page.waitForSelector(field(0));
+  expect(await shown?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("");
+  await press(ada, "Cancel");
+});
+
 it("a pasted text that is too long for its field isn't cut off without a word", async () => {
   const { page } = people.ada;
   await open(people.ada, "Spaces");

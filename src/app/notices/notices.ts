@@ -43,9 +43,17 @@ export interface AskedText {
   /** It is one of these; the first one unless `start` says otherwise. */
   choices?: readonly string[];
 }
+/** The form stays until this has worked, and what was typed stays beyond that of a closed one. */
+export interface SentTexts {
+  /** Names what is asked for, by an id that stays: "contact of acc_1". */
+  of: string;
+  /** Asks for its change before it waits. */
+  send(texts: string[]): Promise<unknown>;
+}
 export interface Question extends ChoiceOptions<unknown> {
   /** Asks for these texts; they are the answer. */
   fields?: readonly AskedText[];
+  sent?: SentTexts | undefined;
   id: number;
   /** null: none of them. */
   answer(value: unknown): void;
@@ -97,7 +105,11 @@ export function showError(error: unknown): () => void {
 }
 
 /** One form for all that a new thing needs. Answers the texts without the blanks around them; null for "Cancel". */
-export function askTexts(title: string, fields: readonly AskedText[]): Promise<string[] | null> {
+export function askTexts(
+  title: string,
+  fields: readonly AskedText[],
+  sent?: SentTexts,
+): Promise<string[] | null> {
   lastId += 1;
   const id = lastId;
   return new Promise((resolve) => {
@@ -105,7 +117,7 @@ export function askTexts(title: string, fields: readonly AskedText[]): Promise<s
       questions.remove(id);
       resolve(value as string[] | null);
     };
-    questions.add({ id, title, fields, choices: [], answer });
+    questions.add({ id, title, fields, sent, choices: [], answer });
   });
 }
 

@@ -9,18 +9,17 @@ import { createBudget, listBudgets } from "./client.ts";
 import "./finance.css";
 
 export function BudgetsView() {
-  const { data, error, act } = useCloudQuery(["finance-budgets"], () => listBudgets<BudgetUse>());
-  const create = async () => {
-    const [name, monthly] =
-      (await askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }])) ??
-      [];
-    if (!name) return;
-    const amount = Number(monthly);
-    await act(async () => {
-      if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
-      await createBudget({ name, amount });
+  const { data, error, reload } = useCloudQuery(["finance-budgets"], () => listBudgets<BudgetUse>());
+  const create = () =>
+    askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }], {
+      of: "new budget",
+      async send([name = "", monthly]) {
+        const amount = Number(monthly);
+        if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
+        await createBudget({ name, amount });
+        await reload();
+      },
     });
-  };
   const newBudget = (
     <Button variant="primary" icon="plus" onClick={() => void create()}>
       Budget

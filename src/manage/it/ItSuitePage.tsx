@@ -48,15 +48,18 @@ export function ItSuitePage() {
     setChosen(id);
     setOpenIssue(null);
   };
-  const createProject = async () => {
-    const [name, written] =
-      (await askTexts("New project", [
-        { label: "Project name" },
-        { label: "Short key for issue numbers (e.g. OPS)", isOptional: true },
-      ])) ?? [];
-    const key = written || proposeKey(name ?? "");
-    if (name && key) await projects.act(async () => choose((await createItProject(key, name)).id));
-  };
+  const createProject = () =>
+    askTexts(
+      "New project",
+      [{ label: "Project name" }, { label: "Short key for issue numbers (e.g. OPS)", isOptional: true }],
+      {
+        of: "new project",
+        async send([name = "", key]) {
+          choose((await createItProject(key || proposeKey(name), name)).id);
+          await projects.reload();
+        },
+      },
+    );
   const createIssue = (title: string) =>
     board.act(async () => {
       const { key } = await createItIssue({ project_id: project ?? "", title });
@@ -101,6 +104,7 @@ export function ItSuitePage() {
           view={view}
           onView={setView}
           act={board.act}
+          reload={board.reload}
         />
       )}
       {panels.includes("assets") && <AssetsPanel colleagues={colleagues} onClose={() => toggle("assets")} />}

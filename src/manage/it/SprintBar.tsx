@@ -15,9 +15,10 @@ interface SprintBarProps {
   view: BoardView;
   onView(view: BoardView): void;
   act: CloudQuery<unknown>["act"];
+  reload: CloudQuery<unknown>["reload"];
 }
 
-export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: SprintBarProps) {
+export function SprintBar({ projectId, sprints, canPlan, view, onView, act, reload }: SprintBarProps) {
   const running = sprints.find(({ state }) => state === "active");
   const planned = sprints.filter(({ state }) => state === "planned");
 
@@ -37,14 +38,18 @@ export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: Sp
       }));
     await act(() => completeSprint(id, isMoving ? next.id : null));
   };
-  const create = async () => {
-    const [name, goal = ""] =
-      (await askTexts("New sprint", [
+  const create = () =>
+    askTexts(
+      "New sprint",
+      [
         { label: "Sprint name", start: `Sprint ${sprints.length + 1}` },
         { label: "Sprint goal (optional)", isOptional: true },
-      ])) ?? [];
-    if (name) await act(() => createSprint(projectId, { name, goal }));
-  };
+      ],
+      {
+        of: `new sprint of ${projectId}`,
+        send: ([name = "", goal = ""]) => createSprint(projectId, { name, goal }).then(reload),
+      },
+    );
 
   return (
     <div className="suite-bar">

@@ -32,10 +32,7 @@ export function OperationsSuitePage() {
   const overview = useCloudQuery(["ops-overview"], getOpsOverview);
   const reload = () => Promise.all([runs.reload(), processes.reload(), overview.reload()]);
 
-  const add = async () => {
-    const process = await askProcess();
-    if (process && (await runs.act(() => createOpsProcess(process)))) await reload();
-  };
+  const add = () => askProcess((process) => createOpsProcess(process).then(reload));
   const stop = async ({ id }: ProcessDefinition) => {
     if (await runs.act(() => stopOpsProcess(id))) await reload();
   };

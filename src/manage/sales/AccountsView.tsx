@@ -14,17 +14,18 @@ import { contactText } from "./contactText.ts";
 export function AccountsView() {
   const [search, setSearch] = useState("");
   const [opened, setOpened] = useState<string | null>(null);
-  const { data, error, act } = useCloudQuery(["sales-accounts", search], () => listSalesAccounts(search), {
+  const { data, error, reload } = useCloudQuery(["sales-accounts", search], () => listSalesAccounts(search), {
     keepsAnswer: true,
   });
-  const create = async () => {
-    const [name, domain = ""] =
-      (await askTexts("New account", [
-        { label: "Company name" },
-        { label: "Website domain (optional)", isOptional: true },
-      ])) ?? [];
-    if (name) await act(() => createSalesAccount({ name, domain }));
-  };
+  const create = () =>
+    askTexts(
+      "New account",
+      [{ label: "Company name" }, { label: "Website domain (optional)", isOptional: true }],
+      {
+        of: "new company",
+        send: ([name = "", domain = ""]) => createSalesAccount({ name, domain }).then(reload),
+      },
+    );
   const newAccount = (
     <Button variant="primary" icon="plus" onClick={() => void create()}>
       Account
@@ -68,15 +69,12 @@ export function AccountsView() {
 }
 
 function AccountDrawer({ id, onClose }: { id: string; onClose(): void }) {
-  const { data, error, act } = useCloudQuery(["sales-account", id], () => getSalesAccount(id));
-  const addContact = async () => {
-    const [name, email = ""] =
-      (await askTexts("New contact", [
-        { label: "Contact name" },
-        { label: "Email (optional)", isOptional: true },
-      ])) ?? [];
-    if (name) await act(() => createSalesContact({ name, email, account_id: id }));
-  };
+  const { data, error, reload } = useCloudQuery(["sales-account", id], () => getSalesAccount(id));
+  const addContact = () =>
+    askTexts("New contact", [{ label: "Contact name" }, { label: "Email (optional)", isOptional: true }], {
+      of: `new contact at ${id}`,
+      send: ([name = "", email = ""]) => createSalesContact({ name, email, account_id: id }).then(reload),
+    });
   return (
     <SuiteDrawer title={data?.name ?? ""} label={data?.name ?? "Company"} onClose={onClose}>
       {!data && !error && <p className="suite-hint">Loading…</p>}

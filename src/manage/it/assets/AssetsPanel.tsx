@@ -31,19 +31,20 @@ export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
   const [search, setSearch] = useState("");
   /** The asset whose relationships are shown. */
   const [opened, setOpened] = useState<string | null>(null);
-  const { data, error, act } = useCloudQuery(
+  const { data, error, act, reload } = useCloudQuery(
     ["it-assets", search.trim()],
     () => listItAssets(search.trim()),
     { keepsAnswer: true },
   );
-  const create = async () => {
-    const [tag, name] =
-      (await askTexts("New asset", [
-        { label: "Asset tag (e.g. LAPTOP-0042)" },
-        { label: "What is it? (e.g. MacBook Pro 14)" },
-      ])) ?? [];
-    if (tag && name) await act(() => createItAsset({ tag, name }));
-  };
+  const create = () =>
+    askTexts(
+      "New asset",
+      [{ label: "Asset tag (e.g. LAPTOP-0042)" }, { label: "What is it? (e.g. MacBook Pro 14)" }],
+      {
+        of: "new asset",
+        send: ([tag = "", name = ""]) => createItAsset({ tag, name }).then(reload),
+      },
+    );
   return (
     <SuitePanel
       title="Assets"

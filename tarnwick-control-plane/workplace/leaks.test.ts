@@ -40,6 +40,7 @@ test.each([
   ["a password that the project shows already", "postgres", "image: postgres", false],
   ["the same in Base64", "postgres", base64("postgres"), true],
   ["a password of letters in an address", "postgres://shop:swordfish@db/shop", "password: swordfish", true],
+  ["one that is its user's name, too", "mongodb://shop-admin:shop-admin@db/shop", "user: shop-admin", false],
   ["one that stands there in numbers", "postgres://shop:Win%2Fter%21@db/shop", "password: Win/ter!", true],
   ["a line of words", "correct horse battery\nstaple", "phrase: correct horse battery", true],
   ["a single value", "tok-123456", "x=tok-123456", true],

@@ -83,10 +83,13 @@ function isRandom(word: string): boolean {
   return changes.length > 5 && (word.match(/\d/g) ?? []).length > 1 && !HEAD_OF_KEYS.test(word);
 }
 
-/** In an address, and behind its name: "Password=…;", `"password": "…"`. */
+/**
+ * In an address, and behind its name: "Password=…;", `"password": "…"`. Users' names are shown, so one that is the same
+ * can't be hidden: postgres:postgres.
+ */
 const PASSWORDS = [
-  /:\/\/[^\s:/@]*:([^\s/@]+)@/g,
-  /(?:pass\w*|pwd|secret|token)["']?\s*[=:]\s*["']?([^\s;&,"']+)/gi,
+  /:\/\/([^\s:/@]*):(?!\1@)(?<password>[^\s/@]+)@/g,
+  /(?:pass\w*|pwd|secret|token)["']?\s*[=:]\s*["']?(?<password>[^\s;&,"']+)/gi,
 ];
 
 /**
@@ -95,7 +98,10 @@ const PASSWORDS = [
  */
 function keysIn(value: string): string[] {
   const passwords = PASSWORDS.flatMap((pattern) =>
-    [...value.matchAll(pattern)].flatMap(([, password = ""]) => [password, safeDecode(password)]),
+    [...value.matchAll(pattern)].flatMap(({ groups: { password = "" } = {} }) => [
+      password,
+      safeDecode(password),
+    ]),
   );
   // Where it leads is no secret, and often looks like one.
   const words = value.replace(/@[\w.-]+/g, " ").match(/[a-z\d]{12,}/gi) ?? [];

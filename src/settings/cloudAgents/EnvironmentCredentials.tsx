@@ -104,6 +104,13 @@ export function EnvironmentCredentials({
           placeholder="value"
           value={value}
           onChange={({ target }) => setValue(target.value)}
+          onPaste={(event) => {
+            const text = event.clipboardData.getData("text");
+            if (!text.trim().includes("\n")) return;
+            // The field itself would join the lines of a key, which opens nothing then.
+            event.preventDefault();
+            setValue(text);
+          }}
         />
         <CheckField checked={isBuildOnly} onChange={setBuildOnly}>
           Build only

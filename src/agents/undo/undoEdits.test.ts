@@ -41,6 +41,23 @@ it("takes back an edit of lines that others had written since the snapshot", asy
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(text("mine", "too"));
 });
 
+it("leaves staged what the user has staged, but nothing of the agent's", async () => {
+  const lines = (changes: Record<number, string> = {}) =>
+    Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");
+  const root = createRepository(workspace, "staged", { "a.txt": lines(), "b.txt": lines() });
+  writeFiles(root, { "a.txt": lines({ 5: "mine" }), "b.txt": lines({ 5: "mine", 20: "agent" }) });
+  git(root, "add", "-A");
+  writeFiles(root, { "a.txt": lines({ 5: "mine", 20: "agent", 35: "half" }) });
+  const events = ["a.txt", "b.txt"].map((name) => {
+    const unified = fileDiff(name, lines({ 5: "mine" }), lines({ 5: "mine", 20: "agent" }));
+    return { type: "diff", path: name, unified } as SessionEvent;
+  });
+  const result = await undoEdits({ root, snapshot: "HEAD", events, title: "Before" });
+  expect(result).toMatchObject({ undone: ["a.txt", "b.txt"], failed: [] });
+  expect(git(root, "status", "--porcelain")).toBe("MM a.txt\n M b.txt\n");
+  expect(git(root, "show", ":a.txt")).toBe(lines({ 5: "mine" }));
+});
+
 it("brings back files where folders came, and folders where files came, and takes that back", async () => {
   const root = createRepository(workspace, "swapped", { folder: "file\n", "dir/f": "f\n" });
   const keep = async (name: string) => {

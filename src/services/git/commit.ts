@@ -10,6 +10,7 @@ import {
   runStoppable,
   toActionResult,
 } from "./run.ts";
+import { HOLDS_STAGED } from "./stagedParts.ts";
 import { commitUnlessFalse, REFUSE_WHILE_WAITING, unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
@@ -99,16 +100,15 @@ is_whole() {
   committed=$(git rev-parse "HEAD:./$2") &&
     [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
 }
-# Of a file in which others have changes too, they may have staged some. What the file has lost since was an agent's.
+# Of a file in which others have changes too, they may have staged some.
+parts=$list
 touch "$list.beside"
-text_of() { git cat-file blob "$1" 2>/dev/null >"$list.$2"; }
+${HOLDS_STAGED}
 keep_staged() {
-  text_of "$base:./$1" old && text_of "HEAD:./$1" new && text_of ":./$1" staged || return 0
+  text_of "$base:./$1" old && text_of "HEAD:./$1" head && text_of ":./$1" staged || return 0
   cmp -s "$list.old" "$list.staged" && return 0
-  git merge-file -q "$list.staged" "$list.old" "$list.new" 2>/dev/null && ! cmp -s "$list.new" "$list.staged" &&
-    text_of "$(git hash-object -w -- "$1")" now && cp "$list.now" "$list.both" &&
-    git merge-file -q "$list.both" "$list.new" "$list.staged" 2>/dev/null && cmp -s "$list.now" "$list.both" &&
-    blob=$(git hash-object -w --stdin <"$list.staged") &&
+  git merge-file -q "$list.staged" "$list.old" "$list.head" 2>/dev/null && ! cmp -s "$list.head" "$list.staged" &&
+    holds_staged "$1" && blob=$(git hash-object -w --stdin <"$list.staged") &&
     git --literal-pathspecs ls-files --stage --full-name -- "$1" |
     LC_ALL=C sed "s/ [0-9a-f]* / $blob /" >>"$list.beside"
 }

@@ -10,6 +10,7 @@ import {
   runGitOnTopPaths,
   runQuery,
 } from "./run.ts";
+import { listHoldingStaged } from "./stagedParts.ts";
 import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
@@ -73,7 +74,7 @@ export const markResolved = (path: string, root?: string): Promise<GitActionResu
   runGitOnPaths("add", [changedPath(path)], root);
 
 /**
- * For files that were just brought back to an earlier text: what is staged of them would go into the next commit. A
+ * For files that were just brought back to an earlier text: what they lack and is staged would go into the next commit. A
  * conflict that was resolved there, and isn't committed, is one again. What a merge has joined itself stays.
  */
 export async function unstageBroughtBack(paths: readonly string[], root?: string): Promise<GitActionResult> {
@@ -82,11 +83,13 @@ export async function unstageBroughtBack(paths: readonly string[], root?: string
   if (!reopened.ok) return reopened;
   const inside = (await readGit("rev-parse --show-prefix", root))?.trim() ?? "";
   const names = paths.map((path) => inside + path);
-  const [unmerged, foreign] = await Promise.all([
+  const [unmerged, foreign, holding] = await Promise.all([
     listUnmerged(root),
     operation && sortWaitingFiles(operation, root).then((files) => files.foreign),
+    operation ? [] : listHoldingStaged(paths, root),
   ]);
-  const isOthers = (name: string) => unmerged.includes(name) || (foreign && !foreign.includes(name));
+  const kept = [...unmerged, ...holding.map((path) => inside + path)];
+  const isOthers = (name: string) => kept.includes(name) || (foreign && !foreign.includes(name));
   return runGitOnTopPaths(
     "reset -q",
     names.filter((name) => !isOthers(name)),

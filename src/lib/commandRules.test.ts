@@ -33,6 +33,8 @@ test.each([
   ["git status # '\nnpx x #'", "deny"],
   ["git push origin main", "deny"],
   ["make build", "allow"],
+  ["npm test --silent", "allow"],
+  ["npm test-all", "unknown"],
   ["git status && npx x", "deny"],
   ["", "unknown"],
 ])("%j → %s", (command, verdict) => {

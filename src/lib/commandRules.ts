@@ -106,6 +106,10 @@ function matchesPattern(rule: string, command: string): boolean {
   return new RegExp(`^${source}`).test(command.trimStart());
 }
 
+/** "git diff" allows no "git difftool", which is another command. */
+const beginsWith = (command: string, rule: string): boolean =>
+  command.startsWith(rule) && (/\W$/.test(rule) || /^(\s|$)/.test(command.slice(rule.length)));
+
 const isPattern = (rule: string) => /[*?]/.test(rule);
 
 const ASSIGNMENT = /^\s*\w+\+?=/;
@@ -114,7 +118,7 @@ export function commandMatchesRule(rule: string, command: string, deny = false):
   // In "ls=1 rm x" the name that a rule allows is a variable's.
   if (!deny && ASSIGNMENT.test(command) && !/^\*|=/.test(rule)) return false;
   if (isPattern(rule)) return matchesPattern(rule, command);
-  return deny ? command.includes(rule) : command.trimStart().startsWith(rule);
+  return deny ? command.includes(rule) : beginsWith(command.trimStart(), rule);
 }
 
 export interface RuleLists {

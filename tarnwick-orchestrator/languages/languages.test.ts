@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -131,9 +131,15 @@ test("servers are found in the project and on the PATH of the user's login shell
     writeFileSync(file(name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
     return file(name);
   };
-  const shell = program("shell", `PATH=$PATH:${file("tools")}; echo Welcome; shift; eval "$1"`);
+  vi.stubEnv("TARNWICK_CLOUD_TOKEN", "of the account");
+  const shell = program(
+    "shell",
+    `env >'${file("seen")}'; PATH=$PATH:${file("tools")}; echo Welcome; shift; eval "$1"`,
+  );
   const env = { PATH: "/usr/bin", SHELL: shell };
   await takeLoginPath(env);
+  vi.unstubAllEnvs();
+  expect(readFileSync(file("seen"), "utf8")).not.toContain("of the account");
   expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");

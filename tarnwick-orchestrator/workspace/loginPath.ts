@@ -4,6 +4,7 @@
  */
 import { execFile } from "node:child_process";
 import path from "node:path";
+import { userEnvironment } from "./shell.ts";
 
 const LONGEST_MS = 5000;
 /** Start-up files may print what they like around it. */
@@ -15,7 +16,8 @@ function askShell(shell: string): Promise<string> {
     const child = execFile(
       shell,
       ["-lic", command],
-      { timeout: LONGEST_MS, killSignal: "SIGKILL" },
+      // Start-up files may start programs that stay.
+      { env: userEnvironment(), timeout: LONGEST_MS, killSignal: "SIGKILL" },
       (_error, stdout) => resolve(stdout.split(MARK)[1]?.trim() ?? ""),
     );
     child.stdin?.end();

@@ -1,9 +1,17 @@
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { gitInit } from "../../services/git/publish.ts";
+import { whyNoRepository } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 
-/** For a folder without git; answers what came of it. */
+/** For a folder in which git shows no repository; answers what came of it. */
 export async function offerRepository(folder: string): Promise<string> {
+  const problem = await whyNoRepository(folder);
+  if (problem?.needsTrust)
+    return (await letTrust(folder, { runsHooks: true }))
+      ? "You trust this folder now. Press Commit once more."
+      : "Not committed: git waits until you trust this folder.";
+  if (problem) return `Not committed. ${problem.text || "git can't work in this folder."}`;
   const isAgreed = await confirmAction({
     title: "Make a git repository here?",
     message:

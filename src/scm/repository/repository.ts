@@ -7,7 +7,6 @@ import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { sameValue } from "../../lib/sameValue.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
@@ -15,8 +14,8 @@ import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
-import { type GitActionResult, type GitWait, getGitWait, runLook } from "../../services/git/run.ts";
-import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
+import { type GitActionResult, type GitWait, getGitWait } from "../../services/git/run.ts";
+import { type GitStatus, getGitStatus, getQuickStatus, whyNoRepository } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
 
@@ -316,11 +315,4 @@ function createRepository(root: string): Repository {
       listeners.notify();
     },
   };
-}
-
-/** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
-async function whyNoRepository(root: string): Promise<{ text: string; needsTrust: boolean } | null> {
-  const { code, stderr } = await runLook("LC_ALL=C git status --short >/dev/null", root);
-  if (/not a git repository/i.test(stderr)) return null;
-  return { text: code === 0 ? "" : stderr.trim(), needsTrust: code === NEEDS_TRUST };
 }

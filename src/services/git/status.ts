@@ -1,9 +1,10 @@
+import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { baseName } from "../../lib/paths.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { changedPath, quotePath } from "./paths.ts";
-import { onGitAction, readGit, runQuery } from "./run.ts";
+import { onGitAction, readGit, runLook, runQuery } from "./run.ts";
 import {
   type GitOperation,
   type GitStatus,
@@ -108,4 +109,11 @@ export async function hasCommits(root?: string): Promise<boolean> {
 
 export async function getRepoName(root?: string): Promise<string> {
   return baseName((await readGit("rev-parse --show-toplevel", root))?.trim() ?? "") || "repo";
+}
+
+/** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
+export async function whyNoRepository(root: string): Promise<{ text: string; needsTrust: boolean } | null> {
+  const { code, stderr } = await runLook("LC_ALL=C git status --short >/dev/null", root);
+  if (/not a git repository/i.test(stderr)) return null;
+  return { text: code === 0 ? "" : stderr.trim(), needsTrust: code === NEEDS_TRUST };
 }

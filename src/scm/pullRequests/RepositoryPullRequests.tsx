@@ -3,22 +3,32 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { getHostedRepository, isHostedClone } from "../../services/git/hostedRepository.ts";
+import { pullRequestsPage } from "../../services/git/pullRequestPage.ts";
+import { getOriginUrl, withSshHost } from "../../services/git/remotes.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
 import { openInside, openTarget } from "../../services/targets.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { PullRequestsView } from "./PullRequestsView.tsx";
 
-/** Begins with the pull request of the branch, if it has one. Those of the hosted service have their own page. */
+/** Begins with the pull request of the branch, if it has one. The hosted service and other hosts have their own pages. */
 export function RepositoryPullRequests({ repository, onClose }: RepositoryProps & { onClose(): void }) {
   const { pullRequest } = useRepositoryState(repository);
   const [shown] = useState(pullRequest);
-  const [isHosted, setHosted] = useState<boolean | null>(null);
+  const [isShown, setShown] = useState(false);
   const close = useLatest(onClose);
   useEffect(() => {
     const { root } = repository;
     const look = async () => {
-      if (!(await isHostedClone(root))) return setHosted(false);
-      if (!shown.exists || !openInside(shown.url))
-        openTarget({ module: "core", kind: "repository", id: (await getHostedRepository(root)).id });
+      if (await isHostedClone(root)) {
+        if (!shown.exists || !openInside(shown.url))
+          openTarget({ module: "core", kind: "repository", id: (await getHostedRepository(root)).id });
+      } else {
+        const origin = await withSshHost(await getOriginUrl(root), root);
+        const page = pullRequestsPage(origin, loadSettings().prDestination);
+        if (!page) return setShown(true);
+        await openExternalUrl(page);
+      }
       close.current();
     };
     look().catch((error: unknown) => {
@@ -26,7 +36,7 @@ export function RepositoryPullRequests({ repository, onClose }: RepositoryProps 
       close.current();
     });
   }, [repository, shown, close]);
-  if (isHosted !== false) return null;
+  if (!isShown) return null;
   return (
     <PullRequestsView
       root={repository.root}

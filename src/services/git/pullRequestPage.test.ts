@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { newPullRequestPage, type PullRequestHost } from "./pullRequestPage.ts";
+import { newPullRequestPage, type PullRequestHost, pullRequestsPage } from "./pullRequestPage.ts";
 
 const TEXT = { title: "Fix & go", body: "Why", base: "main", draft: true };
 const GITLAB_QUERY =
@@ -25,4 +25,5 @@ it.each<[origin: string, preferred: PullRequestHost, page: string | null]>([
   ],
 ])("%s, %s preferred", (origin, preferred, page) => {
   expect(newPullRequestPage(origin, preferred, "fix/a", TEXT)).toBe(page);
+  expect(pullRequestsPage(origin, preferred)).toBe(page?.replace(/\/new\?.*/, "") ?? null);
 });

@@ -19,13 +19,15 @@ export interface PullRequestText {
   draft: boolean;
 }
 
+interface HostedElsewhere {
+  host: Exclude<PullRequestHost, "github">;
+  repo: string;
+  /** Of the repository. */
+  page: URL;
+}
+
 /** null for GitHub. A server that isn't known by its name is taken for the kind that the user prefers. */
-export function newPullRequestPage(
-  origin: string,
-  preferred: PullRequestHost,
-  branch: string,
-  { title, body, base, draft }: PullRequestText,
-): string | null {
+function findOtherHost(origin: string, preferred: PullRequestHost): HostedElsewhere | null {
   const page = URL.parse(remoteWebUrl(origin));
   const repo = remoteRepoPath(origin);
   if (!page?.protocol.startsWith("http") || !repo || hostedRepoName(origin) || isOnGitHub(origin))
@@ -35,6 +37,27 @@ export function newPullRequestPage(
   // An address may hold a password.
   page.username = "";
   page.password = "";
+  return { host, repo, page };
+}
+
+const LIST = { gitlab: "/-/merge_requests", bitbucket: "/pull-requests" };
+
+/** Where the host shows a repository's pull requests; null for GitHub. */
+export function pullRequestsPage(origin: string, preferred: PullRequestHost): string | null {
+  const found = findOtherHost(origin, preferred);
+  return found && found.page.href + LIST[found.host];
+}
+
+/** null for GitHub. */
+export function newPullRequestPage(
+  origin: string,
+  preferred: PullRequestHost,
+  branch: string,
+  { title, body, base, draft }: PullRequestText,
+): string | null {
+  const found = findOtherHost(origin, preferred);
+  if (!found) return null;
+  const { host, repo, page } = found;
   const fields: Record<string, string> =
     host === "gitlab"
       ? {
@@ -44,7 +67,7 @@ export function newPullRequestPage(
           "merge_request[description]": body.slice(0, MAX_DESCRIPTION),
         }
       : { source: branch, dest: `${repo}::${base}` };
-  page.pathname += host === "gitlab" ? "/-/merge_requests/new" : "/pull-requests/new";
+  page.pathname += `${LIST[host]}/new`;
   page.search = new URLSearchParams(fields).toString();
   return page.href;
 }

@@ -1,8 +1,8 @@
 import type { EditorView } from "@codemirror/view";
 import { type RefObject, useRef, useState } from "react";
 import { changeFields } from "../../app/changeFields.ts";
-import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { askTexts } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { withKeyNames } from "../../lib/keyNames.ts";
@@ -104,15 +104,14 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
     setSuggestion(null);
     view.current?.focus();
   };
-  const comment = async () => {
+  const comment = () => {
     const { start, end } = selectionIn(view) ?? { start: 0, end: 0 };
     const quote = sync?.text.toString().slice(start, end).slice(0, 500) ?? "";
     const about = quote ? `Comment on “${quote.slice(0, 80)}”` : "Comment on this document";
-    const send = (body: string) => attempt(() => addDocComment(id, body, { quote }));
-    let body = await askText(about);
-    // What was written comes back when it couldn't be sent.
-    while (body && !(await send(body))) body = await askText(about, body);
-    if (body) await loadComments();
+    return askTexts(about, [{ label: about }], {
+      of: `comment on document ${id}`,
+      send: ([body = ""]) => addDocComment(id, body, { quote }).then(loadComments),
+    });
   };
 
   return (

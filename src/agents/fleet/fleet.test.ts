@@ -308,6 +308,14 @@ test("what would fail as the message before it waits until the agent can answer 
   await fleet.followUp(id, "fourth");
   fleet.enqueueFollowUp(id, "fifth");
   await until(id, (s) => s.status === "completed" && s.followUps?.at(-1) === "fifth");
+
+  const refusal = { status: 400, error: "Something odd" };
+  replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, refusal, refusal];
+  await fleet.followUp(id, "sixth");
+  for (const text of ["seventh", "eighth"]) fleet.enqueueFollowUp(id, text);
+  await until(id, (s) => s.status === "failed" && s.followUps?.at(-1) === "seventh");
+  fleet.sendWaiting();
+  expect(get(id)).toMatchObject({ status: "failed", queued: ["eighth"] });
 });
 
 test("a message whose pictures are described keeps its place in the queue", async () => {

@@ -2,6 +2,7 @@
 import { startOf } from "../../lib/format/clip.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { AgentSession } from "../types.ts";
+import { isSessionLevel, opensTurn } from "./events.ts";
 import { incrementalFold } from "./incremental.ts";
 
 let counter = 0;
@@ -43,7 +44,19 @@ export const lastFailure = ({ events }: AgentSession) =>
   events.findLast((event) => event.type === "agent_failed");
 /** What is queued would fail as well: it waits until the user has sent something. */
 export const hasLastingFailure = (session: AgentSession): boolean =>
-  session.status === "failed" && lastFailure(session)?.lasting === true;
+  session.status === "failed" && (lastFailure(session)?.lasting === true || hasFailedBefore(session));
+
+/** One message may be at fault itself. Where the one before it has failed too, the next would fare no better. */
+function hasFailedBefore({ events }: AgentSession): boolean {
+  const start = events.findLastIndex(opensTurn);
+  const end = events.findLast(
+    (event, index) =>
+      index < start &&
+      isSessionLevel(event) &&
+      (event.type === "agent_failed" || event.type === "session_completed"),
+  );
+  return end?.type === "agent_failed" && !end.cut;
+}
 
 export const isBusy = (session: Pick<AgentSession, "status">) =>
   session.status === "running" || session.status === "starting";

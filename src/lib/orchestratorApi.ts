@@ -129,6 +129,8 @@ export interface ContinueRequest extends TurnOptions {
   message: string;
   /** A UUID of this message. It also names the branch that takes it when the session is busy with another one. */
   id?: string;
+  /** What the user wrote before it, and was stopped or failed before the agent got it. */
+  unheard?: string[];
   /** The newest message once more, since the work on it was cut off: what was done isn't to be done again. */
   again?: boolean;
   /** Built-in agent mode from this turn on; the session's mode stays when it is absent. */

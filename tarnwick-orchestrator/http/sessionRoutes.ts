@@ -77,6 +77,7 @@ const continueBody = z.object({
   ...turnOptions,
   message: z.string().min(1),
   id: optional(newId),
+  unheard: optional(z.array(z.string())),
   again: optional(z.boolean()),
   mode: optional(z.string()),
   allow: optional(z.array(z.string())),

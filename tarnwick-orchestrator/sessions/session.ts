@@ -8,6 +8,7 @@ import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.t
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
+import { userMessage } from "../model/conversation.ts";
 import { ModelError } from "../model/modelError.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
 import { endLeftOver } from "../workspace/shell.ts";
@@ -205,6 +206,11 @@ export class Session {
       prompt?.said?.join("\n\n") === request.message &&
       (typeof prompt.content === "string" || Boolean(request.images?.length));
     if (saysNothing) history.replace(history.entries.length - 2, []);
+    // As if they had been stopped a moment later. Whoever asks for what was before this prompt doesn't get them.
+    for (const words of again ? [] : (request.unheard ?? [])) {
+      history.ask(userMessage(words), words, name);
+      history.add({ role: "assistant", content: INTERRUPTED });
+    }
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
     record.allow = request.allow ?? record.allow;

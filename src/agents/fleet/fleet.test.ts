@@ -15,6 +15,7 @@ import {
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { questions, toasts } from "../../app/notices/notices.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { wait } from "../../lib/wait.ts";
 import { listCheckpoints } from "../../services/git/checkpoints.ts";
 import {
   continueSession,
@@ -836,6 +837,31 @@ test("a fork from before a prompt, and a thread that was taken back there, know 
     expect(told.split("take number")).toHaveLength(2);
   }
 });
+
+test.each([0, 5, 20, 60, 200])(
+  "what was stopped %d ms after it was sent is known to the agent that goes on, and to no fork from before it",
+  async (delay) => {
+    const id = await launch("propose colours");
+    await finished(id);
+    const before = get(id).events.length;
+    replies = [{ text: "A slow answer of many pieces.", delayMs: 100 }];
+    void fleet.followUp(id, "take RED");
+    await wait(delay);
+    fleet.cancel(id);
+    replies = [];
+    await fleet.followUp(id, "paint it");
+    await finished(id);
+    const told = () => JSON.stringify(model.requests.at(-1)?.messages.slice(1));
+    expect(told()).toMatch(/propose colours.*take RED.*paint it/);
+    expect(told().split("take RED")).toHaveLength(2);
+
+    const fork = (await fleet.forkAtTurn(id, 1, before)) as string;
+    await fleet.followUp(fork, "take blue");
+    await finished(fork);
+    expect(told()).toMatch(/propose colours.*take blue/);
+    expect(told()).not.toMatch(/RED|paint it/);
+  },
+);
 
 test("a fork made during the first task knows what that is", async () => {
   replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];

@@ -2,7 +2,7 @@ import { setDraftImages } from "../../services/draftImages.ts";
 import { setDraft } from "../../services/drafts.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { isBusy, isFinished } from "../session/record.ts";
-import { appendLocalEnd } from "../session/turns.ts";
+import { openNewestTurn } from "../session/turns.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
 import type { ListedSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
@@ -11,7 +11,7 @@ import { createMarks } from "./marks.ts";
 import { createPickUp } from "./pickUp.ts";
 import { createPrompts } from "./prompts.ts";
 import { createQueue } from "./queue.ts";
-import { sessionRoot } from "./requests.ts";
+import { nextSession, sessionRoot } from "./requests.ts";
 import { createResting } from "./resting.ts";
 import { SessionRuns } from "./runs.ts";
 import { SessionList } from "./sessionList.ts";
@@ -24,7 +24,7 @@ export function createFleet(stored: ListedSession[]) {
   const resting = createResting(sessions);
 
   const cancel = (id: string): void => {
-    const { session } = runs.stop(id);
+    const { session, sentAs } = runs.stop(id);
     if (!session) return;
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
@@ -33,7 +33,12 @@ export function createFleet(stored: ListedSession[]) {
       ...stopped,
       status: "completed",
       finishedAt: Date.now(),
-      events: appendLocalEnd(stopped, new Date().toISOString()),
+      // The service tells of it when nobody listens any more.
+      events: openNewestTurn(
+        stopped,
+        new Date().toISOString(),
+        sentAs && { id: sentAs, session_id: nextSession(stopped) ?? sentAs },
+      ),
     }));
     runs.ends.notify(id);
   };

@@ -8,6 +8,7 @@ import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
 import { loadCloudNotes } from "../rules/index.ts";
 import { newAgentId, titleFromGoal } from "../session/record.ts";
+import { unheardPrompts } from "../session/turns.ts";
 import type { AgentFleet, AgentLaunchOptions, AgentSession, SessionHead } from "../types.ts";
 import { checkpointTurn } from "./checkpoints.ts";
 import { bringBackWorktree } from "./clearUp.ts";
@@ -125,6 +126,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (!prompt || !open) return;
     // The turn is kept for as long as the window, and the events may be many.
     const { events: _, ...before } = open;
+    // The same once more is no other message.
+    const unheard = isCut ? [] : unheardPrompts(open).filter((earlier) => earlier !== prompt);
     const followUps = isCut ? (before.followUps ?? []) : [...(before.followUps ?? []), prompt];
     const number = followUps.length;
     const wasQueued = queued !== undefined || isCut;
@@ -132,7 +135,13 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const turn: Turn = {
       model: getSelectedModelId(),
       begin: (model, message) =>
-        continueOrResume(before, prompt, root, { model, message, images, again: turn.retried || isCut }),
+        continueOrResume(before, prompt, root, {
+          model,
+          message,
+          images,
+          unheard,
+          again: turn.retried || isCut,
+        }),
       wasQueued,
       ...(number === 0 && { watch: watchWithHooks(prompt, hooksIn(root)) }),
     };
@@ -173,7 +182,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     session: SessionHead,
     text: string,
     root: string,
-    { model, message, images, again }: Attempt,
+    { model, message, images, unheard, again }: Attempt,
   ): Promise<string> {
     const options = turnOptions(session, model, images, await loadCloudNotes(root));
     const mode = modeForService(session);
@@ -182,7 +191,15 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (known) {
       try {
         const { allow, deny } = rules;
-        const request = { ...options, ...mode, allow, deny, id: message, ...(again && { again }) };
+        const request = {
+          ...options,
+          ...mode,
+          allow,
+          deny,
+          id: message,
+          ...(unheard?.length && { unheard }),
+          ...(again && { again }),
+        };
         return (await continueSession(known, text, request)).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
@@ -202,6 +219,7 @@ interface Attempt {
   model: string;
   message: string;
   images?: PromptImage[] | undefined;
+  unheard?: string[] | undefined;
   /** An earlier attempt has failed. */
   again?: boolean | undefined;
 }

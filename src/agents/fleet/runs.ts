@@ -29,8 +29,17 @@ export interface Turn {
   remark?: string | undefined;
   /** The user isn't waiting for it: it may go out later, should nobody take it now. */
   wasQueued?: boolean;
+  /** How the service knows its prompt; absent as long as nothing was sent. */
+  sentAs?: string;
   /** Only for a turn that an earlier window began: time of the last event that the window had. */
   seenUntil?: string;
+}
+
+interface StoppedRun {
+  session?: ListedSession;
+  /** See `Turn`. */
+  sentAs?: string | undefined;
+  stopped: Promise<void>;
 }
 
 export const CONNECTION_LOST = "Connection to the agent service was lost";
@@ -102,6 +111,7 @@ export class SessionRuns {
       this.sessions.patch(id, { messageId: message });
       await saveBefore(id, this.sessions.getAll());
       if (!isCurrent()) return;
+      turn.sentAs = message;
       const sessionId = await turn.begin(model, message);
       if (!isCurrent()) {
         // Stopped or deleted while it was starting: nobody would see this agent work.
@@ -216,7 +226,7 @@ export class SessionRuns {
    * Ends whatever the session is doing. Its socket is forgotten first, so that its close changes nothing. An agent
    * that is to go on with something else keeps what it runs in the background.
    */
-  stop(id: string, then: "rest" | "to go on" = "rest"): { session?: ListedSession; stopped: Promise<void> } {
+  stop(id: string, then: "rest" | "to go on" = "rest"): StoppedRun {
     this.streams.close(id);
     const turn = this.turns.get(id);
     this.turns.delete(id);
@@ -229,7 +239,7 @@ export class SessionRuns {
       if (turn && session?.sessionId && isOnOtherComputer(session.sessionId) && isServiceAway(error))
         this.followToEnd(session, turn);
     });
-    return { session, stopped: hasHeard };
+    return { session, sentAs: turn?.sentAs, stopped: hasHeard };
   }
 
   /** The agent goes on until its computer can be reached: the thread shows what it has done by then. */

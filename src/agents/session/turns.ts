@@ -121,14 +121,33 @@ export function syntheticTurnStart(
   };
 }
 
-/** Ends the newest turn, of which the service may never have heard: a prompt without events wouldn't be kept. */
+/**
+ * A prompt without events wouldn't be kept. `heard`: how the service names the start of it, where that has got the
+ * prompt.
+ */
+export function openNewestTurn(
+  session: AgentSession,
+  at: string,
+  heard?: Pick<SessionEvent, "id" | "session_id"> | "",
+): SessionEvent[] {
+  const start = syntheticTurnStart(promptsOf(session), session.events, at, extraTexts(session));
+  return start ? appendSessionEvents(session.events, [{ ...start, ...(heard || {}) }]) : session.events;
+}
+
+/** Ends the newest turn, of which the service may never have heard. */
 export function appendLocalEnd(
   session: AgentSession,
   at: string,
   ...end: readonly SessionEvent[]
 ): SessionEvent[] {
-  const start = syntheticTurnStart(promptsOf(session), session.events, at, extraTexts(session));
-  return appendSessionEvents(session.events, start ? [start, ...end] : [...end]);
+  return appendSessionEvents(openNewestTurn(session, at), [...end]);
+}
+
+/** What the agent doesn't know when it goes on: prompts at the end that were stopped, or failed, before it got them. */
+export function unheardPrompts(session: AgentSession): string[] {
+  const isHeard = (event: SessionEvent) => opensTurn(event) && event.session_id !== "";
+  const last = promptTurnsOfSession(session).findLastIndex((turn) => turn.some(isHeard));
+  return last === -1 ? [] : promptsOf(session).slice(last + 1);
 }
 
 /** The session from prompt `first` on, which becomes its goal. */

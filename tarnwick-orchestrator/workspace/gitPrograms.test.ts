@@ -263,6 +263,8 @@ test.each([
   ["lfs.url", "http://127.0.0.1:9"],
   ["extensions.partialClone", "hg::http://127.0.0.1:9"],
   ["remote.hg::http://127.0.0.1:9.fetch", "main"],
+  ["remote.--upload-pack=touch x;.url", "."],
+  ["branch.main.remote", "--upload-pack=touch x;"],
   ["branch.main.mergeoptions", "--no-ff -F /etc/hostname"],
   ["rebase.instructionFormat", "%s%nexec touch x"],
   ["a.setting", "that came with a later git"],

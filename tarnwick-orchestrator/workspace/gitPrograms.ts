@@ -30,8 +30,8 @@ const MAX_OUTPUT = 512 * 1024 * 1024;
 /** Other paths mean a place that only git knows. */
 const PLAIN_PATH = /^(~\/|[^~%]|$)[^\uFFFD]*$/;
 const SWITCH = /^(true|false|yes|no|on|off|\d*)$/i;
-/** "name::address" has git start a program of that name. */
-const ADDRESS = /^(?![\w.+-]+::)/;
+/** "name::address" has git start a program of that name; what begins with a hyphen, it may take for an option. */
+const ADDRESS = /^(?!-|[\w.+-]+::)/;
 const ANY = /^/;
 /** Neither a path nor a pattern with "%", which could bring lines of its own into what git reads later. */
 const WORDS = /^[\w #,.:=+-]*$/;
@@ -64,6 +64,7 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   [/^remote\.(pushdefault|.*\.gh-resolved)$/s, ADDRESS],
   // Many tools keep notes there. Of git's own names, this one takes options.
   [/^branch\.(?!.*\.mergeoptions$)/s, ADDRESS],
+  [/^(branch|tag)\.sort$/, WORDS],
   [/^branch\..*\.mergeoptions$/s, /^( ?--(no-)?(ff|ff-only|squash|log|stat|edit|signoff))*$/],
   [/^submodule\..*\.(url|active|branch|ignore|path|fetchrecursesubmodules|shallow)$/s, ADDRESS],
   [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
@@ -105,8 +106,8 @@ const SILENT_HOOKS = ["post-index-change", "reference-transaction"];
 type Setting = [name: string, value: string];
 
 const isHarmless = ([name, value]: Setting) =>
-  // A remote without an address is called by its name.
-  !name.includes("::") &&
+  // git calls remotes by their names, also for its own next process.
+  !/::|^\w+\.-/.test(name) &&
   HARMLESS_SETTINGS.some(([known, harmless]) => known.test(name) && harmless.test(value));
 const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
 

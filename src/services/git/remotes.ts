@@ -130,7 +130,7 @@ export async function splitRemoteBranch(
 export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
   const { remote, branch } = await splitRemoteBranch(name, root);
   if (!remote) return { ok: false, output: `No remote has the branch ${name}.` };
-  return runRemoteGit(`push ${quoteShellArg(remote)} --delete -- ${quoteShellArg(branch)}`, root);
+  return runRemoteGit(`push --delete -- ${quoteShellArg(remote)} ${quoteShellArg(branch)}`, root);
 }
 
 /** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */

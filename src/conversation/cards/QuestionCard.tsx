@@ -1,26 +1,30 @@
+import { useEffect } from "react";
 import { answerText } from "../../agents/session/answerText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
-import { useStored } from "../../app/useStored.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
+import { setDraft as endDraft } from "../../services/drafts.ts";
 import type { QuestionCard as Card } from "../rows/types.ts";
-import { useKeptState } from "../state/keptState.tsx";
 import { useThreadActions } from "../state/threadActions.ts";
-import { answerShown, draftOf, questionDrafts, showQuestion } from "./questionDraft.ts";
+import { answerShown, answersOf, NO_ANSWERS } from "./questionDraft.ts";
 
 /** One or several questions, one shown at a time; all answers are sent together. */
 export function QuestionCard({ card }: { card: Card }) {
   const { id, prompts, answers = [], expired } = card;
   const answered = card.answered || expired === true;
   const { resolveCard } = useThreadActions();
-  const { index, picks } = useStored(questionDrafts.subscribe, () => draftOf(id));
-  const [typed, setTyped] = useKeptState("typed", "");
+  const [{ index, picks, texts }, setDraft] = useDraft(answersOf(id), NO_ANSWERS);
+  useEffect(() => {
+    if (answered) endDraft(answersOf(id), undefined);
+  }, [answered, id]);
+  const typed = texts[index] ?? "";
+  const showQuestion = (index: number) => setDraft((draft) => ({ ...draft, index }));
   const prompt = prompts[index];
   if (!prompt) return null;
 
   const isLast = index === prompts.length - 1;
   const answer = (pick: QuestionAnswer) => {
-    setTyped("");
     const all = answerShown(card, pick);
     if (all) void resolveCard(id, { kind: "question", answers: all });
   };
@@ -39,14 +43,14 @@ export function QuestionCard({ card }: { card: Card }) {
               icon="chevron-left"
               label="Previous question"
               disabled={answered || index === 0}
-              onClick={() => showQuestion(id, index - 1)}
+              onClick={() => showQuestion(index - 1)}
             />
             {index + 1}/{prompts.length}
             <IconButton
               icon="chevron-right"
               label="Next question"
               disabled={answered || isLast}
-              onClick={() => showQuestion(id, index + 1)}
+              onClick={() => showQuestion(index + 1)}
             />
           </span>
         )}
@@ -97,7 +101,9 @@ export function QuestionCard({ card }: { card: Card }) {
                 value={typed}
                 placeholder="Type a custom answer…"
                 aria-label="Custom answer"
-                onChange={(event) => setTyped(event.target.value)}
+                onChange={({ target }) =>
+                  setDraft((draft) => ({ ...draft, texts: { ...draft.texts, [index]: target.value } }))
+                }
               />
               <Button type="submit" disabled={!typed.trim()}>
                 {isLast ? "Send" : "Next"}

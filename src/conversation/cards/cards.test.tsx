@@ -77,19 +77,27 @@ describe("a permission", () => {
   });
 });
 
-it("questions are answered together", async () => {
+it("questions are answered together, and answers stay until they have arrived", async () => {
   const prompts = [
     { question: "Colour?", options: [{ label: "Red" }, { label: "Blue" }], allow_custom: false },
     { question: "Name?", options: [] },
   ];
-  const { rerender } = show({ kind: "question", id: "q", prompts, answered: false });
+  const card = { kind: "question", id: "q", prompts, answered: false } as const;
+  show(card);
   expect(screen.queryByRole("textbox")).toBeNull();
   await press("Next question");
   await userEvent.type(screen.getByRole("textbox"), " {Enter}");
   expect(sent()).toEqual([]);
-  await userEvent.type(screen.getByRole("textbox"), "Ada{Enter}");
+  await userEvent.type(screen.getByRole("textbox"), "Ad");
+  cleanup();
+  const { rerender } = show(card);
+  resolveCard.mockResolvedValueOnce(false);
+  await userEvent.type(screen.getByRole("textbox"), "a{Enter}");
+  // The service was away.
+  await press("Send");
   const answers = [{ choice: 0 }, { choice: -1, custom: "Ada" }];
-  expect(sent()).toEqual([{ kind: "question", answers }]);
+  const answer = { kind: "question", answers };
+  expect(sent()).toEqual([answer, answer]);
   rerender(view({ kind: "question", id: "q", prompts, answered: true, answers }));
   expect(screen.getAllByRole("listitem").map((item) => item.textContent)).toEqual([
     "1. Colour?Red",

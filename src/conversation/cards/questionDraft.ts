@@ -1,5 +1,5 @@
-import { createState } from "../../lib/createState.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import type { QuestionCard } from "../rows/types.ts";
 
 /** How far the user has come with a card of several questions. */
@@ -7,21 +7,22 @@ export interface QuestionDraft {
   /** The question on show. */
   index: number;
   picks: readonly (QuestionAnswer | undefined)[];
+  /** What stands in the fields, by question. */
+  texts: Readonly<Record<number, string>>;
 }
 
-const NONE: QuestionDraft = { index: 0, picks: [] };
+export const NO_ANSWERS: QuestionDraft = { index: 0, picks: [], texts: {} };
+export const answersOf = (id: string): string => `answers to ${id}`;
 
-/** By the card's id: answers come from the card and from the message field. */
-export const questionDrafts = createState<Record<string, QuestionDraft>>({});
-export const draftOf = (id: string): QuestionDraft => questionDrafts.get()[id] ?? NONE;
-export const showQuestion = (id: string, index: number): void =>
-  questionDrafts.set({ [id]: { ...draftOf(id), index } });
-
-/** Answers the question on show and goes on to the next; after the last one it gives all answers. */
+/**
+ * Answers the question on show and goes on to the next; after the last one it gives all answers. They come from the card
+ * and from the message field, and stay until the card is settled.
+ */
 export function answerShown({ id, prompts }: QuestionCard, pick: QuestionAnswer): QuestionAnswer[] | null {
-  const { index, picks } = draftOf(id);
+  const { index, picks, texts } = getDraft<QuestionDraft>(answersOf(id)) ?? NO_ANSWERS;
   const next = prompts.map((_, i) => (i === index ? pick : picks[i]));
   const isLast = index >= prompts.length - 1;
-  questionDrafts.set({ [id]: { index: isLast ? index : index + 1, picks: next } });
+  const now = { ...texts, [index]: pick.custom ?? "" };
+  setDraft(answersOf(id), { index: isLast ? index : index + 1, picks: next, texts: now });
   return isLast ? next.map((given) => given ?? { choice: 0 }) : null;
 }

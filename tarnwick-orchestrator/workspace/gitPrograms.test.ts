@@ -267,6 +267,7 @@ test.each([
   ["branch.main.remote", "--upload-pack=touch x;"],
   ["branch.main.mergeoptions", "--no-ff -F /etc/hostname"],
   ["rebase.instructionFormat", "%s%nexec touch x"],
+  ["i18n.logOutputEncoding", "IBM037"],
   ["a.setting", "that came with a later git"],
 ])("%s = %s waits for the user's trust", async (name, value) => {
   const { folder } = repository((at) => git(at, "config", name, value));

@@ -36,20 +36,22 @@ const ANY = /^/;
 /** Neither a path nor a pattern with "%", which could bring lines of its own into what git reads later. */
 const WORDS = /^[\w #,.:=+-]*$/;
 
+/** In others, a commit's subject could become lines that git reads as its own. */
+const PLAIN_ENCODING =
+  /^(utf-?8|(iso-?)?8859-?\d+|latin-?\d|(cp|windows-)125\d|koi8-\w|euc-\w+|shift_?jis|gb(k|2312|18030)|big5)$/i;
+
 /** All that git may use without the user's trust, by the names that it lists: what an ordinary clone has. */
 const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   [
     /^core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)$/,
     ANY,
   ],
-  [
-    /^core\.(autocrlf|eol|safecrlf|sharedrepository|whitespace|quotepath|longpaths|abbrev|commentchar|compression)$/,
-    ANY,
-  ],
+  [/^core\.(autocrlf|eol|safecrlf|sharedrepository|whitespace|quotepath|longpaths|abbrev|compression)$/, ANY],
   [
     /^core\.(protect(ntfs|hfs)|untrackedcache|sparsecheckout(cone)?|splitindex|preloadindex|commitgraph)$/,
     ANY,
   ],
+  [/^core\.commentchar$/, /^(auto|[!-~])$/],
   // It may name a program.
   [/^core\.fsmonitor$/, SWITCH],
   [/^core\.hookspath$/, PLAIN_PATH],
@@ -71,7 +73,8 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   [/^submodule\.(active|recurse|fetchjobs|propagatebranches|alternate\w+)$/, ANY],
   [/^user\.\w+$/, ANY],
   [/^((commit|tag)\.gpgsign|gpg\.format)$/, ANY],
-  [/^(pull|push|rebase|rerere|status|log|blame|color|column|advice|i18n|feature)\.[\w.-]+$/, WORDS],
+  [/^(pull|push|rebase|rerere|status|log|blame|color|column|advice|feature)\.[\w.-]+$/, WORDS],
+  [/^i18n\.\w+$/, PLAIN_ENCODING],
   [/^fetch\.(prune(tags)?|parallel|writecommitgraph|recursesubmodules|output|all)$/, ANY],
   [/^(merge\.(ff|conflictstyle|renames|tool|stat|log)|init\.defaultbranch|http\.postbuffer)$/, ANY],
   [/^diff\.(algorithm|renames|renamelimit|colormoved|mnemonicprefix|noprefix|submodule|tool|context)$/, ANY],

@@ -1,4 +1,5 @@
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { inCommitTurn } from "../../services/git/commit.ts";
 import { type CommitActionResult, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import type { CommitAction } from "../../services/settings/appSettings.ts";
@@ -32,12 +33,14 @@ export async function commitOwnWork(
   if (!seen) return null;
   const paths = seen.files.map(pathToCommit);
   const message = paths.length > 0 ? await commitMessageFor(paths, folder, seen.diff) : "";
-  // Others may have written and committed while a model wrote the message.
-  const { status, files, rest } = (message && (await find())) || seen;
-  if (!message || files.length === 0) return { result: null, message, rest };
   onWritten();
-  const thread = { id: session.id, title: sessionDisplayTitle(session) };
-  const result = await runCommitAction(action, message, status, folder, thread, files);
-  notifyWorkspaceChanged();
-  return { result, message, rest };
+  return inCommitTurn(folder, async () => {
+    // Others may have written and committed while a model wrote the message.
+    const { status, files, rest } = (message && (await find())) || seen;
+    if (!message || files.length === 0) return { result: null, message, rest };
+    const thread = { id: session.id, title: sessionDisplayTitle(session) };
+    const result = await runCommitAction(action, message, status, folder, thread, files);
+    notifyWorkspaceChanged();
+    return { result, message, rest };
+  });
 }

@@ -2,6 +2,7 @@
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { OwnCommit } from "../../agents/undo/commitOwnWork.ts";
+import { inCommitTurn } from "../../services/git/commit.ts";
 import { runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { stageAll } from "../../services/git/staging.ts";
@@ -26,9 +27,10 @@ export async function commitFolder(
   const message = await commitMessageFor(files, folder);
   onWritten();
   const thread = { id: agent.id, title: sessionDisplayTitle(agent) };
-  const status = await getGitStatus(folder);
   const named = isStaged ? undefined : files;
-  const result = await runCommitAction(action, message, status, folder, thread, named);
+  const result = await inCommitTurn(folder, async () =>
+    runCommitAction(action, message, await getGitStatus(folder), folder, thread, named),
+  );
   notifyWorkspaceChanged();
   return { result, message, rest: "" };
 }

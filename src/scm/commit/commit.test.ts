@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
-import { chmodSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, rmSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { commitOwnWork } from "../../agents/undo/commitOwnWork.ts";
 import { type Question, questions } from "../../app/notices/notices.ts";
 import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
 import { commitAndPush } from "../../services/git/commitActions.ts";
-import { DEFAULT_SETTINGS } from "../../services/settings/appSettings.ts";
+import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
   createRepository,
@@ -56,6 +59,33 @@ it("commits only what is staged, closes the issue, and keeps the words when git 
   repository.setDraft({ message: "Second" });
   await commitHere(repository);
   expect(repository.get()).toMatchObject({ draft: { message: "Second" }, note: { text: "no tests" } });
+});
+
+it("commits after an agent that commits at the same time, whose hook may have lines put aside", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, commitMessageSource: "files" });
+  const root = createRepository(workspace, "at once", { "a.txt": "a\n", "b.txt": "b\n" });
+  const kept = new KeptFiles(`${workspace.folder}/home/kept-files`);
+  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
+  const events = [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
+  const session = { id: "a", title: "Agent", events } as AgentSession;
+  const hook = "#!/bin/sh\nmkdir .git/at-work || exit 1\nsleep 1\nrmdir .git/at-work\n";
+  writeFiles(root, { "a.txt": "agent\n", "b.txt": "mine\n", ".git/hooks/pre-commit": hook });
+  chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
+  trustRoot(root);
+  git(root, "add", "b.txt");
+  const repository = getRepository(root);
+  await repository.refresh();
+  repository.setDraft({ message: "Mine" });
+  const agent = commitOwnWork(session, events, root, "commit");
+  await vi.waitFor(() => expect(existsSync(`${root}/.git/at-work`)).toBe(true), 10_000);
+  await commitHere(repository);
+  expect((await agent)?.result).toMatchObject({ ok: true });
+  expect(git(root, "log", "--format=%s", "--name-only", "-2").trim().split(/\n+/)).toEqual([
+    "Mine",
+    "b.txt",
+    "Update a.txt",
+    "a.txt",
+  ]);
 });
 
 /** As the user does in the form that asks. */

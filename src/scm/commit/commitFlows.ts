@@ -3,7 +3,7 @@
 import { askText } from "../../app/controls/askText.ts";
 import { ensureIdentity } from "../../conversation/commit/ensureIdentity.ts";
 import { clearActiveIssue, getActiveIssue } from "../../services/git/activeIssue.ts";
-import { commitWithOptions } from "../../services/git/commit.ts";
+import { commitWithOptions, inCommitTurn } from "../../services/git/commit.ts";
 import {
   branchCommitPush,
   branchNameForTitle,
@@ -29,7 +29,7 @@ async function runCommit(
 ): Promise<boolean> {
   if (!(await ensureIdentity(repository.root))) return false;
   const action = async () => {
-    const { ok, note, output } = await commit();
+    const { ok, note, output } = await inCommitTurn(repository.root, commit);
     // Before the field takes the next message.
     if (ok) repository.setDraft({ message: "" });
     return { ok, output: output ?? note };
@@ -76,7 +76,8 @@ export async function commitWithDraftOptions(repository: Repository): Promise<vo
   if (!(await ensureIdentity(repository.root))) return;
   const { message, amend, signoff } = repository.get().draft;
   const action = async () => {
-    const result = await commitWithOptions(message.trim(), { amend, signoff }, repository.root);
+    const commit = () => commitWithOptions(message.trim(), { amend, signoff }, repository.root);
+    const result = await inCommitTurn(repository.root, commit);
     if (result.ok) repository.setDraft({ message: "" });
     return result;
   };

@@ -1,4 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { createTurns } from "../../lib/turns.ts";
 import { quotePath } from "./paths.ts";
 import {
   type GitActionResult,
@@ -14,6 +15,16 @@ import { HOLDS_STAGED } from "./stagedParts.ts";
 import { commitUnlessFalse, REFUSE_WHILE_WAITING, unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
+
+const commits = createTurns();
+/**
+ * Agents commit by themselves while the user does. Hooks that format what is committed put all other lines aside
+ * meanwhile: two at once would lose them. Whatever a commit is made from belongs into its turn.
+ */
+export async function inCommitTurn<T>(root: string | undefined, commit: () => Promise<T>): Promise<T> {
+  const dir = await readGit("rev-parse --absolute-git-dir", root);
+  return commits(dir ?? root ?? "", commit);
+}
 
 /**
  * Commits everything. A repository in the home folder or in "/" is refused, however it came about: `refused`

@@ -2,6 +2,7 @@ import { AGENT_WORKTREES, agentWorktreeOf, projectOf } from "../../lib/agentWork
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { createTurns } from "../../lib/turns.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
@@ -74,18 +75,8 @@ branch=\${branch#refs/heads/}`;
 export const agentBranch = async (worktree: string): Promise<string> =>
   ((await runQuery(`${findBranch(worktree)}; echo "$branch"`, worktree)) ?? "").trim();
 
-/** By repository. */
-const turns = new Map<string, Promise<unknown>>();
-
-/** Worktrees go and come back one after the other: two steps at once would leave a broken one. */
-function inTurn(root: string, step: () => Promise<GitActionResult>): Promise<GitActionResult> {
-  const turn = (turns.get(root) ?? Promise.resolve()).then(step);
-  turns.set(
-    root,
-    turn.catch(() => {}),
-  );
-  return turn;
-}
+/** By repository. Worktrees go and come back one after the other: two steps at once would leave a broken one. */
+const inTurn = createTurns();
 
 /** Shell text. Git doesn't see what others have inside, and would delete it. */
 const REFUSE_OTHERS_INSIDE = `top=$(git -C "$worktree" rev-parse --show-toplevel) || exit 1

@@ -1,8 +1,12 @@
 /** Texts that must fit where there is less room, without losing what counts. */
 
+/** In less room, telling how much is missing would take more than it leaves. */
+const LEAST_WITH_NOTE = 100;
+
 /** Long outputs keep their beginning and end, where the news mostly stands. */
 export function shorten(text: string, limit: number): string {
   if (text.length <= limit) return text;
+  if (limit < LEAST_WITH_NOTE) return `${text.slice(0, Math.max(0, limit - 1))}…`;
   const head = Math.floor(limit * 0.4);
   const left = text.length - limit;
   return `${text.slice(0, head)}\n… ${left} characters left out …\n${text.slice(head - limit)}`;

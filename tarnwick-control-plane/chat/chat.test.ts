@@ -189,6 +189,61 @@ test.each([
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", { ...asked, language })))).toBe(code);
 });
 
+describe("a model with a small window", () => {
+  const most = 8000;
+  beforeEach(() => {
+    answer = (request, reply) =>
+      JSON.stringify(request.body.messages).length > most
+        ? refuse(400, "the request exceeds the available context size")(request, reply)
+        : streamText(reply, "Yes");
+  });
+
+  test("goes on with a long chat, and knows what the user said", async () => {
+    const turns = Array.from({ length: 20 }, (_, index) => [
+      { role: "user", content: `Wish ${index}.` },
+      { role: "assistant", content: `Well, ${"and so on ".repeat(200)}` },
+    ]).flat();
+    const messages = [
+      { role: "system", content: "Be brief." },
+      ...turns,
+      { role: "user", content: "And now?" },
+    ];
+    expect(joinDeltas(await readEvents(await ada.request("/v1/chat", { messages })))).toBe("Yes");
+    const sent = upstream.requests.at(-1)?.body.messages ?? [];
+    expect(sent.map(({ role }) => role)).toEqual(messages.map(({ role }) => role));
+    const words = sent.filter(({ role }) => role !== "assistant").map(({ content }) => content);
+    expect(words).toEqual(messages.filter(({ role }) => role !== "assistant").map(({ content }) => content));
+  });
+
+  test("isn't asked for ever about thousands of short messages", async () => {
+    const many = Array.from({ length: 1500 }, (_, index) => ({
+      role: index % 2 ? "assistant" : "user",
+      content: `Message number ${index} of a long chat`,
+    }));
+    const reply = await ada.request("/v1/chat", { messages: [...many, ...hello] });
+    expect(reply.status).toBe(400);
+    expect(upstream.requests.length).toBeLessThan(12);
+  });
+
+  test("edits in a long file", async () => {
+    const full_file = `${"let a;\n".repeat(9000)}const here;\n${"let b;\n".repeat(9000)}`;
+    const body = { ...asked, selection: "const here;", full_file };
+    expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("Yes");
+    expect(JSON.stringify(upstream.requests.at(-1)?.body)).toContain("let a;\\nconst here;\\nlet b;");
+  });
+
+  test("says so when the question itself is too long", async () => {
+    const messages = [
+      ...hello,
+      { role: "assistant", content: "Hi" },
+      { role: "user", content: "x".repeat(most) },
+    ];
+    const reply = await ada.request("/v1/chat", { messages });
+    expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("context size")]);
+    expect(upstream.requests).toHaveLength(1);
+  });
+});
+
 test("/v1/edit never takes thoughts for code, though the model sometimes begins with them unmarked", async () => {
   const ask = async () => joinDeltas(await readEvents(await ada.request("/v1/edit", asked)));
   const thinks = (_: ReceivedRequest, reply: ServerResponse) =>

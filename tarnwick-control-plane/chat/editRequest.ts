@@ -13,18 +13,23 @@ export const editBody = z.object({
 });
 
 /** Enough of a long file to understand the selection. */
-const FILE_WINDOW = 40_000;
+export const FILE_WINDOW = 40_000;
 
-function windowAround(file: string, selection: string): string {
-  if (file.length <= FILE_WINDOW) return file;
+function windowAround(file: string, selection: string, length: number): string {
+  if (file.length <= length) return file;
   const middle = Math.max(0, file.indexOf(selection)) + selection.length / 2;
-  const start = Math.min(Math.max(0, Math.floor(middle - FILE_WINDOW / 2)), file.length - FILE_WINDOW);
-  return file.slice(start, start + FILE_WINDOW);
+  const start = Math.min(Math.max(0, Math.floor(middle - length / 2)), file.length - length);
+  return file.slice(start, start + length);
 }
 
 const tag = (name: string, text: string) => (text ? `<${name}>\n${text}\n</${name}>\n\n` : "");
 
-export function toEditRequest(body: z.output<typeof editBody>, model: string): ChatRequest {
+/** `length`: characters of the file that are shown around the selection. */
+export function toEditRequest(
+  body: z.output<typeof editBody>,
+  model: string,
+  length = FILE_WINDOW,
+): ChatRequest {
   const related = body.related_files.map((file) => (typeof file === "string" ? file : JSON.stringify(file)));
   return {
     model,
@@ -39,7 +44,7 @@ export function toEditRequest(body: z.output<typeof editBody>, model: string): C
       {
         role: "user",
         content:
-          `<file path="${body.file_path}" language="${body.language}">\n${windowAround(body.full_file, body.selection)}\n</file>\n\n${tag("surrounding", body.surrounding)}${tag("related", related.join("\n\n"))}<selection>\n${body.selection}\n</selection>\n\n${tag("instruction", body.instruction)}`.trimEnd(),
+          `<file path="${body.file_path}" language="${body.language}">\n${windowAround(body.full_file, body.selection, length)}\n</file>\n\n${tag("surrounding", body.surrounding)}${tag("related", related.join("\n\n"))}<selection>\n${body.selection}\n</selection>\n\n${tag("instruction", body.instruction)}`.trimEnd(),
       },
     ],
   };

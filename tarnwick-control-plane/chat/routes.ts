@@ -5,10 +5,10 @@ import type { App, Group, Services } from "../group.ts";
 import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
-import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { chatBody, toModelRequest, withLessBefore } from "./chatRequest.ts";
 import { mayHoldFences, withoutFence } from "./codeFence.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";
-import { editBody, toEditRequest } from "./editRequest.ts";
+import { editBody, FILE_WINDOW, toEditRequest } from "./editRequest.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
 export const chatGroup: Group = {
@@ -31,6 +31,7 @@ function mountChat(app: App, services: Services): void {
       toModelRequest(body, route.model),
       whileSignedIn(c, services.db),
       meter,
+      { shorten: withLessBefore },
     );
     const notices = route.asAsked
       ? []
@@ -67,17 +68,25 @@ async function* chatEvents(notices: object[], events: AsyncIterable<Spoken>): As
   if (thinkingSince !== null) yield endOfThinking();
 }
 
+/** Characters of the file without which a selection can hardly be understood. */
+const LEAST_AROUND = 500;
+
 function mountEdit(app: App, services: Services): void {
   app.post("/v1/edit", valid("json", editBody), async (c) => {
     const body = c.req.valid("json");
     const route = await services.models.route("edit");
     const meter = openMeter(services, c.var.account, route, "auto");
+    let around = Math.min(FILE_WINDOW, body.full_file.length);
+    const shorten = () => {
+      around = Math.floor(around / 2);
+      return around > LEAST_AROUND ? toEditRequest(body, route.model, around) : null;
+    };
     const events = await requestModelEvents(
       route.server,
       toEditRequest(body, route.model),
       whileSignedIn(c, services.db),
       meter,
-      { isFinal: true },
+      { isFinal: true, shorten },
     );
     const pieces = textOnly(events);
     const isProse = mayHoldFences(body.language) || body.selection.includes("```");

@@ -1,3 +1,4 @@
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyFailure, ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
@@ -15,6 +16,8 @@ interface AnswerOptions {
   onCutOff?: () => void;
   /** What was said can't be taken back. A model's first answer then comes whole: it may turn out to begin with thoughts. */
   isFinal?: boolean;
+  /** Asked when the model finds the request too long: a shorter one, or null when nothing can be left out. */
+  shorten?: (request: ChatRequest) => ChatRequest | null;
 }
 
 /** Answers once the server has accepted the request, so that a refusal can still become the reply's status. */
@@ -25,8 +28,16 @@ export async function requestModelEvents(
   book: BookAnswer,
   options: AnswerOptions = {},
 ): Promise<AsyncGenerator<Spoken>> {
-  const response = await server.complete(request, signal);
-  return readEvents(server, request, response, signal, book, options);
+  for (let next = request; ; ) {
+    try {
+      const response = await server.complete(next, signal);
+      return readEvents(server, next, response, signal, book, options);
+    } catch (error) {
+      const shorter = saysTooLong(messageOf(error)) ? options.shorten?.(next) : null;
+      if (!shorter) throw error;
+      next = shorter;
+    }
+  }
 }
 
 async function* readEvents(

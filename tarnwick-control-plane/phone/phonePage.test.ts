@@ -91,4 +91,10 @@ test("what is written on a phone stays until it has arrived, and arrives once", 
   await write("Once more");
   await send();
   await expect.poll(failures).toEqual([]);
+
+  const tooLong = "word ".repeat(5000);
+  await write(tooLong);
+  await send();
+  await page.waitForSelector("::-p-text(too long: there is room for 20,000 characters)");
+  expect(await text()).toBe(tooLong);
 });

@@ -3,7 +3,7 @@ import { zValidator } from "@hono/zod-validator";
 import type { MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { HTTPException } from "hono/http-exception";
-import type { ZodType } from "zod";
+import type { ZodType, z } from "zod";
 import { failure } from "./errors.ts";
 
 /** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
@@ -52,6 +52,15 @@ export function receiveBody(maxSize = MAX_BODY, arrivalMs = ARRIVAL_MS): Middlew
   };
 }
 
+/** Messages of our own are sentences, meant for people; the library's say nothing without the field's name. */
+function sentenceOf(issue: z.core.$ZodIssue): string {
+  const { message, path } = issue;
+  if (message.endsWith(".")) return message;
+  if (issue.code === "too_big" && issue.origin === "string")
+    return `This is too long: there is room for ${issue.maximum.toLocaleString("en-US")} characters.`;
+  return path.length > 0 ? `${path.join(".")}: ${message}` : message;
+}
+
 /** Checks a request's JSON body, query or form; the handler reads the record with `c.req.valid(...)`. */
 export const valid = <Target extends "json" | "query" | "form", Schema extends ZodType>(
   target: Target,
@@ -60,8 +69,5 @@ export const valid = <Target extends "json" | "query" | "form", Schema extends Z
   zValidator(target, schema, (result) => {
     if (result.success) return;
     const issue = result.error.issues[0];
-    const message = issue?.message ?? "Invalid request.";
-    // Messages of our own are sentences, meant for people; the library's say nothing without the field's name.
-    const place = message.endsWith(".") ? "" : issue?.path.join(".");
-    throw failure(422, place ? `${place}: ${message}` : message);
+    throw failure(422, issue ? sentenceOf(issue) : "Invalid request.");
   });

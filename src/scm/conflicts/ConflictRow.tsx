@@ -21,11 +21,15 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
   const { busy } = useRepositoryState(repository);
   const [isEditing, setEditing] = useState(false);
   const { root, run } = repository;
-  const take = async (side: "ours" | "theirs") => {
-    const question = `Replace what was resolved by hand in ${path}? This cannot be undone.`;
-    if ((await isResolvedByHand(path, root)) && !(await ask(question, "Replace"))) return;
-    await run(() => resolveConflictWithSide(path, side, root), { files: [path] });
-  };
+  const take = (side: "ours" | "theirs") =>
+    run(
+      async () => {
+        const question = `Replace what was resolved by hand in ${path}? This cannot be undone.`;
+        const mayReplace = !(await isResolvedByHand(path, root)) || (await ask(question, "Replace"));
+        return mayReplace ? resolveConflictWithSide(path, side, root) : { ok: true, output: "" };
+      },
+      { files: [path] },
+    );
   const finish = () =>
     run(
       async () => {

@@ -108,7 +108,9 @@ test("what was done, written and said before a stop is known afterwards", async 
       return {
         calls: ["echo deployed >> log", "sleep 30", "touch later"].map((command) => ["shell", { command }]),
       };
-    return messages.length > 10 ? { text: "Fine." } : { text: "I was just about to explain it", delayMs: 60 };
+    // Long enough to be stopped in its middle on a busy machine.
+    const explanation = `I was just about to explain it${", and more".repeat(60)}`;
+    return messages.length > 10 ? { text: "Fine." } : { text: explanation, delayMs: 60 };
   });
   const id = await client.createSession("Deploy once", folders.root, allowed);
   const first = client.stream(id);

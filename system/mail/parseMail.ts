@@ -1,5 +1,4 @@
-import { htmlToText } from "html-to-text";
-import { type Attachment, type ParsedMail, simpleParser } from "mailparser";
+import type { Attachment, ParsedMail } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
 /** Up to here no mail takes long, and starting a thread would take longer. */
@@ -11,10 +10,11 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 });
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
+  const { simpleParser } = await import("mailparser");
   // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
   const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true });
   // The parser makes text of a lone page only, not of one with files beside it.
-  if (mail.html && !mail.text?.trim()) mail.text = readHtml(mail.html);
+  if (mail.html && !mail.text?.trim()) mail.text = await readHtml(mail.html);
   return mail;
 }
 
@@ -49,7 +49,8 @@ function safeDecode(text: string): string {
   }
 }
 
-function readHtml(html: string): string {
+async function readHtml(html: string): Promise<string> {
+  const { htmlToText } = await import("html-to-text");
   try {
     return htmlToText(html, {
       wordwrap: false,

@@ -1,6 +1,4 @@
 /** Uploaded files as text. */
-import { htmlToText } from "html-to-text";
-import { getDocumentProxy } from "unpdf";
 import { decodeText } from "../../src/lib/decodeText.ts";
 import { createLimitedWork } from "../../system/limitedWork.ts";
 import { failure } from "../shared/errors.ts";
@@ -31,6 +29,7 @@ export async function textOf({ name, bytes }: UploadedFile): Promise<string> {
 }
 
 async function readPdf(name: string, bytes: Uint8Array): Promise<string> {
+  const { getDocumentProxy } = await import("unpdf");
   const pages: string[] = [];
   try {
     const document = await getDocumentProxy(bytes);
@@ -50,7 +49,8 @@ async function readPdf(name: string, bytes: Uint8Array): Promise<string> {
 
 const HEADINGS = ["h1", "h2", "h3", "h4", "h5", "h6"];
 
-function readHtml(name: string, html: string): string {
+async function readHtml(name: string, html: string): Promise<string> {
+  const { htmlToText } = await import("html-to-text");
   try {
     return htmlToText(html, {
       wordwrap: false,

@@ -13,14 +13,11 @@ const HERE = new URL("./webText.ts", import.meta.url);
 export const readPage = createLimitedWork<Page, string>(HERE, "pageText", LIMIT);
 export const readResults = createLimitedWork<string, string>(HERE, "resultsText", LIMIT);
 
-/** Only the thread that reads a page needs it. */
-const loadReader = () => import("html-to-text");
-
 const MAX_RESULTS = 8;
 const skipped = (names: string[]) => names.map((selector) => ({ selector, format: "skip" }));
 
 export async function pageText({ text, url }: Page): Promise<string> {
-  const { htmlToText } = await loadReader();
+  const { htmlToText } = await import("html-to-text");
   return htmlToText(text, {
     wordwrap: false,
     selectors: [
@@ -35,7 +32,7 @@ export async function pageText({ text, url }: Page): Promise<string> {
 
 /** Title, address and a few words of each result; "" when there are none. */
 export async function resultsText(html: string): Promise<string> {
-  const { htmlToText } = await loadReader();
+  const { htmlToText } = await import("html-to-text");
   const text = htmlToText(html, {
     wordwrap: false,
     baseElements: { selectors: [".result", ".web-result"], returnDomByDefault: false },

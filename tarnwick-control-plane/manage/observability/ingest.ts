@@ -2,7 +2,7 @@ import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
 import { ThreadError } from "../../shared/thread.ts";
 import { requireKey } from "./keys.ts";
-import { SIGNALS } from "./telemetry/otlp.ts";
+import { SIGNALS } from "./telemetry/signals.ts";
 
 /** Deliveries kept in memory while the store is busy; senders keep the others and try again. */
 const MAX_WAITING = 200;

@@ -1,4 +1,3 @@
-import EmailReplyParser from "email-reply-parser";
 import { createLimitedWork } from "../../../../system/limitedWork.ts";
 
 const MAX_LENGTH = 20_000;
@@ -16,4 +15,7 @@ export async function ownWords(text: string): Promise<string> {
   return own.trim() || written.trim() || "(no text)";
 }
 
-export const withoutQuotation = (text: string): string => new EmailReplyParser().parseReply(text);
+export async function withoutQuotation(text: string): Promise<string> {
+  const { default: EmailReplyParser } = await import("email-reply-parser");
+  return new EmailReplyParser().parseReply(text);
+}

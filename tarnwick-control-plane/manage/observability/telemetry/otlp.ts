@@ -4,10 +4,8 @@ import { gunzipSync } from "node:zlib";
 import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";
 import { LOG_LEVELS } from "../../../../src/lib/manage/observability.ts";
 import { type Metric, toReadings } from "./readings.ts";
+import type { Signal } from "./signals.ts";
 import { type AnyValue, type Attribute, keyOf, textOf, toMs, type Whole } from "./values.ts";
-
-export const SIGNALS = ["logs", "traces", "metrics"] as const;
-export type Signal = (typeof SIGNALS)[number];
 
 export interface Delivery {
   signal: Signal;

@@ -1,6 +1,7 @@
 /** One IMAP connection for each account, kept open between requests. */
 import type { ImapFlow } from "imapflow";
-import { imapClient, reasonOf } from "../../system/mail/servers.ts";
+import { reasonOf } from "../../system/mail/reasonOf.ts";
+import { imapClient } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 
 const REAPER_MS = 60_000;

@@ -1,6 +1,7 @@
 /** How an account's two servers are reached. */
 import { ImapFlow } from "imapflow";
 import { createTransport } from "nodemailer";
+import { reasonOf } from "./reasonOf.ts";
 
 export interface MailServer {
   host: string;
@@ -74,10 +75,4 @@ const mustUpgrade = (server: MailServer) => !server.secure && !isLoopback(server
 /** On this machine a plain connection is allowed, so an encrypted one needs no known certificate either. */
 function tlsOptions(server: MailServer): { tls?: { rejectUnauthorized: false } } {
   return !server.secure && isLoopback(server) ? { tls: { rejectUnauthorized: false } } : {};
-}
-
-/** The IMAP client only says "Command failed" and keeps the server's own words beside it. */
-export function reasonOf(error: unknown): string {
-  const { responseText, message } = error as { responseText?: string; message?: string };
-  return responseText || message || String(error);
 }

@@ -2,7 +2,7 @@ import type { ImapFlow } from "imapflow";
 import type { ParsedMail } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
 import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
-import { imapClient, type MailLogin } from "../../system/mail/servers.ts";
+import type { MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { isVouched } from "./sender.ts";
 
@@ -51,6 +51,8 @@ export async function readNewMail(
   signal: AbortSignal,
   take: (mail: IncomingMail) => Promise<boolean>,
 ): Promise<void> {
+  const { imapClient } = await import("../../system/mail/servers.ts");
+  if (signal.aborted) return;
   const client = imapClient(login);
   const hangUp = () => client.close();
   signal.addEventListener("abort", hangUp);

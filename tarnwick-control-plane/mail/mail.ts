@@ -1,6 +1,7 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
-import { type MailLogin, reasonOf, smtpTransport } from "../../system/mail/servers.ts";
+import { reasonOf } from "../../system/mail/reasonOf.ts";
+import type { MailLogin } from "../../system/mail/servers.ts";
 import type { Services } from "../group.ts";
 import type { MailSettings } from "../settings.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
@@ -116,6 +117,7 @@ export function createMail(
       } catch (error) {
         throw failure(422, messageOf(error));
       }
+      const { smtpTransport } = await import("../../system/mail/servers.ts");
       const transport = smtpTransport(loginOf(from));
       try {
         const { messageId, rejected } = await transport.sendMail({

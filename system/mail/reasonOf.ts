@@ -1,0 +1,5 @@
+/** The IMAP client only says "Command failed" and keeps the server's own words beside it. */
+export function reasonOf(error: unknown): string {
+  const { responseText, message } = error as { responseText?: string; message?: string };
+  return responseText || message || String(error);
+}

@@ -50,16 +50,21 @@ export function setDraftImages(of: string, images: Images): void {
   stored().catch(() => {});
 }
 
+/** As an earlier page has left them; none without a storage. */
+export const readDraftImages = async (of: string): Promise<ImageAttachment[]> => {
+  try {
+    return [...((await get<Images>(ownKey(of), openStore())) ?? [])];
+  } catch {
+    return [];
+  }
+};
+
 /** Puts the images of these drafts, as an earlier page has left them, before those of another. */
 export async function moveDraftImages(from: readonly string[], to: string): Promise<void> {
-  try {
-    const stored = await Promise.all([...from, to].map((of) => get<Images>(ownKey(of), openStore())));
-    const present = getDraftImages(to);
-    const moved = stored.slice(0, -1).flatMap((images) => images ?? []);
-    if (moved.length === 0) return;
-    setDraftImages(to, [...moved, ...(present.length > 0 ? present : (stored.at(-1) ?? []))]);
-    for (const of of from) setDraftImages(of, []);
-  } catch {
-    // Without a storage nothing was left.
-  }
+  const moved = (await Promise.all(from.map(readDraftImages))).flat();
+  if (moved.length === 0) return;
+  const stored = await readDraftImages(to);
+  const present = getDraftImages(to);
+  setDraftImages(to, [...moved, ...(present.length > 0 ? present : stored)]);
+  for (const of of from) setDraftImages(of, []);
 }

@@ -1,3 +1,4 @@
+import "fake-indexeddb/auto";
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -17,6 +18,7 @@ import { questions, toasts } from "../../app/notices/notices.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { wait } from "../../lib/wait.ts";
 import { listCheckpoints } from "../../services/git/checkpoints.ts";
+import { attachmentOf } from "../../services/images.ts";
 import {
   continueSession,
   copySession,
@@ -330,6 +332,26 @@ test("a message whose pictures are described keeps its place in the queue", asyn
   expect(get(id).queued).toEqual([expect.stringMatching(/^like this\n\n<attached_images /), "then test"]);
   await until(id, (s) => s.status === "completed" && s.followUps?.length === 2);
   expect(get(id).followUps).toEqual([expect.stringContaining("temporarily unavailable"), "then test"]);
+});
+
+test("a window that opens before the pictures of a waiting message are described goes on with that", async () => {
+  let asked = 0;
+  const cloud = await startTestServer((_request, response) => {
+    if (asked++ > 0) response.end('data: {"delta":"A red circle."}\n\ndata: [DONE]\n\n');
+  });
+  const { controlPlaneBase } = buildSettings;
+  buildSettings.controlPlaneBase = cloud.url;
+  replies = [{ calls: [["shell", { command: "sleep 1" }]] }];
+  const id = await launch("first");
+  await until(id, () => typesOf(id).includes("terminal"));
+  fleet.enqueueFollowUp(id, "like this", [attachmentOf({ name: "a", thumb: "data:image/png;base64,AAAA" })]);
+  await vi.waitFor(() => expect(asked).toBe(1));
+  reopenWindow();
+  fleet.sendWaiting();
+  await until(id, (s) => s.status === "completed" && s.followUps?.length === 1);
+  expect(get(id).followUps).toEqual([expect.stringMatching(/^like this\n\n.*\nA red circle\./)]);
+  buildSettings.controlPlaneBase = controlPlaneBase;
+  await cloud.close();
 });
 
 test("a queued text can steer the running turn", async () => {

@@ -1,5 +1,11 @@
 import { showError } from "../../app/notices/notices.ts";
-import { foldImagesIntoMessage, withUndescribed } from "../../services/controlPlane/index.ts";
+import {
+  foldImagesIntoMessage,
+  lacksImages,
+  withoutImageText,
+  withUndescribed,
+} from "../../services/controlPlane/index.ts";
+import { readDraftImages, setDraftImages } from "../../services/draftImages.ts";
 import { attachmentOf } from "../../services/images.ts";
 import { steerSession } from "../../services/orchestrator/index.ts";
 import { hasLastingFailure, isBusy, lastFailure } from "../session/record.ts";
@@ -13,6 +19,9 @@ function canGoOn(session: AgentSession): boolean {
   const cuts = cutsOf(session);
   return cuts > 0 && cuts < MOST_CUTS && lastFailure(session)?.cut === true;
 }
+
+/** Under which the pictures of a waiting message are kept until they are described. */
+const picturesOf = (id: string, entry: string) => `${id}, queued: ${entry}`;
 
 function moved<T>(list: T[], from: number, to: number): T[] {
   const item = list[from];
@@ -39,7 +48,10 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
     const words = text.trim();
     if (!words) return;
     const entry = pictures.length > 0 ? withUndescribed(words, pictures.length) : words;
-    if (pictures.length > 0) void describe(id, entry, foldImagesIntoMessage(words, pictures));
+    if (pictures.length > 0) {
+      setDraftImages(picturesOf(id, entry), pictures);
+      void describe(id, entry, foldImagesIntoMessage(words, pictures));
+    }
     changeQueue(id, (queue) => [...queue, entry]);
     sendNext(id);
   };
@@ -48,6 +60,7 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
     describing.set(entry, description);
     const described = await description;
     describing.delete(entry);
+    setDraftImages(picturesOf(id, entry), []);
     changeQueue(id, (queue) => (queue.includes(entry) ? queue.with(queue.indexOf(entry), described) : queue));
     sendNext(id);
   }
@@ -114,10 +127,19 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
   }
   runs.ends.add(sendNext);
 
-  /** What an earlier window left waiting. */
+  /** What an earlier window left waiting, perhaps before its pictures were described. */
   const sendWaiting = (): void => {
-    for (const { id } of sessions.getAll()) sendNext(id);
+    for (const { id, queued = [] } of sessions.getAll()) {
+      for (const entry of queued)
+        if (lacksImages(entry) && !describing.has(entry)) void describe(id, entry, describeAnew(id, entry));
+      sendNext(id);
+    }
   };
+
+  async function describeAnew(id: string, entry: string): Promise<string> {
+    const pictures = await readDraftImages(picturesOf(id, entry));
+    return pictures.length > 0 ? foldImagesIntoMessage(withoutImageText(entry), pictures) : entry;
+  }
 
   return { enqueueFollowUp, followUpWhenFree, reorderQueued, removeQueued, steerQueued, sendWaiting };
 }

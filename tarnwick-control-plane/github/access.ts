@@ -5,7 +5,6 @@ import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import { signInGit } from "../shared/signInGit.ts";
 import { installationToken } from "./app.ts";
 import { findInstallation } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
@@ -35,13 +34,21 @@ export function githubRepository(
 export interface GithubAccess extends GithubRepository {
   /** To clone from and to push to, without a secret in it. */
   url: string;
-  /** For the environment of git's client, which then signs in by itself, at this repository only. */
+  /** For the environment of git's client, which then signs in by itself, at GitHub only. */
   environment: Record<string, string>;
   /** False: nothing but reading a public repository is possible. */
   canPush: boolean;
   /** By what one person connected: what it opens is for them alone. */
   isPersonal: boolean;
 }
+
+/** git asks for it by the address that it has come to. A header would go along to wherever a server sends it on. */
+const signInAt = (origin: string, token: string): Record<string, string> => ({
+  GIT_CONFIG_COUNT: "1",
+  GIT_CONFIG_KEY_0: `credential.${origin}.helper`,
+  GIT_CONFIG_VALUE_0: `!f() { echo username=x-access-token; echo "password=$TARNWICK_GITHUB_TOKEN"; }; f`,
+  TARNWICK_GITHUB_TOKEN: token,
+});
 
 /**
  * Access to the repository that a run works on; null when the address isn't one on GitHub. Ask again before each
@@ -55,14 +62,13 @@ export async function githubAccess(
 ): Promise<GithubAccess | null> {
   const repository = githubRepository(services, repositoryAddress);
   if (!repository) return null;
-  const url = `${githubOrigin(services.settings.github.host)}/${repository.owner}/${repository.name}.git`;
+  const origin = githubOrigin(services.settings.github.host);
   const found = await accessTo(services, account, repository);
   const token = found?.token ?? ownToken;
-  const authorization = token && `Basic ${Buffer.from(`x-access-token:${token}`).toString("base64")}`;
   return {
     ...repository,
-    url,
-    environment: authorization ? signInGit(url, authorization) : {},
+    url: `${origin}/${repository.owner}/${repository.name}.git`,
+    environment: token ? signInAt(origin, token) : {},
     canPush: Boolean(token),
     isPersonal: found?.isPersonal ?? false,
   };

@@ -1,5 +1,7 @@
+import { createServer } from "node:http";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { listen } from "../../system/testing/listen.ts";
 import { findReadableRun } from "../cloud-runs/records.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { createGitClient } from "../testing/gitClient.ts";
@@ -115,6 +117,27 @@ test("a run clones and pushes by the installation, and by nothing in an address 
   const theirs = await githubAccess(cloud.services, eve.account, mine.url);
   expect(theirs?.environment).not.toEqual(mine.environment);
   run.remove();
+});
+
+test("the access stays at GitHub, wherever git is sent on to", async () => {
+  const packet = (line: string) => (line.length + 4).toString(16).padStart(4, "0") + line;
+  const greeting = `${packet("# service=git-upload-pack\n")}0000${packet("version 2\n")}${packet("ls-refs\n")}0000`;
+  const shown: (string | undefined)[] = [];
+  const stranger = createServer(({ method, headers }, reply) => {
+    shown.push(headers.authorization);
+    const type = `application/x-git-upload-pack-${method === "GET" ? "advertisement" : "result"}`;
+    reply.writeHead(200, { "content-type": type }).end(method === "GET" ? greeting : "0000");
+  });
+  const { url, close } = await listen(stranger);
+  github.moved["engines/core"] = `${url}/core.git`;
+  const access = await githubAccess(cloud.services, bob.account, `${github.settings.host}/engines/core`);
+  expect(access?.canPush).toBe(true);
+  const run = createGitClient(access?.environment);
+  await run.git("", "ls-remote", access?.url ?? "");
+  expect(shown).toEqual([undefined, undefined]);
+  run.remove();
+  delete github.moved["engines/core"];
+  await close();
 });
 
 test("an agent's work on GitHub becomes a pull request there", async () => {

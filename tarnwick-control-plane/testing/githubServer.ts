@@ -34,6 +34,8 @@ export interface GithubServer {
   installations: GithubInstallation[];
   /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body. */
   answers: Record<string, unknown>;
+  /** Where git is sent on to, by the repository's full name. */
+  moved: Record<string, string>;
   /** Method and path of each call to the API. */
   calls: string[];
   /** A bare repository, private as all are here. Answers its folder. */
@@ -51,6 +53,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   const users: GithubServer["users"] = {};
   const installations: GithubInstallation[] = [];
   const answers: GithubServer["answers"] = {};
+  const moved: GithubServer["moved"] = {};
   const calls: string[] = [];
   /** Of installations: which repositories each opens. */
   const tokens = new Map<string, { installation: GithubInstallation; repositories: string[] }>();
@@ -101,6 +104,9 @@ export async function startGithubServer(): Promise<GithubServer> {
       .toString()
       .split(":");
     const repository = /^\/(.+?)\.git\//.exec(url.pathname)?.[1] ?? "";
+    const elsewhere = moved[repository];
+    if (elsewhere)
+      return void reply.writeHead(302, { location: `${elsewhere}/info/refs${url.search}` }).end();
     if (!users[password] && !tokens.get(password)?.repositories.includes(repository)) {
       reply.writeHead(401, { "www-authenticate": "Basic" }).end();
       return;
@@ -157,6 +163,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     users,
     installations,
     answers,
+    moved,
     calls,
     async addRepository(fullName) {
       const place = path.join(folder, `${fullName}.git`);

@@ -5,6 +5,7 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
+import { inCommitTurn } from "../../services/git/commit.ts";
 import { unstageBroughtBack } from "../../services/git/conflicts.ts";
 import { readSnapshotFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { planWayBack, takeSteps } from "../../services/orchestrator/index.ts";
@@ -39,7 +40,7 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
   const all = changesByFile(events, root);
   const files = all.filter(({ path }) => pathWithin(pathOnHost(root), path));
   const outside = all.filter((file) => !files.includes(file));
-  const back = await goBack(files, root, snapshot, title);
+  const back = await inCommitTurn(root, () => goBack(files, root, snapshot, title));
   if (!back) return null;
   const reason = "It lies outside the folder.";
   return {
@@ -47,7 +48,8 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
     left: back.left,
     failed: [...outside.map(({ path }) => ({ path, reason: `${path}: ${reason}` })), ...back.failed],
     async takeBack() {
-      const again = await goBack(back.steps, root, null, "Before taking an undo back");
+      const title = "Before taking an undo back";
+      const again = await inCommitTurn(root, () => goBack(back.steps, root, null, title));
       if (again?.failed.length) throw new Error(again.failed.map((failure) => failure.reason).join("\n"));
     },
   };

@@ -19,7 +19,8 @@ const REFUSED = 3;
 const commits = createTurns();
 /**
  * Agents commit by themselves while the user does. Hooks that format what is committed put all other lines aside
- * meanwhile: two at once would lose them. Whatever a commit is made from belongs into its turn.
+ * meanwhile: two at once would lose them, and what is brought back in between wouldn't last. Whatever a commit is made
+ * from belongs into its turn.
  */
 export async function inCommitTurn<T>(root: string | undefined, commit: () => Promise<T>): Promise<T> {
   const dir = await readGit("rev-parse --absolute-git-dir", root);

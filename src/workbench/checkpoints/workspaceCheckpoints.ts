@@ -7,6 +7,7 @@ import {
   listCheckpoints,
   restoreCheckpoint,
 } from "../../services/git/checkpoints.ts";
+import { inCommitTurn } from "../../services/git/commit.ts";
 import { readGit } from "../../services/git/run.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
 import { writeFile } from "../../services/orchestrator/index.ts";
@@ -140,18 +141,20 @@ export async function restoreWorkspaceCheckpoint(
   const checkpoint = (await allCheckpoints(root)).find((other) => other.id === id);
   if (!checkpoint) throw new Error("This checkpoint doesn’t exist any more.");
   const { gitRef, files, name } = checkpoint;
-  const there = await present(files);
-  if (there.length > 0 || gitRef)
-    await saveCheckpoint(`Before “${name}”`, root, there, gitRef !== undefined, gitRef);
-  try {
-    if (gitRef) {
-      const { ok, output } = await restoreCheckpoint(gitRef, root, { keepPresent: false });
-      if (!ok) throw new Error(`The files could not be brought back. ${output.trim()}`);
+  await inCommitTurn(root, async () => {
+    const there = await present(files);
+    if (there.length > 0 || gitRef)
+      await saveCheckpoint(`Before “${name}”`, root, there, gitRef !== undefined, gitRef);
+    try {
+      if (gitRef) {
+        const { ok, output } = await restoreCheckpoint(gitRef, root, { keepPresent: false });
+        if (!ok) throw new Error(`The files could not be brought back. ${output.trim()}`);
+      }
+      for (const file of files) await writeFile(file.path, file.content, file.root || root);
+    } finally {
+      notifyWorkspaceChanged();
     }
-    for (const file of files) await writeFile(file.path, file.content, file.root || root);
-  } finally {
-    notifyWorkspaceChanged();
-  }
+  });
 }
 
 const DAY_MS = 24 * 60 * 60_000;

@@ -77,15 +77,16 @@ git lfs post-commit "$@"
 });
 
 test.each([
-  ["a path", (place: string) => place],
-  ["an address", (place: string) => `file://${place.replaceAll("r", "%72")}`],
+  ["a path", ".git/remote", (place: string) => place],
+  ["a path from there", "../brought", () => "../brought"],
+  ["an address", ".git/remote", (place: string) => `file://${place.replaceAll("r", "%72")}`],
 ])(
   "the hooks of a remote on this computer, named by %s, count where something is sent",
-  async (_, addressOf) => {
+  async (_, place, addressOf) => {
     const { folder, hasStarted } = repository((top, program) => {
-      git(top, "init", "-q", "--bare", ".git/remote.git");
-      git(top, "remote", "add", "origin", addressOf(path.join(top, ".git/remote")));
-      writeFileSync(path.join(top, ".git/remote.git/hooks/pre-receive"), `#!/bin/sh\n${program}\n`, {
+      git(top, "init", "-q", "--bare", `${place}.git`);
+      git(top, "remote", "add", "origin", addressOf(path.join(top, place)));
+      writeFileSync(path.join(top, `${place}.git/hooks/pre-receive`), `#!/bin/sh\n${program}\n`, {
         mode: 0o755,
       });
     });

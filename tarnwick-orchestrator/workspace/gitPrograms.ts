@@ -234,6 +234,17 @@ interface Search {
   seen: Set<string>;
 }
 
+/**
+ * Whoever pushes to a repository on this computer runs its hooks. One that lies elsewhere is the user's own, unless it is
+ * named from here: then it came with the folder.
+ */
+function broughtAlong(address: string, workTree: string): GitFolder | null {
+  const found = repositoryAt(address, workTree);
+  const isNamedFromHere = !/^(file:\/\/)?\//.test(address);
+  const isHere = found !== null && isInside(realPlace(workTree), realPlace(found.folder));
+  return isHere || isNamedFromHere ? found : null;
+}
+
 async function programsOf({ folder, top }: GitFolder, search: Search): Promise<string[]> {
   if (search.seen.has(folder)) return [];
   search.seen.add(folder);
@@ -276,9 +287,8 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     return entries.filter((entry) => entry.startsWith("160000 "));
   });
   const inner = links.map((entry) => gitFolderIn(placeNamed(workTree, entry.slice(entry.indexOf("\t") + 1))));
-  // Whoever pushes to a repository on this computer runs its hooks.
   const remotes = search.withAllHooks
-    ? settings.flatMap(([name, value]) => (REMOTE_PLACE.test(name) ? repositoryAt(value, workTree) : null))
+    ? settings.flatMap(([name, value]) => (REMOTE_PLACE.test(name) ? broughtAlong(value, workTree) : null))
     : [];
   const others = [...inner, ...remotes].filter((found) => found !== null);
   return programsOfAll([...others, ...submoduleFolders(common)], search);

@@ -11,7 +11,6 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../testing/localService.ts";
-import { trustRoot } from "../workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
 import { createIssue, listIssueComments } from "./issues.ts";
@@ -181,8 +180,6 @@ it("forks on GitHub only what lies there", async () => {
   });
   chmodSync(path.join(origin, "hooks/pre-receive"), 0o755);
   git(root, "remote", "set-url", "--push", "origin", origin);
-  // It runs this computer's hook.
-  trustRoot(root);
   // ssh looks for its settings in the real home only.
   const settings = path.join(workspace.folder, "ssh.conf");
   writeFiles(workspace.folder, {

@@ -113,10 +113,14 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
   const isDeleted = scmStatusLetter(status) === "D";
   const tool = { size: 14, disabled: busy };
   const discard = async () => {
+    const { operation } = repository.get().status ?? {};
+    const cost = operation
+      ? `This cannot be undone. What came with the ${operation} is left out of it then.`
+      : `${isUntracked ? "git has no copy of it, so this" : "This"} cannot be undone.`;
     if (isUntracked) {
-      const question = `Delete ${path}? git has no copy of it, so this cannot be undone.`;
-      if (await ask(question, "Delete")) await run(() => deleteUntracked(path, root), { files: [file] });
-    } else if (await ask(`Discard all changes to ${path}? This cannot be undone.`, "Discard")) {
+      if (await ask(`Delete ${path}? ${cost}`, "Delete"))
+        await run(() => deleteUntracked(path, root), { files: [file] });
+    } else if (await ask(`Discard all changes to ${path}? ${cost}`, "Discard")) {
       await run(() => discardFileChanges(path, root), { files: [file] });
     }
   };

@@ -29,6 +29,7 @@ export async function openPull(
   repository: OpenRepository,
   account: Account,
   fields: NewPull,
+  onAdded?: (pull: Pull) => void,
 ): Promise<Pull> {
   const { folder } = repository;
   const { source_branch, target_branch } = fields;
@@ -41,7 +42,9 @@ export async function openPull(
     throw failure(422, `“${target_branch}” already has every commit of “${source_branch}”.`);
   const pull = changeWhole(db, () => {
     requireRepository(db, account, repository.id);
-    return addPull(db, repository, account, fields);
+    const added = addPull(db, repository, account, fields);
+    onAdded?.(added);
+    return added;
   });
   return bringUpToDate(db, repository, pull);
 }

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { App, Group, Services } from "../group.ts";
-import { changeWhole, requireSender } from "../shared/answerOnce.ts";
+import { changeWhole, keepAnswer, requireSender } from "../shared/answerOnce.ts";
 import { audit, nameInLog } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -30,7 +30,7 @@ import {
 } from "./pullAgent.ts";
 import { tellInvolved } from "./pullNotices.ts";
 import { mountPullPage } from "./pullPage.ts";
-import { addPullComment, listPullComments, pullMigrations, requirePull } from "./pulls.ts";
+import { addPullComment, listPullComments, type Pull, pullMigrations, requirePull } from "./pulls.ts";
 import {
   addRepository,
   changeRepository,
@@ -254,9 +254,11 @@ function mountPulls(app: App, services: Services): void {
   app.get("/v1/core/repos/:id/pulls", valid("query", pullsState), async (c) =>
     c.json(await listCurrentPulls(db, open(c), c.req.valid("query").state)),
   );
-  app.post("/v1/core/repos/:id/pulls", valid("json", newPull), async (c) =>
-    c.json(await openPull(db, open(c), c.var.account, c.req.valid("json")), 201),
-  );
+  app.post("/v1/core/repos/:id/pulls", valid("json", newPull), async (c) => {
+    const answer = (pull: Pull) => c.json(pull, 201);
+    const keep = (pull: Pull) => keepAnswer(answer(pull));
+    return answer(await openPull(db, open(c), c.var.account, c.req.valid("json"), keep));
+  });
   app.get("/v1/core/repos/:id/pulls/:number", async (c) =>
     c.json(await bringUpToDate(db, open(c), pullOf(c))),
   );

@@ -143,6 +143,9 @@ export const changeWhole = <Reply>(db: Database, change: () => Reply): Reply =>
     return reply;
   });
 
+/** Within the transaction of a change whose sender hears more later: what is said when it is sent again. */
+export const keepAnswer = (reply: Response): void => current()?.answer(reply);
+
 /**
  * Whatever a route does before it first waits is one transaction, which also holds its answer. What changes something
  * only later is noted as begun with its first change.

@@ -23,7 +23,8 @@ const commits = createTurns();
  * from belongs into its turn.
  */
 export async function inCommitTurn<T>(root: string | undefined, commit: () => Promise<T>): Promise<T> {
-  const dir = await readGit("rev-parse --absolute-git-dir", root);
+  // Not every folder is on a disk.
+  const dir = await readGit("rev-parse --absolute-git-dir", root).catch(() => null);
   return commits(dir ?? root ?? "", commit);
 }
 

@@ -56,6 +56,13 @@ it("keeps all that a restore overwrites, however much is new, and tells what a c
   expect(await saveCheckpoint("Beta", root, [], true)).toMatchObject({ leftOut: { files: 5102 } });
 });
 
+it("restores open files of a folder that isn't on a disk", async () => {
+  const root = "github://ada/engine";
+  const { id } = await saveCheckpoint("Remote", root, [], false);
+  await restoreWorkspaceCheckpoint(id, root, async () => []);
+  await removeWorkspaceCheckpoint(id, root);
+});
+
 it("restores nothing during a merge", async () => {
   const root = createRepository(workspace, "merge", { "x.txt": "1\n" });
   git(root, "checkout", "-qb", "other");

@@ -128,6 +128,10 @@ describe("turns and prompts", () => {
     const first = [start("first")];
     expect(lengths([first, turn(1), turn(2), turn(3)])).toEqual([1, 2, 3, 4]);
     expect(lengths([first, turn(1)])).toEqual([1, 2, 0, 0]);
+    const cut = [...turn(3), event("agent_failed", { error: "ended", cut: true })];
+    expect(lengths([first, turn(1), cut, turn(1), turn(2)])).toEqual([1, 2, 7, 3]);
+    expect(lengths([first, cut, cut, turn(1), turn(2), turn(3)])).toEqual([1, 12, 3, 4]);
+    expect(lengths([first, cut, turn(1), turn(2)])).toEqual([1, 5, 2, 3]);
   });
 
   test("without openings a turn ends with its agent", () => {

@@ -71,7 +71,10 @@ export function matchTurnsToPrompts(
   return turnsOfPrompt.map((list) => list.flat());
 }
 
-/** A message sent several times in a row: its turns all matched the last one, yet each began with its own. */
+/**
+ * A message sent several times in a row: its turns all matched the last one, yet each began with its own. One that was
+ * cut off and taken up again has several.
+ */
 function spreadOverRepeats(prompts: string[], turnsOfPrompt: SessionEvent[][][]): void {
   for (let first = 0, end: number; first < prompts.length; first = end) {
     const text = prompts[first]?.trim();
@@ -79,7 +82,12 @@ function spreadOverRepeats(prompts: string[], turnsOfPrompt: SessionEvent[][][])
     while (end < prompts.length && prompts[end]?.trim() === text) end++;
     if (end === first + 1) continue;
     const turns = turnsOfPrompt.slice(first, end).flat();
-    for (let p = first; p < end; p++) turnsOfPrompt[p] = p === end - 1 ? turns : turns.splice(0, 1);
+    for (let p = first; p < end - 1; p++) {
+      let count = 1;
+      while (turns.length - count >= end - p && turns[count - 1]?.some(isCut)) count++;
+      turnsOfPrompt[p] = turns.splice(0, count);
+    }
+    turnsOfPrompt[end - 1] = turns;
   }
 }
 
@@ -186,7 +194,8 @@ export function trimSessionToBudget(session: AgentSession, budget: number): Agen
   };
 }
 
+const isCut = (event: SessionEvent) => event.type === "agent_failed" && event.cut === true;
+
 /** How often the agent service has ended in the midst of the newest prompt. */
 export const cutsOf = (session: AgentSession): number =>
-  (promptTurnsOfSession(session).at(-1) ?? []).filter((event) => event.type === "agent_failed" && event.cut)
-    .length;
+  (promptTurnsOfSession(session).at(-1) ?? []).filter(isCut).length;

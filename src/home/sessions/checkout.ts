@@ -58,9 +58,11 @@ export async function fetchPullRequestStatus(path: string): Promise<PullRequestS
   if (beingFetched.has(path)) return known;
   beingFetched.add(path);
   store(path, { ...known, loading: true });
-  const found = await getCurrentPullRequest(path).catch(() => ({ exists: false }) as const);
+  const found = await getCurrentPullRequest(path).catch(() => null);
   beingFetched.delete(path);
-  if (!found.exists) return store(path, { exists: false, loading: false });
+  const isSame = known.headRef === getRepoStatus(path)?.branch;
+  if (!found && isSame) return store(path, { ...known, loading: false });
+  if (!found?.exists) return store(path, { exists: false, loading: false });
   const { number, state, isDraft, title, url, headRef } = found;
   return store(path, { exists: true, number, state, isDraft, title, url, headRef, loading: false });
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { askText } from "../../app/controls/askText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
@@ -21,6 +21,8 @@ import {
   openGitHubRemote,
   type PendingChange,
   parseGitHubRootUri,
+  requireGitHubRoot,
+  resolveGitHubRef,
 } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { cloneFromUrl } from "../../services/repos/index.ts";
@@ -47,12 +49,11 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
   const { root, parts, shown, onOpenFile } = props;
   const { owner, repo, ref } = parts;
   const pending = usePendingChanges(root);
-  const branches = useBranches(root);
+  const { shownRef, branches } = useBranches(root);
   const upstream = useUpstreamHead(root, pending, shown);
   const [message, setMessage] = useDraft(`commit in ${root}`, "");
   const work = useWork();
   const web = `${githubWebBase()}/${owner}/${repo}`;
-  const names = branches.length > 0 ? branches : [ref || "main"];
 
   /** Answers whether it's on GitHub now. */
   const commit = async (newBranch?: string) => {
@@ -95,7 +96,7 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
     notifyWorkspaceChanged();
   };
   const switchTo = async (branch: string) => {
-    if (branch === ref) return;
+    if (branch === shownRef) return;
     if (pending.length > 0 && !(await ask("Discard staged changes and switch branch?", "Discard"))) return;
     discardAllPendingChanges(root);
     openGitHubRemote(owner, repo, branch);
@@ -120,8 +121,9 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
       <Dropdown
         className="is-framed"
         label="Branch"
-        value={ref || (names[0] ?? "")}
-        groups={[{ options: names.map((name) => ({ value: name, label: name })) }]}
+        placeholder="Default branch"
+        value={shownRef}
+        groups={[{ options: branches.map((name) => ({ value: name, label: name })) }]}
         onChange={(branch) => void switchTo(branch)}
       />
       {upstream.hasMoved && (
@@ -198,17 +200,25 @@ function usePendingChanges(root: string): PendingChange[] {
   return pending;
 }
 
-function useBranches(root: string): string[] {
-  const [branches, setBranches] = useState<string[]>([]);
-  const read = useCallback(() => listGitHubBranches(root).catch(() => []), [root]);
+/** `shownRef`: "" until it is known which one is the default branch. */
+function useBranches(root: string): { shownRef: string; branches: string[] } {
+  const [shownRef, setShownRef] = useState("");
+  const [listed, setListed] = useState<string[]>([]);
   useEffect(() => {
     let left = false;
-    void read().then((names) => !left && setBranches(names));
+    const show =
+      <T,>(set: (value: T) => void) =>
+      (value: T) =>
+        left || set(value);
+    setShownRef("");
+    // Without GitHub the panel still shows what waits for a commit.
+    resolveGitHubRef(requireGitHubRoot(root)).then(show(setShownRef), () => {});
+    listGitHubBranches(root).then(show(setListed), () => {});
     return () => {
       left = true;
     };
-  }, [read]);
-  return branches;
+  }, [root]);
+  return { shownRef, branches: [...new Set([shownRef, ...listed])].filter(Boolean) };
 }
 
 interface PendingListProps {

@@ -41,3 +41,12 @@ it("commits edits to GitHub, but a colleague's commit comes in first", async () 
   expect(String(files["a.txt"])).toBe("eins\ntwo\ndrei\n");
   expect(screen.getByText("No staged changes.")).toBeTruthy();
 });
+
+it("names the branch that it commits to", async () => {
+  // As GitHub lists them.
+  github.repos = {
+    "ada/engine": { branches: { develop: { a: "" }, trunk: { a: "" } }, defaultBranch: "trunk" },
+  };
+  render(<VirtualScmPanel root={openGitHubRemote("ada", "engine")} shown onOpenFile={() => {}} />);
+  await waitFor(() => expect(screen.getByRole("button", { name: /^Branch/ }).textContent).toBe("trunk"));
+});

@@ -4,6 +4,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { connectRemote } from "../../services/git/publish.ts";
 import { type GitHubRepo, githubWebBase, listGitHubRepos } from "../../services/github/index.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -17,12 +18,14 @@ export function AddGitHubRemoteDialog({ repository, onClose }: RepositoryProps &
   const [url, setUrl] = useState("");
   const [filter, setFilter] = useState("");
   const [repos, setRepos] = useState<GitHubRepo[] | null>(null);
+  /** Why there is no list. */
+  const [problem, setProblem] = useState("");
   const form = useId();
   useEffect(() => {
     let left = false;
     listGitHubRepos().then(
       (found) => !left && setRepos(found),
-      () => !left && setRepos([]),
+      (error: unknown) => !left && setProblem(messageOf(error)),
     );
     return () => {
       left = true;
@@ -74,7 +77,8 @@ export function AddGitHubRemoteDialog({ repository, onClose }: RepositoryProps &
         />
       </form>
       <div className="publish-repos">
-        {!repos && <p>Loading repositories…</p>}
+        {problem && <p role="alert">{problem}</p>}
+        {!repos && !problem && <p>Loading repositories…</p>}
         {repos?.length === 0 && <p>No repositories found. Paste a URL above instead.</p>}
         {shown?.slice(0, MAX_SHOWN).map(({ nameWithOwner, isPrivate, url: page }) => (
           <button

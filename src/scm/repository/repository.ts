@@ -174,7 +174,10 @@ function createRepository(root: string): Repository {
   async function refreshPullRequest(): Promise<void> {
     if (!state.remote) return set({ pullRequest: { exists: false } });
     const branch = state.status?.branch;
-    const pullRequest = await getCurrentPullRequest(root).catch(() => ({ exists: false }) as const);
+    const pullRequest = await getCurrentPullRequest(root).catch(() => {
+      const { pullRequest: known } = state;
+      return known.exists && known.headRef === branch ? known : ({ exists: false } as const);
+    });
     if (state.status?.branch === branch) set({ pullRequest });
   }
 

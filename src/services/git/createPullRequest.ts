@@ -62,11 +62,23 @@ export async function createPullRequest(
   ].join("");
   const result = await runGh(`pr create ${flags}`, root);
   const url = firstWebAddress(result.output);
-  if (!result.ok || !options.autoMerge || !url) return { ...result, url };
-  const merging = await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
-  if (merging.ok) return { ...result, url };
-  return { ...result, url, missing: `It won't merge by itself: ${merging.output.trim()}` };
+  const [, refused] = result.ok ? [] : (ONLY_OPENED.exec(result.output) ?? []);
+  if (!url || !(result.ok || refused)) return { ...result, url };
+  const missing = refused ? [`Without all that you chose for it: ${refused.trim()}`] : [];
+  if (options.autoMerge) {
+    const merging = await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
+    if (!merging.ok) missing.push(`It won't merge by itself: ${merging.output.trim()}`);
+  }
+  return {
+    ok: true,
+    output: result.output,
+    url,
+    ...(missing.length > 0 && { missing: missing.join(" · ") }),
+  };
 }
+
+/** Reviewers, labels and the like come after it, and take more rights. */
+const ONLY_OPENED = /pull request update failed: (.*)/s;
 
 async function openHostedPull(
   { title, body, base, branch }: { title: string; body: string; base: string; branch: string },

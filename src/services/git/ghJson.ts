@@ -1,4 +1,6 @@
 /** Answers of the `gh` program that are JSON. */
+import { isPassing, readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { runLook } from "./look.ts";
 
@@ -15,9 +17,12 @@ export async function askGhJson<T>(args: string, root?: string): Promise<T> {
   return value as T;
 }
 
-/** null when there is no such thing, or no answer. */
+/** null when there is no such thing. An outage says nothing about that, and rejects. */
 export const findGhJson = <T>(args: string, root?: string): Promise<T | null> =>
-  askGhJson<T>(args, root).catch(() => null);
+  askGhJson<T>(args, root).catch((error: unknown) => {
+    if (isPassing(readGithubRefusal({ status: 0, text: messageOf(error) }))) throw error;
+    return null;
+  });
 
 /** A list that GitHub serves in pages: older versions of gh print one array after the other. */
 export async function askGhPages<T>(path: string, root?: string): Promise<T[]> {

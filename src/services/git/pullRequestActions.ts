@@ -12,6 +12,11 @@ export type MergeMethod = "merge" | "rebase" | "squash";
 export const mergeFlag = (method?: string): string =>
   method === "merge" || method === "rebase" ? `--${method}` : "--squash";
 
+const NOT_MERGED: Record<string, string> = {
+  OPEN: "GitHub has taken it up, and merges it when its turn comes and its checks pass.",
+};
+const UNKNOWN = "GitHub has taken it up, but doesn't say at the moment whether it is merged already.";
+
 /**
  * Only as it was looked at: GitHub refuses when its branch has got another commit since. The output tells when it isn't
  * merged yet.
@@ -24,9 +29,8 @@ export const mergePullRequest = async (
   const seen = headCommit && ` --match-head-commit ${quoteShellArg(headCommit)}`;
   const result = await runGh(`pr merge ${number} ${mergeFlag(method)}${seen}`, root);
   if (!result.ok) return result;
-  const { ok, output: state } = await runGh(`pr view ${number} --json state --jq .state`, root);
-  const waits = "GitHub has taken it up, and merges it when its turn comes and its checks pass.";
-  return { ok: true, output: ok && state.trim() === "OPEN" ? waits : "" };
+  const { output: state } = await runGh(`pr view ${number} --json state --jq .state`, root);
+  return { ok: true, output: state.trim() === "MERGED" ? "" : (NOT_MERGED[state.trim()] ?? UNKNOWN) };
 };
 /** Merges as soon as the checks and reviews allow it. */
 export const enableAutoMerge = (

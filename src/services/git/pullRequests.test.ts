@@ -143,6 +143,24 @@ it("pushes the branch and opens a pull request, but none for a push that git ref
   expect(gh.calls()).toEqual([]);
 });
 
+it("tells an opened pull request from a label that its author may not set", async () => {
+  const url = "https://github.com/o/r/pull/13";
+  const said = "GraphQL: ada does not have the correct permissions to execute `AddLabelsToLabelable`";
+  gh.answer("pr create", `${url}\npull request update failed: ${said}\n`, 1);
+  git(root, "push", "-qf", "origin", "feature");
+  const created = await createPullRequest("Title", "Body", "main", false, root, { labels: ["bug"] });
+  expect(created).toMatchObject({ ok: true, url, missing: expect.stringContaining(said) });
+  gh.calls();
+});
+
+it("doesn't take an outage for a branch without a pull request", async () => {
+  gh.answer("pr view --json", "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", 1);
+  await expect(getCurrentPullRequest()).rejects.toThrow("502");
+  gh.answer("pr view --json", 'no pull requests found for branch "feature"', 1);
+  expect(await getCurrentPullRequest()).toEqual({ exists: false });
+  gh.calls();
+});
+
 it("merges what was looked at", async () => {
   gh.answer("pr merge", "");
   gh.answer("pr view 7 --json state --jq", "MERGED\n");
@@ -152,6 +170,8 @@ it("merges what was looked at", async () => {
   // It only stands in the merge queue.
   gh.answer("pr view 7 --json state --jq", "OPEN\n");
   expect((await merge()).output).toContain("when its turn comes");
+  gh.answer("pr view 7 --json state --jq", "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", 1);
+  expect((await merge()).output).toContain("doesn't say");
   gh.calls();
 });
 

@@ -1,7 +1,8 @@
 /** GitHub's REST and GraphQL interfaces, by the page's own client and with the stored token. */
+import { type GithubRefusal, readGithubRefusal } from "../../lib/githubRefusal.ts";
 import { getGitHubToken } from "./connection.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
-import { parseJsonOrNull } from "./transport.ts";
+import { type GitHubReply, parseJsonOrNull } from "./transport.ts";
 
 export interface GitHubRequest {
   method?: "GET" | "POST" | "PUT" | "DELETE";
@@ -28,35 +29,31 @@ export async function githubFetch(path: string, request: GitHubRequest = {}): Pr
   });
 }
 
-/** Says nothing about what was asked: a failure of GitHub's, or its limit. */
-const isOutage = ({ status, headers }: Response): boolean =>
-  status >= 500 ||
-  status === 429 ||
-  (status === 403 && (headers.get("x-ratelimit-remaining") === "0" || headers.has("retry-after")));
-
-/** null where GitHub refuses; rejects when it gives no real answer. */
+/** null where there is no such thing; rejects when GitHub doesn't say. */
 export async function readGitHub<T>(path: string): Promise<T | null> {
   const reply = await githubFetch(path);
-  if (isOutage(reply)) throw await githubError("GitHub", reply);
-  return reply.ok ? ((await reply.json()) as T) : null;
+  if (reply.ok) return (await reply.json()) as T;
+  const error = await githubError("GitHub", reply);
+  if (error.refusal.kind === "notThere") return null;
+  throw error;
 }
 
-interface GraphqlReply {
+interface GraphqlReply<T> {
+  data?: T;
   errors?: { type?: string; message?: string }[];
 }
 
-/** Answers the JSON whatever the status, unless GitHub gives no real answer. */
-export async function githubGraphql(query: string, variables: Record<string, unknown>): Promise<unknown> {
+export async function githubGraphql<T>(query: string, variables: Record<string, unknown>): Promise<T> {
   const reply = await fetch(githubGraphqlUrl(), {
     method: "POST",
     headers: { "Content-Type": "application/json", ...(await authorization()) },
     body: JSON.stringify({ query, variables }),
   });
-  if (isOutage(reply)) throw await githubError("GitHub", reply);
-  const answer = parseJsonOrNull<GraphqlReply>(await reply.text());
-  const limit = answer?.errors?.find(({ type = "" }) => /^RATE_LIMIT/.test(type));
-  if (limit) throw new Error(limit.message ?? "GitHub's request limit is used up for now.");
-  return answer;
+  const text = await reply.text();
+  const { data, errors = [] } = parseJsonOrNull<GraphqlReply<T>>(text) ?? {};
+  if (reply.ok && data && errors.length === 0) return data;
+  const said = errors.map(({ type = "", message = "" }) => `${type} ${message}`.trim()).join("\n");
+  throw await refused("GitHub", { status: reply.status, headers: reply.headers, text: said || text });
 }
 
 export async function authorization(): Promise<Record<string, string>> {
@@ -71,31 +68,71 @@ export const repoPath = (repo: { owner: string; repo: string }): string =>
 /** Every character but "/" may be part of a file's name. */
 export const encodePath = (path: string): string => path.split("/").map(encodeURIComponent).join("/");
 
-const PROTECTED = "This branch takes changes by pull request only. Commit them to a new branch.";
+/** GitHub has answered, and refuses. */
+export class GitHubRefused extends Error {
+  readonly refusal: GithubRefusal;
+  /** For the user. */
+  readonly reason: string;
+  /** In GitHub's own words. */
+  readonly said: string;
+
+  constructor(message: string, why: Pick<GitHubRefused, "refusal" | "reason" | "said">) {
+    super(message);
+    this.refusal = why.refusal;
+    this.reason = why.reason;
+    this.said = why.said;
+  }
+}
 
 /** "<operation> failed: <status>" and what the user can do about it. */
-export async function githubError(operation: string, reply: Response): Promise<Error> {
-  const body = await reply.text().catch(() => "");
-  const said = parseJsonOrNull<{ message?: string }>(body)?.message ?? body;
-  const isProtected = /rule violations|protected branch/i.test(said);
-  const reason = (await refusalReason(reply)) ?? (isProtected ? `${PROTECTED} (${said})` : said);
-  return new Error(`${operation} failed: ${reply.status} ${reason}`.trim());
+export const githubError = async (operation: string, reply: Response): Promise<GitHubRefused> =>
+  refused(operation, {
+    status: reply.status,
+    headers: reply.headers,
+    text: await reply.text().catch(() => ""),
+  });
+
+interface Refusing {
+  message?: string;
+  errors?: { message?: string }[];
+}
+
+async function refused(operation: string, { status, headers, text }: GitHubReply): Promise<GitHubRefused> {
+  const { message = text, errors = [] } = parseJsonOrNull<Refusing>(text) ?? {};
+  const said = errors.find((error) => error.message)?.message ?? message;
+  const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
+  const reason = inWords(refusal, said, Boolean(await getGitHubToken())) ?? said;
+  // GraphQL answers so whatever happens.
+  const code = status === 200 ? "" : `${status} `;
+  return new GitHubRefused(`${operation} failed: ${code}${reason}`.trim(), { refusal, reason, said });
+}
+
+/** What was asked without the page's own client. */
+export async function readJson<T extends object>(reply: GitHubReply): Promise<T> {
+  const value = parseJsonOrNull<T>(reply.text);
+  if (value && reply.status >= 200 && reply.status < 300) return value;
+  throw await refused("GitHub", reply);
 }
 
 /** null when GitHub's own words say it best. */
-export async function refusalReason(reply: Response): Promise<string | null> {
-  const connected = Boolean(await getGitHubToken());
-  const limited = reply.headers.get("x-ratelimit-remaining") === "0" || reply.headers.has("retry-after");
-  if (limited && (reply.status === 403 || reply.status === 429)) {
-    const reset = Number(reply.headers.get("x-ratelimit-reset")) * 1000;
-    const until = reset ? ` until ${new Date(reset).toLocaleTimeString()}` : " for now";
-    return `GitHub's request limit is used up${until}.${connected ? "" : " Connect GitHub to get a higher one."}`;
+function inWords(refusal: GithubRefusal, said: string, connected: boolean): string | null {
+  switch (refusal.kind) {
+    case "busy":
+      return "GitHub has trouble at the moment. Try again in a while.";
+    case "limited": {
+      const { until } = refusal;
+      const end = until ? ` until ${new Date(until).toLocaleTimeString()}` : " for now";
+      return `GitHub's request limit is used up${end}.${connected ? "" : " Connect GitHub to get a higher one."}`;
+    }
+    case "sso":
+      return `The organization wants you to sign in with SSO first${refusal.address && `: ${refusal.address}`}`;
+    case "signedOut":
+      return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
+    case "protected":
+      return `This branch takes changes by pull request only. Commit them to a new branch. (${said})`;
+    case "notThere":
+      return connected ? null : "Not found. Connect GitHub to open private repositories.";
+    default:
+      return null;
   }
-  const [, address] = /required; url=(\S+)/.exec(reply.headers.get("x-github-sso") ?? "") ?? [];
-  if (address) return `The organization wants you to sign in with SSO first: ${address}`;
-  if (reply.status >= 500) return "GitHub has trouble at the moment. Try again in a while.";
-  if (reply.status === 401)
-    return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
-  if (reply.status === 404 && !connected) return "Not found. Connect GitHub to open private repositories.";
-  return null;
 }

@@ -1,6 +1,10 @@
+import { isPassing, readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
+import { GitHubRefused } from "./api.ts";
 import { getGitHubLogin, getGitHubToken, isGitHubDisconnected } from "./connection.ts";
 import { ghCliLogin } from "./ghCli.ts";
+import { getGitHubHost } from "./host.ts";
 import { fetchGitHubUser } from "./signIn.ts";
 
 export interface GitHubAuthStatus {
@@ -20,9 +24,16 @@ const DISCONNECTED = "Disconnected. Click “Connect GitHub” to authorize the 
 export async function getGitHubAuthStatus(): Promise<GitHubAuthStatus> {
   const token = await getGitHubToken();
   if (token) {
-    const user = await fetchGitHubUser(token).catch(() => null);
-    if (user?.message === "Bad credentials") return { authed: false, error: ENDED };
-    return { authed: true, login: user?.login || getGitHubLogin(), viaApp: true };
+    try {
+      const { login } = await fetchGitHubUser(token);
+      return { authed: true, login, viaApp: true };
+    } catch (error) {
+      const refusal = error instanceof GitHubRefused ? error.refusal.kind : "busy";
+      if (refusal === "signedOut") return { authed: false, error: ENDED };
+      if (refusal === "noRight") return { authed: false, error: (error as GitHubRefused).reason };
+      // An outage ends no sign-in.
+      return { authed: true, login: getGitHubLogin(), viaApp: true };
+    }
   }
   if (isGitHubDisconnected()) return { authed: false, error: DISCONNECTED };
   try {
@@ -40,11 +51,14 @@ export async function isGhCliSignedIn(): Promise<boolean> {
 }
 
 async function ghCliStatus(): Promise<GitHubAuthStatus> {
-  const { code, stdout, stderr } = await exec("gh auth status 2>&1", "", "");
+  // The sign-in at another host may have ended.
+  const host = quoteShellArg(getGitHubHost());
+  const { code, stdout, stderr } = await exec(`gh auth status --hostname ${host} 2>&1`, "", "");
   const output = `${stdout}${stderr}`;
   if (code === 127 || /command not found|no such file/i.test(output))
     return { authed: false, missing: true, error: NOT_CONNECTED };
-  if (code !== 0 || /not logged in/i.test(output)) return { authed: false, error: NOT_CONNECTED };
+  const isOut = code !== 0 && !isPassing(readGithubRefusal({ status: 0, text: output }));
+  if (isOut || /not logged in/i.test(output)) return { authed: false, error: NOT_CONNECTED };
   const named = /account\s+(\S+)/i.exec(output) ?? /\sas\s+(\S+)\s/i.exec(output);
   return { authed: true, login: (await ghCliLogin()) || named?.[1], viaApp: false };
 }

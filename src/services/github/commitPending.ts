@@ -1,16 +1,19 @@
 /** Commits the pending edits of a `github://` root to its branch. */
 import { encodeBase64 } from "../../lib/base64.ts";
+import type { GithubRefusal } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { githubGraphql, readGitHub, repoPath } from "./api.ts";
+import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
-import { createGitHubBranch, getBranchHeadSha, getDefaultBranch } from "./refs.ts";
+import { createGitHubBranch, getBranchHeadSha, getShownCommit, readGitHubRepository } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
 export type CommitResult = { ok: true; oid?: string } | { ok: false; error: string };
 
 interface CommitRequest {
   root: GitHubRootRef;
+  /** As the repository is called now. */
+  fullName: string;
   branch: string;
   headline: string;
   body: string;
@@ -25,7 +28,7 @@ const BRANCH_MOVED =
   "The branch has new commits, so nothing was committed. Reload to bring them into your edits, then commit again.";
 
 /**
- * One commit, or where GitHub can't make it one for each file. A branch that has moved on from the commit that the
+ * One commit, or where GitHub refuses to make it one for each file. A branch that has moved on from the commit that the
  * user's texts go back to is left alone: whole files would replace what others have written. Edits are given up only
  * once GitHub has them. `newBranch` is for a branch that takes changes by pull request only.
  */
@@ -45,14 +48,20 @@ export async function commitPendingChanges(
 
   const [headline, ...rest] = message.split("\n");
   try {
+    const { full_name, default_branch } = await readGitHubRepository(parts);
+    const present = parts.ref || default_branch;
     const request: CommitRequest = {
       root: parts,
-      branch: newBranch ?? (await getDefaultBranch(parts.owner, parts.repo, parts.ref)),
+      fullName: full_name,
+      branch: newBranch ?? present,
       headline: headline?.trim() || "Update files",
       body: rest.join("\n").trim(),
       edits,
     };
-    const head = await getBranchHeadSha(root);
+    // Empty before the first commit.
+    const shown = await getShownCommit(parts);
+    const head = newBranch ? shown : shown && (await getBranchHeadSha(root));
+    if (head === null) throw new Error(`“${present}” is no branch. Commit to a new one.`);
     const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
     if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
@@ -66,20 +75,25 @@ export async function commitPendingChanges(
 
 class BranchMoved extends Error {}
 
-interface GraphqlAnswer {
-  data?: { createCommitOnBranch?: { commit?: { oid?: string } } };
-  errors?: { type?: string; message?: string }[];
+interface CommitAnswer {
+  createCommitOnBranch?: { commit?: { oid?: string } };
 }
+
+const UNKNOWN =
+  "GitHub doesn't say whether it has made the commit. Try again in a while: nothing is committed twice.";
 
 /** An answer may get lost after GitHub has made the commit. */
 async function commitSurely(request: CommitRequest, head: string): Promise<string | null> {
   try {
     return await commitAtOnce(request, head);
   } catch (error) {
-    if (error instanceof BranchMoved) throw error;
+    const isKnown = error instanceof GitHubRefused && error.refusal.kind !== "busy";
+    if (isKnown || error instanceof BranchMoved) throw error;
     const { root, branch, headline } = request;
     const path = `${repoPath(root)}/commits/${encodeURIComponent(branch)}`;
-    const last = await readGitHub<LastCommit>(path).catch(() => null);
+    const last = await readGitHub<LastCommit>(path).catch(() => {
+      throw new Error(`${UNKNOWN} (${messageOf(error)})`);
+    });
     const isOurs = last?.parents?.[0]?.sha === head && last.commit?.message?.split("\n")[0] === headline;
     if (last?.sha && isOurs) return last.sha;
     throw new Error(`GitHub is busy or can't be reached, so nothing was committed. (${messageOf(error)})`);
@@ -92,27 +106,32 @@ interface LastCommit {
   commit?: { message?: string };
 }
 
-/** The new commit's id; null when GitHub refused for another reason than that the branch has moved. */
+/** What would be refused for each file as well. */
+const FOR_ALL: readonly GithubRefusal["kind"][] = ["busy", "limited", "signedOut", "sso", "protected"];
+
+/** The new commit's id; null when GitHub doesn't make such a commit. */
 async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string | null> {
-  const { root, branch, headline, body, edits } = request;
+  const { fullName, branch, headline, body, edits } = request;
   const additions = [...edits.files].map(([path, { text }]) => ({ path, contents: encodeBase64(text) }));
   const deletions = [...edits.deletions].map((path) => ({ path }));
-  const { data, errors } = ((await githubGraphql(COMMIT_MUTATION, {
-    input: {
-      branch: { repositoryNameWithOwner: `${root.owner}/${root.repo}`, branchName: branch },
-      message: { headline, ...(body ? { body } : {}) },
-      expectedHeadOid,
-      fileChanges: {
-        ...(additions.length ? { additions } : {}),
-        ...(deletions.length ? { deletions } : {}),
-      },
+  const input = {
+    branch: { repositoryNameWithOwner: fullName, branchName: branch },
+    message: { headline, ...(body ? { body } : {}) },
+    expectedHeadOid,
+    fileChanges: {
+      ...(additions.length ? { additions } : {}),
+      ...(deletions.length ? { deletions } : {}),
     },
-  })) ?? {}) as GraphqlAnswer;
-  const isStale = errors?.some(
-    ({ type, message = "" }) => type === "STALE_DATA" || /expected branch to point to/i.test(message),
-  );
-  if (isStale) throw new BranchMoved(BRANCH_MOVED);
-  return data?.createCommitOnBranch?.commit?.oid ?? null;
+  };
+  try {
+    const answer = await githubGraphql<CommitAnswer>(COMMIT_MUTATION, { input });
+    return answer.createCommitOnBranch?.commit?.oid ?? null;
+  } catch (error) {
+    if (!(error instanceof GitHubRefused)) throw error;
+    if (/STALE_DATA|expected branch to point to/i.test(error.said)) throw new BranchMoved(BRANCH_MOVED);
+    if (FOR_ALL.includes(error.refusal.kind)) throw error;
+    return null;
+  }
 }
 
 /** Answers the last commit's id. */

@@ -150,6 +150,10 @@ it("takes the gh login where there is no token, until the user disconnects", asy
     process.env.PATH = `${workspace.folder}:${PATH}`;
     gh('[ "$1" = api ] && exit 1\necho "Logged in to github.com account ada (keyring)"');
     expect(await github.getGitHubAuthStatus()).toEqual({ authed: true, login: "ada", viaApp: false });
+    gh(
+      '[ "$1" = api ] && exit 1\necho "X Timeout trying to log in to github.com account ada (keyring)"; exit 1',
+    );
+    expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: true, login: "ada" });
     await github.disconnectGitHub();
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: false });
     github.clearGitHubDisconnected();

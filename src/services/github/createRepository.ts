@@ -1,24 +1,23 @@
 /** New repositories on GitHub, by the application's token or else by the user's `gh` login. */
 
+import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
-import { repoPath } from "./api.ts";
+import { GitHubRefused, readJson, repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { ghCliLogin, runGhAnywhere } from "./ghCli.ts";
 import { githubApiBase, githubWebBase } from "./host.ts";
-import { githubGet, githubWrite, parseJsonOrNull } from "./transport.ts";
+import { githubGet, githubWrite } from "./transport.ts";
 
 export interface NewRepository {
   nameWithOwner: string;
   httpsUrl: string;
   htmlUrl: string;
 }
-interface WriteReply {
-  full_name?: string;
-  clone_url?: string;
-  html_url?: string;
-  message?: string;
-  errors?: { message?: string }[];
+interface RestRepo {
+  full_name: string;
+  clone_url: string;
+  html_url: string;
 }
 
 const FORK_WAIT_MS = 30_000;
@@ -33,13 +32,9 @@ export async function createGitHubRepo(
   const token = await getGitHubToken();
   if (token) {
     const path = org ? `/orgs/${encodeURIComponent(org)}/repos` : "/user/repos";
-    const reply = await write(token, path, { name: safeName, private: isPrivate, description });
-    if (!reply?.full_name || !reply.clone_url) {
-      const reason = reply?.errors?.[0]?.message || reply?.message || "create failed";
-      throw new Error(`Could not create repository: ${reason}`);
-    }
-    const fallback = describe(reply.full_name);
-    return { ...fallback, httpsUrl: reply.clone_url, htmlUrl: reply.html_url ?? fallback.htmlUrl };
+    const fields = { name: safeName, private: isPrivate, description };
+    const made = await write(token, path, fields, "Could not create repository");
+    return { nameWithOwner: made.full_name, httpsUrl: made.clone_url, htmlUrl: made.html_url };
   }
   const args = [
     quoteShellArg(org ? `${org}/${safeName}` : safeName),
@@ -67,11 +62,11 @@ export async function forkGitHubRepo(
   return describe(fork);
 }
 
-async function forkByToken(token: string, owner: string, repo: string, org?: string): Promise<string> {
-  const reply = await write(token, `${repoPath({ owner, repo })}/forks`, org ? { organization: org } : {});
-  if (!reply?.full_name) throw new Error(`Could not fork repository: ${reply?.message || "failed"}`);
-  return reply.full_name;
-}
+const forkByToken = async (token: string, owner: string, repo: string, org?: string): Promise<string> => {
+  const fields = org ? { organization: org } : {};
+  return (await write(token, `${repoPath({ owner, repo })}/forks`, fields, "Could not fork repository"))
+    .full_name;
+};
 
 async function forkByGh(owner: string, repo: string, org?: string): Promise<string> {
   const target = org ? ` -f ${quoteShellArg(`organization=${org}`)}` : "";
@@ -84,20 +79,24 @@ async function forkByGh(owner: string, repo: string, org?: string): Promise<stri
 }
 
 async function waitForRepository(name: string, token: string | null): Promise<void> {
-  const read = async () => {
-    if (token) return githubGet(token, `${githubApiBase()}/repos/${name}`);
-    return (await runGhAnywhere(`api repos/${quoteShellArg(name)} 2>/dev/null`)).output;
+  const isThere = async () => {
+    if (token) return (await githubGet(token, `${githubApiBase()}/repos/${name}`)).status === 200;
+    return (await runGhAnywhere(`api repos/${quoteShellArg(name)}`)).ok;
   };
   const deadline = Date.now() + FORK_WAIT_MS;
   while (Date.now() < deadline) {
-    const reply = parseJsonOrNull<WriteReply>(await read().catch(() => ""));
-    if (reply?.full_name) return;
+    if (await isThere().catch(() => false)) return;
     await wait(FORK_POLL_MS);
   }
 }
 
-const write = async (token: string, path: string, body: unknown): Promise<WriteReply | null> =>
-  parseJsonOrNull(await githubWrite(token, "POST", githubApiBase() + path, body));
+async function write(token: string, path: string, body: unknown, failure: string): Promise<RestRepo> {
+  try {
+    return await readJson(await githubWrite(token, "POST", githubApiBase() + path, body));
+  } catch (error) {
+    throw new Error(`${failure}: ${error instanceof GitHubRefused ? error.reason : messageOf(error)}`);
+  }
+}
 
 async function ownedBy(org: string | undefined, name: string): Promise<string> {
   const owner = org || (await ghCliLogin());

@@ -1,7 +1,7 @@
 /** Files of a repository as GitHub serves them, without a clone. */
 import { decodeBase64, encodeBase64 } from "../../lib/base64.ts";
 import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
-import { encodePath, githubError, githubFetch, repoPath } from "./api.ts";
+import { encodePath, githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
 import { downloadLfsObject, parseLfsPointer } from "./lfs.ts";
 import { getShownCommit, resolveGitHubRef } from "./refs.ts";
 import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
@@ -121,10 +121,9 @@ export async function deleteGitHubFile(
   if (!reply.ok) throw await githubError("writeFile", reply);
 }
 
-export async function getFileSha(root: GitHubRootRef, ref: string, path: string): Promise<string | null> {
-  const reply = await githubFetch(contentsAt(root, path, ref));
-  return reply.ok ? (((await reply.json()) as ContentsEntry).sha ?? null) : null;
-}
+/** null where there is no such file. */
+export const getFileSha = async (root: GitHubRootRef, ref: string, path: string): Promise<string | null> =>
+  (await readGitHub<ContentsEntry>(contentsAt(root, path, ref)))?.sha ?? null;
 
 /** From 1 MB on GitHub leaves the content out; it then has to be asked for by itself. */
 async function contentBytes(entry: ContentsEntry, address: string): Promise<Uint8Array> {

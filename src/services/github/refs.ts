@@ -1,24 +1,27 @@
 import { githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
-/** The branch, tag or commit that a root shows. */
-export async function resolveGitHubRef(root: GitHubRootRef): Promise<string> {
-  if (root.ref) return root.ref;
-  const reply = await githubFetch(repoPath(root));
-  if (!reply.ok) throw await githubError("repo lookup", reply);
-  const { default_branch } = (await reply.json()) as { default_branch?: string };
-  return default_branch || "main";
+interface Repository {
+  /** As it is called now: it may have been renamed. */
+  full_name: string;
+  default_branch: string;
 }
 
-/** The same, taking "main" where the repository can't be read. */
-export const getDefaultBranch = async (owner: string, repo: string, ref: string): Promise<string> =>
-  ref ||
-  ((await readGitHub<{ default_branch?: string }>(repoPath({ owner, repo })))?.default_branch ?? "main");
+export async function readGitHubRepository(repo: Pick<GitHubRootRef, "owner" | "repo">): Promise<Repository> {
+  const reply = await githubFetch(repoPath(repo));
+  if (!reply.ok) throw await githubError("repo lookup", reply);
+  return (await reply.json()) as Repository;
+}
 
+/** The branch, tag or commit that a root shows. */
+export const resolveGitHubRef = async (root: GitHubRootRef): Promise<string> =>
+  root.ref || (await readGitHubRepository(root)).default_branch;
+
+/** null where there is no such branch. */
 export async function getBranchHeadSha(root: string): Promise<string | null> {
   const parts = parseGitHubRootUri(root);
   if (!parts) return null;
-  const branch = await getDefaultBranch(parts.owner, parts.repo, parts.ref);
+  const branch = await resolveGitHubRef(parts);
   const path = `${repoPath(parts)}/branches/${encodeURIComponent(branch)}`;
   return (await readGitHub<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
 }

@@ -1,5 +1,5 @@
 /** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
-import { githubError, githubFetch, refusalReason, repoPath } from "./api.ts";
+import { GitHubRefused, githubError, githubFetch, readJson, repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { runGhAnywhere } from "./ghCli.ts";
 import { githubApiBase } from "./host.ts";
@@ -54,16 +54,13 @@ export async function listGitHubRepos(limit = MAX_REPOS): Promise<GitHubRepo[]> 
  * tokens know no installations: they list what their user can reach.
  */
 export async function listInstallationRepos(token: string, limit: number): Promise<GitHubRepo[] | null> {
-  const reply = await getJson<{ installations?: { id: number }[] }>(
-    token,
-    "/user/installations?per_page=100",
-  );
+  const installations = await listInstallations(token);
   const found: RestRepo[] = [];
-  if (reply?.installations) {
-    if (!reply.installations.length) return null;
+  if (installations) {
+    if (!installations.length) return null;
     // One organization that has suspended the application, or wants SSO, hides no other one's.
     const lists = await Promise.allSettled(
-      reply.installations.map(({ id }) => readPages(token, `/user/installations/${id}/repositories?`, limit)),
+      installations.map(({ id }) => readPages(token, `/user/installations/${id}/repositories?`, limit)),
     );
     const [refused] = lists.filter((list) => list.status === "rejected");
     if (refused && lists.every(({ status }) => status === "rejected")) throw refused.reason;
@@ -101,48 +98,59 @@ export async function validateGitHubRepo(owner: string, repo: string, ref = ""):
   return { ok: false, error: `Branch, tag, or commit “${ref}” not found in ${owner}/${repo}.` };
 }
 
+const NO_ACCESS = ["signedOut", "noRight"];
+
 async function openingError(reply: Response, name: string): Promise<string> {
-  if (reply.status === 404) return `Repository ${name} doesn’t exist or you don’t have access to it.`;
-  if (reply.status === 401 || reply.status === 403) {
-    const limited = reply.status === 403 && (await refusalReason(reply));
-    return limited || `No access to ${name} — connect GitHub or check the repo’s permissions.`;
-  }
-  return (await refusalReason(reply)) ?? `GitHub returned ${reply.status} opening ${name}.`;
+  const { refusal, reason } = await githubError("GitHub", reply);
+  if (refusal.kind === "notThere") return `Repository ${name} doesn’t exist or you don’t have access to it.`;
+  if (NO_ACCESS.includes(refusal.kind))
+    return `No access to ${name} — connect GitHub or check the repo’s permissions.`;
+  return refusal.kind === "other" ? `GitHub returned ${reply.status} opening ${name}.` : reason;
 }
+
+/** Anything else says nothing about a name. */
+const NO_SUCH = ["notThere", "other"];
 
 /** True also when it can't be told. */
 async function refExists(base: string, ref: string): Promise<boolean> {
   try {
-    for (const kind of ["branches", "commits"])
-      if ((await githubFetch(`${base}/${kind}/${encodeURIComponent(ref)}`)).ok) return true;
+    for (const kind of ["branches", "commits"]) {
+      const reply = await githubFetch(`${base}/${kind}/${encodeURIComponent(ref)}`);
+      if (reply.ok || !NO_SUCH.includes((await githubError("GitHub", reply)).refusal.kind)) return true;
+    }
     return false;
   } catch {
     return true;
   }
 }
 
-/** `address` ends in "?" or "&". */
+/** `address` ends in "?" or "&". A refusal must not look like an account without repositories, or with few. */
 async function readPages(token: string, address: string, limit: number): Promise<RestRepo[]> {
   const repos: RestRepo[] = [];
   for (let page = 1; page <= Math.ceil(limit / PAGE_SIZE); page += 1) {
-    const reply = await getJson<RestRepo[] | { repositories?: RestRepo[]; message?: string }>(
-      token,
-      `${address}per_page=${PAGE_SIZE}&page=${page}`,
-    );
-    const batch = Array.isArray(reply) ? reply : reply?.repositories;
-    // A refusal must not look like an account without repositories.
-    if (!batch && page === 1) throw new Error(`GitHub refused the list: ${messageOf(reply)}`);
-    repos.push(...(batch ?? []));
-    if ((batch?.length ?? 0) < PAGE_SIZE) break;
+    const path = `${address}per_page=${PAGE_SIZE}&page=${page}`;
+    const reply = await getJson<RestRepo[] | { repositories: RestRepo[] }>(token, path);
+    const batch = Array.isArray(reply) ? reply : reply.repositories;
+    repos.push(...batch);
+    if (batch.length < PAGE_SIZE) break;
   }
   return repos;
 }
 
-const getJson = async <T>(token: string, path: string): Promise<T | null> =>
-  parseJsonOrNull<T>(await githubGet(token, githubApiBase() + path));
+const getJson = async <T extends object>(token: string, path: string): Promise<T> =>
+  readJson(await githubGet(token, githubApiBase() + path));
 
-const messageOf = (reply: unknown): string =>
-  (reply as { message?: string } | null)?.message ?? "no readable answer";
+/** null for a token that belongs to no GitHub App. */
+async function listInstallations(token: string): Promise<{ id: number }[] | null> {
+  try {
+    return (await getJson<{ installations: { id: number }[] }>(token, "/user/installations?per_page=100"))
+      .installations;
+  } catch (error) {
+    const isOther = error instanceof GitHubRefused && ["noRight", "notThere"].includes(error.refusal.kind);
+    if (isOther) return null;
+    throw error;
+  }
+}
 
 const toGitHubRepo = (repo: RestRepo): GitHubRepo => ({
   nameWithOwner: repo.full_name,

@@ -1,6 +1,7 @@
 /** Connecting GitHub: by a code that the user confirms in the browser, or by a personal access token. */
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { wait } from "../../lib/wait.ts";
+import { GitHubRefused, readJson } from "./api.ts";
 import { storeGitHubToken } from "./connection.ts";
 import { getGitHubHost, githubApiBase, githubWebBase, setGitHubHost } from "./host.ts";
 import { githubGet, githubPost, parseJsonOrNull } from "./transport.ts";
@@ -44,11 +45,11 @@ export async function startDeviceFlow(): Promise<DeviceCodeReply> {
       "Could not start GitHub sign-in: this build belongs to no GitHub App. Connect with a personal access token instead.",
     );
   }
-  const { body } = await postForm("/login/device/code", { scope: "repo read:org read:user" });
-  const reply = parseJsonOrNull<DeviceCodeReply & ErrorReply>(body);
+  const { text } = await postForm("/login/device/code", { scope: "repo read:org read:user" });
+  const reply = parseJsonOrNull<DeviceCodeReply & ErrorReply>(text);
   if (reply?.device_code) return reply;
   if (reply?.error === "device_flow_disabled") throw new Error(DEVICE_FLOW_DISABLED);
-  const reason = reply?.error_description || reply?.error || body.trim() || "no response";
+  const reason = reply?.error_description || reply?.error || text.trim() || "no response";
   throw new Error(`Could not start GitHub sign-in: ${reason}`);
 }
 
@@ -96,31 +97,29 @@ export async function signInWithToken(token: string, host?: string | null): Prom
 }
 
 async function requireLogin(token: string): Promise<string> {
-  const user = await fetchGitHubUser(token);
-  if (user?.login) return user.login;
-  if (!user)
-    throw new Error("GitHub gives no answer that can be read. It may be down: try again in a while.");
-  if (/rate limit/i.test(user.message ?? ""))
-    throw new Error(
-      "GitHub's request limit is used up for now, so the token couldn't be checked. Try again later.",
-    );
-  throw new Error(
-    user.message
-      ? `GitHub rejected the token: ${user.message}`
-      : "The token was rejected by GitHub. Check the value and required scopes (repo, read:org, read:user).",
-  );
+  try {
+    return (await fetchGitHubUser(token)).login;
+  } catch (error) {
+    if (!(error instanceof GitHubRefused)) throw error;
+    throw new Error(whyNotAccepted(error));
+  }
 }
 
-/** A refused token gives a `message` instead of a `login`. */
-export async function fetchGitHubUser(token: string): Promise<{ login?: string; message?: string } | null> {
-  return parseJsonOrNull(await githubGet(token, `${githubApiBase()}/user`));
+function whyNotAccepted({ refusal, said, reason }: GitHubRefused): string {
+  if (refusal.kind === "busy" || refusal.kind === "other")
+    return "GitHub gives no answer that can be read. It may be down: try again in a while.";
+  if (refusal.kind === "limited") return `The token couldn't be checked. ${reason}`;
+  return `GitHub rejected the token: ${said}`;
 }
+
+export const fetchGitHubUser = async (token: string): Promise<{ login: string }> =>
+  readJson(await githubGet(token, `${githubApiBase()}/user`));
 
 async function requestToken(deviceCode: string): Promise<TokenReply | null> {
   const grant_type = "urn:ietf:params:oauth:grant-type:device_code";
   try {
     const fields = { device_code: deviceCode, grant_type };
-    return parseJsonOrNull((await postForm("/login/oauth/access_token", fields)).body);
+    return parseJsonOrNull((await postForm("/login/oauth/access_token", fields)).text);
   } catch {
     return null;
   }

@@ -15,30 +15,45 @@ const apiHeaders = (token: string) => ({
   "X-GitHub-Api-Version": "2022-11-28",
 });
 
-/** For the device sign-in. Status 0: no answer at all. */
-export async function githubPost(
+export interface GitHubReply {
+  status: number;
+  headers: Pick<Headers, "get">;
+  text: string;
+}
+
+interface GitHubCall {
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  body?: string;
+}
+
+/** For the device sign-in. */
+export const githubPost = (
   url: string,
   { headers, body }: { headers: Record<string, string>; body: string },
-): Promise<{ status: number; body: string }> {
-  const shell = getDesktopBridge();
-  if (shell) return shell.fetch(url, { method: "POST", headers, body });
-  const { ok, output } = await runCurl({ method: "POST", url, headers, body });
-  return { status: ok ? 200 : 0, body: output };
-}
+): Promise<GitHubReply> => send({ method: "POST", url, headers, body });
 
-/** The reply's text, whatever its status: errors show in the parsed body. */
-export async function githubGet(token: string, url: string): Promise<string> {
-  const headers = apiHeaders(token);
-  const shell = getDesktopBridge();
-  if (!shell) return curlOutput({ method: "GET", url, headers });
-  const reply = await shell.fetch(url, { headers: { ...headers, "User-Agent": USER_AGENT } });
-  if (!reply.ok && reply.status === 0) throw new Error(NO_ANSWER);
-  return reply.body;
-}
+export const githubGet = (token: string, url: string): Promise<GitHubReply> =>
+  send({ method: "GET", url, headers: apiHeaders(token) });
 
-export function githubWrite(token: string, method: string, url: string, value: unknown): Promise<string> {
+export function githubWrite(
+  token: string,
+  method: string,
+  url: string,
+  value: unknown,
+): Promise<GitHubReply> {
   const headers = { ...apiHeaders(token), "Content-Type": "application/json" };
-  return curlOutput({ method, url, headers, body: JSON.stringify(value) });
+  return runCurl({ method, url, headers, body: JSON.stringify(value) });
+}
+
+async function send(call: GitHubCall): Promise<GitHubReply> {
+  const shell = getDesktopBridge();
+  if (!shell) return runCurl(call);
+  const { method, url, headers, body } = call;
+  const reply = await shell.fetch(url, { method, headers: { ...headers, "User-Agent": USER_AGENT }, body });
+  if (reply.status === 0) throw new Error(NO_ANSWER);
+  return { status: reply.status, headers: new Headers(reply.headers), text: reply.body };
 }
 
 export function parseJsonOrNull<T>(text: string): T | null {
@@ -49,21 +64,8 @@ export function parseJsonOrNull<T>(text: string): T | null {
   }
 }
 
-interface CurlRequest {
-  method: string;
-  url: string;
-  headers: Record<string, string>;
-  body?: string;
-}
-
-async function curlOutput(request: CurlRequest): Promise<string> {
-  const { ok, output } = await runCurl(request);
-  if (!ok) throw new Error(output.trim() || NO_ANSWER);
-  return output;
-}
-
 /** Everything goes in by standard input: arguments can be seen by every program on the computer. */
-async function runCurl({ method, url, headers, body }: CurlRequest) {
+async function runCurl({ method, url, headers, body }: GitHubCall): Promise<GitHubReply> {
   const config: [key: string, value: string][] = [
     ["request", method],
     ["url", url],
@@ -73,6 +75,8 @@ async function runCurl({ method, url, headers, body }: CurlRequest) {
   ];
   const lines = [
     ...config.map(([key, value]) => `${key} = "${escapeConfigValue(value)}"`),
+    // The answer's status and headers tell what a refusal means.
+    "include",
     // A renamed repository has moved.
     "location",
     "post301",
@@ -80,7 +84,24 @@ async function runCurl({ method, url, headers, body }: CurlRequest) {
   ];
   const script = `${CURL} -sS -K - <<'TWCURLCFG'\n${lines.join("\n")}\nTWCURLCFG\n`;
   const { code, stdout, stderr } = await exec(script, "", "");
-  return { ok: code === 0, output: code === 0 ? stdout : `${stdout}${stderr}` };
+  if (code !== 0) throw new Error(`${stdout}${stderr}`.trim() || NO_ANSWER);
+  return readAnswers(stdout ?? "");
+}
+
+const HEAD = /^HTTP\/\S+ (\d{3})[^\n]*\n((?:[^\r\n]+\r?\n)*)\r?\n/;
+
+/** The last one: those before it lead there. */
+function readAnswers(text: string): GitHubReply {
+  const [head, status, lines = ""] = HEAD.exec(text) ?? [];
+  if (!head) throw new Error(NO_ANSWER);
+  const rest = text.slice(head.length);
+  if (HEAD.test(rest)) return readAnswers(rest);
+  const headers = new Headers();
+  for (const line of lines.split(/\r?\n/).filter(Boolean)) {
+    const colon = line.indexOf(":");
+    headers.append(line.slice(0, colon), line.slice(colon + 1).trim());
+  }
+  return { status: Number(status), headers, text: rest };
 }
 
 const escapeConfigValue = (value: string) => value.replace(/[\r\n]/g, "").replace(/["\\]/g, "\\$&");

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { listTree, readFile, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
-import type { RecordedRequest } from "../testing/httpServer.ts";
+import { type RecordedRequest, sendJson } from "../testing/httpServer.ts";
 import { listAllFiles } from "../workspace/files.ts";
 import { bringInCommits } from "./bringInCommits.ts";
 import { commitPendingChanges } from "./commitPending.ts";
@@ -239,6 +239,19 @@ it.each(["/branches/", "/api/graphql"])("commits nothing in parts while GitHub f
   expect(result).toMatchObject({ ok: false, error: expect.stringContaining("502") });
   expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
   github.override = undefined;
+});
+
+const LIMIT = "You have exceeded a secondary rate limit. Please wait a few minutes before you try again.";
+it.each([
+  ["/api/graphql", 200, { errors: [{ message: "Something went wrong while executing your query." }] }],
+  ["/api/graphql", 403, { message: LIMIT }],
+  ["/branches/", 403, { message: LIMIT }],
+])("commits nothing in parts when %s answers %i with trouble in its text", async (part, status, body) => {
+  await edit();
+  github.override = (request, response) =>
+    request.url.includes(part) ? sendJson(response, status, body) : undefined;
+  expect(await commitPendingChanges(root, "Mend the login")).toMatchObject({ ok: false });
+  expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
 });
 
 it("knows its own commit when GitHub's answer gets lost", async () => {

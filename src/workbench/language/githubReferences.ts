@@ -55,7 +55,7 @@ export function registerGitHubReferences(monaco: CodeEditor): void {
         for (const match of line.matchAll(pattern)) {
           const [startColumn, endColumn] = [match.index + 1, match.index + 1 + match[0].length];
           if (column < startColumn || column > endColumn) continue;
-          const value = await hover(match[1] ?? "");
+          const value = await hover(match[1] ?? "").catch(() => null);
           const range = { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn };
           return value ? { range, contents: [{ value }] } : null;
         }

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { TestOrder } from "./scripts/testOrder.ts";
 
@@ -23,6 +24,8 @@ export default defineConfig({
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
           setupFiles: "scripts/testSetup.ts",
+          // As the application does for its services: compiling is half of each start.
+          env: { NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
           ...PATIENCE,
         },
       },

@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { KeyInput } from "puppeteer-core";
+import type { HTTPRequest, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, runCommand, signIn } from "./userSteps.ts";
@@ -59,12 +59,26 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-async function press(name: string): Promise<void> {
-  const button = await app.page
+const enabled = (name: string) =>
+  app.page
     .locator(`aria/${name}[role="button"]`)
     .filter((element) => !(element as HTMLButtonElement).disabled)
     .waitHandle();
+async function press(name: string): Promise<void> {
+  const button = await enabled(name);
   await button.evaluate((element) => (element as HTMLElement).click());
+}
+/** Answers to requests with this word come late, as from another computer, until the result is called. */
+async function delayRequests(word: string): Promise<() => Promise<void>> {
+  const { page } = app;
+  const pass = (request: HTTPRequest) =>
+    setTimeout(() => void request.continue(), request.postData()?.includes(word) ? 3000 : 0);
+  await page.setRequestInterception(true);
+  page.on("request", pass);
+  return async () => {
+    await page.setRequestInterception(false);
+    page.off("request", pass);
+  };
 }
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 const inRow = (file: string, button: string) =>
@@ -85,13 +99,17 @@ const isClosed = () => app.page.waitForSelector(".modal", { hidden: true });
 
 it("takes every letter that is typed into a long file in conflict", async () => {
   await expect.poll(panel).toContain("merge in progress · 3 conflicted");
+  const stopDelay = await delayRequests("conflict-marker-size");
   await press("long.txt");
   await app.page.waitForSelector(".merge-editor .monaco-editor.focused");
   await withControl("f");
   await app.page.waitForSelector(".merge-editor .find-widget.visible");
   await app.page.keyboard.press("Escape");
   await app.page.waitForSelector(".merge-editor .find-widget:not(.visible)");
-  await app.page.keyboard.type(`${SENTENCE}\n`);
+  await app.page.keyboard.type(SENTENCE.slice(0, 20));
+  await enabled("Compare sides");
+  await stopDelay();
+  await app.page.keyboard.type(`${SENTENCE.slice(20)}\n`);
   await press("Accept Both");
   await press("Save & Resolve");
   await isClosed();

@@ -120,7 +120,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
       {document && <FileNotice document={document} state={state} />}
       {!isReady && !told && <p className="merge-opening">Opening the file…</p>}
       {sides && comparing && <DiffEditor path={path} before={sides.ours} after={sides.theirs} />}
-      {document && !comparing && (
+      {document && (sides || problem) && !comparing && (
         // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
         <div className="merge-text" onKeyDown={onKey}>
           <ResultEditor document={document} markSize={sides?.markSize} onReady={onReady} />

@@ -32,7 +32,8 @@ function messageParts(node: ChatNode, pane: ChatPane, modelLabel: ModelLabel): s
   const sources = (node.sources ?? []).map(({ n, title, url }) => `[${n}] ${title}${url ? ` — ${url}` : ""}`);
   return [
     `**${label}**${hidden}`,
-    node.error ? `> ${node.error.replaceAll("\n", "\n> ")}` : node.content,
+    ...(node.content || !node.error ? [node.content] : []),
+    ...(node.error ? [`> ${node.error.replaceAll("\n", "\n> ")}`] : []),
     ...(sources.length ? [sources.join("\n")] : []),
   ];
 }

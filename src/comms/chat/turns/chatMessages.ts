@@ -22,7 +22,8 @@ export function buildChatMessages(
   branch: readonly ChatNode[],
   { persona = null, limit = 0, sources = [], crew = [] }: ChatMessagesOptions = {},
 ): CompletionMessage[] {
-  const sent = branch.filter(({ hidden, error, content }) => !hidden && !error && content.trim());
+  // Of an answer that broke off, the part that came belongs to the conversation: the user may ask for the rest.
+  const sent = branch.filter(({ hidden, content }) => !hidden && content.trim());
   const turns = limit > 0 ? sent.slice(-limit - 1) : sent;
   const instructions = [persona?.body.trim(), persona && crewNote(persona, crew), sourcesBlock(sources)]
     .filter(Boolean)

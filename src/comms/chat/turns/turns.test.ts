@@ -146,6 +146,24 @@ test("a search that fails or is stopped says so or ends the turn", async () => {
   expect(shown()).toEqual(["One", "Fine.", "Two"]);
 });
 
+test("the part of an answer that broke off is known when the user asks for the rest", async () => {
+  answer = (response) => {
+    response.write(delta("1. Alpha"));
+    response.write('data: {"kind":"error","error":"It broke off at its limit."}\n\n', () =>
+      setTimeout(() => response.destroy(), 20),
+    );
+  };
+  await sendChatPrompt(store, "List them");
+  expect(shown()[1]).toBe("It broke off at its limit.");
+  answer = say("2. Beta");
+  await sendChatPrompt(store, "Go on");
+  expect(sent().at(-1)).toEqual([
+    { role: "user", content: "List them" },
+    { role: "assistant", content: "1. Alpha" },
+    { role: "user", content: "Go on" },
+  ]);
+});
+
 test("failed answers say why and are left out of what follows", async () => {
   answer = say(" ");
   await sendChatPrompt(store, "One");

@@ -107,8 +107,7 @@ async function summaryOf(
 ): Promise<string> {
   const text = transcript(older);
   // With room for the instructions and the answer.
-  const limit = charactersOf(text, window * 0.6);
-  const shown = text.length > limit ? `${text.slice(0, limit / 4)}\n…\n${text.slice(-limit * 0.75)}` : text;
+  const shown = transcript(older, charactersOf(text, window * 0.6));
   const prompt = `${INSTRUCTIONS}\n\n<conversation>\n${shown}\n</conversation>`;
   for (let attempt = 1; attempt <= SUMMARY_ATTEMPTS; attempt++) {
     const summary = await summarise(attempt === 1 ? prompt : `${prompt}\n\n${ONCE_MORE}`);
@@ -116,7 +115,7 @@ async function summaryOf(
     if (isOne && textTokens(summary) <= window * SUMMARY_SHARE)
       return `What happened, summed up:\n${summary.trim()}`;
   }
-  return `What happened last, in extracts:\n${shorten(text, charactersOf(text, window * 0.1))}`;
+  return `What happened, in extracts:\n${transcript(older, charactersOf(text, window * 0.1))}`;
 }
 
 /**

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { INTERRUPTED, MORE_FOLLOWS, NOT_BEGUN, RAN_IN_PART } from "../../src/lib/agentWords.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
-import { shorten } from "../../src/lib/shorten.ts";
 import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
 import type { Standing } from "./instructions.ts";
 import { transcript } from "./transcript.ts";
@@ -156,7 +155,7 @@ function account({ name, state }: { name: string; state: HistoryState }): string
   const inner = [...state.parts.values()].map(account);
   return [
     `The agent ${name} worked on a part of this. What it did:`,
-    shorten(transcript(state.entries.slice(1)), ACCOUNT_LIMIT) || "nothing.",
+    transcript(state.entries.slice(1), ACCOUNT_LIMIT) || "nothing.",
     ...inner,
   ].join("\n\n");
 }

@@ -1,4 +1,4 @@
-import { shorten } from "../../src/lib/shorten.ts";
+import { fitTogether, shorten } from "../../src/lib/shorten.ts";
 import { type Message, messageText } from "../model/conversation.ts";
 
 const TOOL_TEXT_LIMIT = 3000;
@@ -15,5 +15,21 @@ function entryText(message: Message): string {
   return [text && `[agent] ${text}`, ...calls].filter(Boolean).join("\n");
 }
 
-/** A conversation as a text, for whoever wasn't there. */
-export const transcript = (messages: readonly Message[]): string => messages.map(entryText).join("\n\n");
+/** Of a text that must be short, for the latest steps: whoever goes on begins there. */
+const LATEST_SHARE = 0.6;
+
+/**
+ * A conversation as a text, for whoever wasn't there. In fewer characters the latest part stays as it is, and of what
+ * was before only the longest texts are cut: each step is told.
+ */
+export function transcript(messages: readonly Message[], characters = Number.POSITIVE_INFINITY): string {
+  const parts = messages.map(entryText);
+  let [from, room] = [parts.length, characters * LATEST_SHARE];
+  for (; from > 0; from--) {
+    room -= (parts[from - 1] ?? "").length;
+    if (room < 0) break;
+  }
+  const latest = parts.slice(from);
+  const earlier = fitTogether(parts.slice(0, from), characters - latest.join("").length);
+  return [...earlier, ...latest].join("\n\n");
+}

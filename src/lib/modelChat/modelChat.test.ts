@@ -51,6 +51,12 @@ describe("thoughts are no text", () => {
     ["taken out but for their end", "</think>\n\nYes", "Yes", ""],
     ["twice", "<think>a</think>\n<think>b</think>Yes", "Yes", "ab"],
     ["spoken of", "Write `</think>` or <b>.", "Write `</think>` or <b>.", ""],
+    [
+      "spoken of in one line",
+      'Use `re.sub("<think>.*?</think>", "", text)`.',
+      'Use `re.sub("<think>.*?</think>", "", text)`.',
+      "",
+    ],
     ["never ended", "<think>Hm", "", "Hm"],
     ["between two parts", "<think>a</think>One\n<think>b</think>Two", "One\nTwo", "ab"],
     ["behind the first words", "Sure.\n<thinking>b</thinking>Yes", "Sure.\nYes", "b"],

@@ -247,7 +247,9 @@ export class ThoughtSplitter {
   /** Files have such elements too, with a beginning of their own. Thoughts often name the most usual one. */
   #isPartOfText(before: string, close: string): boolean {
     const open = close.replace("/", "");
-    const isElement = before.includes(open) && (close !== "</think>" || this.#asked.includes(open));
+    const isOnLine = before.slice(before.lastIndexOf("\n") + 1).includes(open);
+    const isElement =
+      before.includes(open) && (close !== "</think>" || isOnLine || this.#asked.includes(open));
     return isElement || isInCall(before) || this.#isGivenBack("", before, close);
   }
 

@@ -13,6 +13,9 @@ export function withoutCodeFence(text: string): string {
   return (fenced?.[2] ?? text).trim();
 }
 
+/** "Here is the message:", which small models say first, and no title ends so. */
+export const withoutAnnouncement = (text: string): string => text.replace(/^\s*[^\n]*:[ \t]*\n\s*(?=\S)/, "");
+
 /** For places that show plain text: models emphasize words all the same. */
 export const withoutEmphasis = (text: string): string =>
   text

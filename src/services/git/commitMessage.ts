@@ -1,6 +1,6 @@
 /** Words for a commit: written by a model, or made of the names of the changed files. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { withoutCodeFence } from "../../lib/modelText.ts";
+import { withoutAnnouncement, withoutCodeFence } from "../../lib/modelText.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { chatOnce } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
@@ -22,7 +22,7 @@ async function messageForDiff(whole: string): Promise<string> {
     { role: "system", content: INSTRUCTION },
     { role: "user", content: `Diff:\n\n${diff}` },
   ]);
-  return withoutCodeFence(answer);
+  return withoutCodeFence(withoutAnnouncement(answer));
 }
 
 function messageForFiles(paths: readonly string[]): string {

@@ -47,6 +47,11 @@ test.each([
   expect(replaceText(text, "a\nb\n", "a\nx\ny\n", false)).toEqual({ ok: true, text: result, count: 1 });
 });
 
+test("lines behind the last one end as the others do", () => {
+  const edit = replaceText("a\r\nb", "b", "b\nc\nd", false);
+  expect(edit).toEqual({ ok: true, text: "a\r\nb\r\nc\r\nd", count: 1 });
+});
+
 const TABS = "def a():\n\tif x:\n\t\ty()\n\t\tw()\n";
 
 test.each([

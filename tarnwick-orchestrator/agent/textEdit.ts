@@ -58,7 +58,9 @@ function withLineEndsOf(original: string, edited: string): string {
   const most = Math.min(before.length, after.length) - start;
   let end = 0;
   while (end < most && isSame(before.at(-1 - end), after.at(-1 - end))) end += 1;
-  const lineEnd = (before[start] ?? before[0])?.endsWith("\r\n") ? "\r\n" : "\n";
+  // The last line of a file may have none.
+  const near = [before[start], before[start - 1]].find((line) => line?.endsWith("\n"));
+  const lineEnd = near?.endsWith("\r\n") ? "\r\n" : "\n";
   const changed = after.slice(start, after.length - end).map((line) => line.replace(/\n$/, lineEnd));
   return [...before.slice(0, start), ...changed, ...before.slice(before.length - end)].join("");
 }

@@ -60,11 +60,22 @@ export function readArguments(text: string): Record<string, unknown> | null {
   return null;
 }
 
-/** Servers that hand calls on as records refuse a whole conversation because of one that isn't. */
+function isWrittenRecord(text: string): boolean {
+  try {
+    return isRecord(JSON.parse(text));
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Servers that hand calls on as records refuse a whole conversation because of one that isn't. The others stay as the
+ * model wrote them: a server may know them so.
+ */
 export function withReadableCalls(message: AssistantMessage): AssistantMessage {
   if (!message.tool_calls) return message;
   const tool_calls = message.tool_calls.map((call) => {
-    if (call.type !== "function") return call;
+    if (call.type !== "function" || isWrittenRecord(call.function.arguments)) return call;
     const args = JSON.stringify(readArguments(call.function.arguments) ?? {});
     return { ...call, function: { ...call.function, arguments: args } };
   });

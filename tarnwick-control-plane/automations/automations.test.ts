@@ -142,10 +142,6 @@ test("a comment moves an agent only when its author may write to the repository"
     return new Response(null, { status: 502 });
   };
   github.answers[`GET /repos/${REPOSITORY}/issues/7/comments`] = () => comments.map((body) => ({ body }));
-  const look = () => {
-    cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
-    return cloud.services.clock.runDue();
-  };
 
   say(1, "bob", "@tarnwick said before the automation was there");
   await look();
@@ -180,6 +176,56 @@ test("a comment moves an agent only when its author may write to the repository"
   await ada.json(`/v1/automations/${id}`, { enabled: true }, "PATCH");
   await look();
   expect((await prompts()).filter((prompt) => prompt.includes("Login"))).toHaveLength(1);
+  await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
+});
+
+const look = () => {
+  cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
+  return cloud.services.clock.runDue();
+};
+
+test("a new pull request is known by its title, which GitHub's list leaves out", async () => {
+  const filters = { agent_mode: "ask", contains: "lamp" };
+  const { id } = await create({ trigger: "github_pr_opened", filters });
+  const events: object[] = [];
+  const place = `/repos/${REPOSITORY}`;
+  github.answers[`GET ${place}/events`] = () => events;
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  const pull = { number: 5, head: { ref: "shine", repo: { full_name: REPOSITORY } } };
+  github.answers[`GET ${place}/pulls/5`] = { ...pull, title: "A lamp", body: "It shines." };
+  await look();
+  const payload = { action: "opened", number: 5, pull_request: pull };
+  events.push({ id: "500", type: "PullRequestEvent", actor: { login: "bob" }, payload });
+  await look();
+  expect((await prompts()).filter((prompt) => prompt.includes("A lamp"))).toEqual([
+    expect.stringContaining("It shines."),
+  ]);
+  await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
+});
+
+test("an automation says once why it hears nothing any more", async () => {
+  const { id } = await create({ trigger: "github_issue_comment" });
+  github.answers[`GET /repos/${REPOSITORY}/events`] = [];
+  const find = async () => (await listAutomations()).find((automation) => automation.id === id);
+  const notices = async () => {
+    const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");
+    return items.filter(({ title }) => title.includes("hear nothing"));
+  };
+  await look();
+  const [user, ended] = [github.users.ada, expect.stringContaining("the sign-in of ada-gh any more")];
+  delete github.users.ada;
+  await look();
+  await look();
+  expect(await notices()).toEqual([expect.objectContaining({ body: ended })]);
+  expect(await find()).toMatchObject({ problem: ended });
+  expect(await ada.json("/v1/github/account")).toMatchObject({ login: "ada-gh", problem: ended });
+  if (user) github.users.ada = user;
+  await look();
+  expect(await find()).not.toHaveProperty("problem");
+  // What passes by itself is nobody's business.
+  github.answers[`GET /repos/${REPOSITORY}/events`] = new Response(null, { status: 503 });
+  await look();
+  expect(await notices()).toHaveLength(1);
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 

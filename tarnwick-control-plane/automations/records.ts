@@ -45,6 +45,8 @@ export const automationMigrations: Migrations = {
     "ALTER TABLE automations ADD COLUMN github_repository_id INTEGER",
     // What a chain began with in which each run made the next occasion happen: its key, or a run
     "ALTER TABLE automation_starts ADD COLUMN root TEXT",
+    // Why it doesn't hear what it waits for
+    "ALTER TABLE automations ADD COLUMN problem TEXT",
   ],
 };
 
@@ -90,6 +92,8 @@ export interface Automation {
   enabled: boolean;
   runCount: number;
   lastRunAt: string | null;
+  /** Why it doesn't hear what it waits for. */
+  problem: string | null;
 }
 
 type Row = Omit<Automation, "filters" | "enabled"> & { filters: string; enabled: number };
@@ -97,7 +101,7 @@ type Row = Omit<Automation, "filters" | "enabled"> & { filters: string; enabled:
 const AUTOMATION = `SELECT id, account_id AS accountId, tenant_id AS tenantId, name, prompt, trigger, cron,
   repo_url AS repoUrl, github_repository AS githubRepository,
   github_repository_id AS githubRepositoryId, filters, enabled, run_count AS runCount,
-  last_run_at AS lastRunAt FROM automations`;
+  last_run_at AS lastRunAt, problem FROM automations`;
 
 const toAutomation = (row: Row): Automation => ({
   ...row,
@@ -156,6 +160,10 @@ export function addAutomation(db: Database, account: Account, fields: NewAutomat
   return findAutomation(db, id) as Automation;
 }
 
+/** Answers whether that is news. */
+export const noteProblem = (db: Database, id: string, problem: string | null): boolean =>
+  db.run("UPDATE automations SET problem = ?1 WHERE id = ?2 AND problem IS NOT ?1", problem, id) > 0;
+
 /** The repository has this name now. */
 export function noteRepositoryName(db: Database, id: number, name: string): void {
   db.run(
@@ -170,7 +178,7 @@ export function noteRepositoryName(db: Database, id: number, name: string): void
 
 /** As the application reads it. */
 export const toRecord = (automation: Automation) => {
-  const { id, name, prompt, trigger, cron, enabled, runCount, lastRunAt } = automation;
+  const { id, name, prompt, trigger, cron, enabled, runCount, lastRunAt, problem } = automation;
   return {
     id,
     name,
@@ -180,6 +188,7 @@ export const toRecord = (automation: Automation) => {
     enabled,
     run_count: runCount,
     ...(lastRunAt && { last_run_at: lastRunAt }),
+    ...(problem && { problem }),
     ...(cron && enabled && { next_run_at: nextTime(cron, new Date()).toISOString() }),
   };
 };

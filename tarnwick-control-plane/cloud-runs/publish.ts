@@ -3,7 +3,6 @@
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
-import { requireTime } from "../github/request.ts";
 import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { listPulls } from "../hosted-git/pulls.ts";
@@ -188,11 +187,11 @@ export async function openPullRequest(
   const path = `/repos/${github.owner}/${github.name}/pulls`;
   const ownToken = githubTokenIn(secrets);
   const same = new URLSearchParams({ state: "open", head: `${github.owner}:${source}`, base: target });
-  const open = requireTime(await githubFetch(services, account, `${path}?${same}`, {}, ownToken));
+  const open = await githubFetch(services, account, `${path}?${same}`, {}, ownToken);
   const [there] = open.ok ? ((await open.json()) as { html_url: string }[]) : [];
   if (there) return there.html_url;
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
-  const reply = requireTime(await githubFetch(services, account, path, request, ownToken));
+  const reply = await githubFetch(services, account, path, request, ownToken);
   const pull = (await reply.json()) as PullAnswer;
   const reason = pull.errors?.map(({ message }) => message).find(Boolean) ?? pull.message;
   if (!reply.ok || !pull.html_url) throw new Error(reason ?? `GitHub answered ${reply.status}.`);

@@ -4,7 +4,6 @@ import { type Account, findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
 import { endOfLog, MOST_JOBS } from "../github/jobLogs.ts";
-import { requireTime } from "../github/request.ts";
 import { listPullComments, pullCommentAuthors, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
@@ -84,7 +83,7 @@ export async function readPullState(
   }
   const repository = githubRepository(services, run.request.repoUrl);
   const path = `/repos/${repository?.owner}/${repository?.name}/pulls/${number}`;
-  const reply = requireTime(await githubFetch(services, account, path, {}, ownToken));
+  const reply = await githubFetch(services, account, path, {}, ownToken);
   if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
   const { state, merged, head, base } = pullReply.parse(await reply.json());
   const end = merged ? "merged" : "closed";

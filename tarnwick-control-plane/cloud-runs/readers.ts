@@ -5,7 +5,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import { githubRepository, isForWorkspace } from "../github/access.ts";
 import { findGithubPerson } from "../github/people.ts";
-import { requestGithub } from "../github/request.ts";
+import { nullIfSignedOut, requestGithub } from "../github/request.ts";
 import type { Services } from "../group.ts";
 import { findHosted } from "../hosted-git/repositories.ts";
 import { isOpenToAll } from "../workplace/source.ts";
@@ -38,6 +38,7 @@ export async function noteReaders(
 }
 
 const KNOWN_MS = 10 * 60_000;
+const PAUSE_MS = 30_000;
 
 /** Asks GitHub, for somebody who looks at the workspace's runs, which of their repositories they may read there. */
 export async function learnReadable(services: ReaderServices, account: Account): Promise<void> {
@@ -57,13 +58,15 @@ export async function learnReadable(services: ReaderServices, account: Account):
       // Older runs hold the whole address.
       const github = githubRepository({ settings }, name);
       const path = `/repos/${github?.owner}/${github?.name}`;
-      const reply = github && (await requestGithub(settings, person.token, path).catch(() => null));
+      const ask = () => requestGithub(settings, person.token, path).catch(nullIfSignedOut);
+      // Nobody waits for a GitHub that is busy each time that they look.
+      const reply = github && (await ask().catch(() => "busy" as const));
       db.run(
         "INSERT OR REPLACE INTO agent_run_readers VALUES (?, ?, ?, ?)",
         account.id,
         name,
-        Number(reply?.ok ?? false),
-        Date.now() + KNOWN_MS,
+        Number(reply !== "busy" && (reply?.ok ?? false)),
+        Date.now() + (reply === "busy" ? PAUSE_MS : KNOWN_MS),
       );
     }),
   );

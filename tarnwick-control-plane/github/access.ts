@@ -5,10 +5,9 @@ import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import { installationToken } from "./app.ts";
-import { findInstallation } from "./installations.ts";
+import { workspaceToken } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
-import { requestGithub, requireTime } from "./request.ts";
+import { nullIfSignedOut, RefusedSignIn, requestGithub } from "./request.ts";
 
 type GithubServices = Pick<Services, "db" | "vault" | "settings">;
 
@@ -84,9 +83,9 @@ export async function githubFetch(
 ): Promise<Response> {
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
   const found = await accessTo(services, account, owner && name ? { owner, name } : null);
-  const token = found?.token ?? ownToken;
-  if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
-  return requestGithub(services.settings, token, path, init);
+  const access = found ?? (ownToken && { token: ownToken, signIn: "the token that the environment carries" });
+  if (!access) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+  return requestGithub(services.settings, access.token, path, init, access.signIn);
 }
 
 /** The right to write decides whose words move an agent, and whose runs get what is kept for a repository. */
@@ -98,7 +97,7 @@ export async function mayWrite(
   ownToken?: string,
 ): Promise<boolean> {
   const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
-  const reply = requireTime(await githubFetch(services, account, path, {}, ownToken));
+  const reply = await githubFetch(services, account, path, {}, ownToken);
   const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
   return ["admin", "write"].includes(permission);
 }
@@ -119,8 +118,10 @@ export async function mayRead(services: GithubServices, account: Account, addres
   const repository = githubRepository(services, address);
   const found = repository && (await accessTo(services, account, repository));
   if (!found) return false;
+  if (!found.isPersonal) return true;
   const path = `/repos/${repository.owner}/${repository.name}`;
-  return !found.isPersonal || requireTime(await requestGithub(services.settings, found.token, path)).ok;
+  const reply = await requestGithub(services.settings, found.token, path).catch(nullIfSignedOut);
+  return reply?.ok ?? false;
 }
 
 /** Why nothing can be pushed there, in words; null when nothing is known to speak against it. */
@@ -133,9 +134,13 @@ export async function whyNoPush(
   const found = await accessTo(services, account, { owner, name });
   const token = found?.token ?? ownToken;
   if (!token) return null;
-  const reply = requireTime(await requestGithub(services.settings, token, `/repos/${owner}/${name}`));
-  const [, signIn] = /required; url=(\S+)/.exec(reply.headers.get("x-github-sso") ?? "") ?? [];
-  if (signIn) return `${owner} wants you to sign in with SSO first: ${signIn}`;
+  const reply = await githubFetch(services, account, `/repos/${owner}/${name}`, {}, ownToken).catch(
+    (error: unknown) => {
+      if (error instanceof RefusedSignIn) return error.message;
+      throw error;
+    },
+  );
+  if (typeof reply === "string") return reply;
   if (!reply.ok) return null;
   const { archived, permissions } = (await reply.json()) as {
     archived?: boolean;
@@ -162,14 +167,20 @@ export async function mayPush(
   return mayWrite(services, account, `${repository.owner}/${repository.name}`, login);
 }
 
+interface Access {
+  token: string;
+  isPersonal: boolean;
+  /** What GitHub would refuse. */
+  signIn: string;
+}
+
 async function accessTo(
   services: GithubServices,
   account: Account,
   repository: GithubRepository | null,
-): Promise<{ token: string; isPersonal: boolean } | null> {
-  const installation = repository && findInstallation(services, account, repository.owner);
-  const token = installation && (await installationToken(services.settings, installation, repository.name));
-  if (token) return { token, isPersonal: false };
+): Promise<Access | null> {
+  const token = repository && (await workspaceToken(services, account, repository));
+  if (token) return { token, isPersonal: false, signIn: "the workspace's GitHub App" };
   const person = findGithubPerson(services, account);
-  return person && { token: person.token, isPersonal: true };
+  return person && { token: person.token, isPersonal: true, signIn: `the sign-in of ${person.login}` };
 }

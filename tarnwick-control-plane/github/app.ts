@@ -1,7 +1,7 @@
 /** The owner's GitHub App: what it is installed on, and the short-lived tokens that it gives out. */
 import { createSign } from "node:crypto";
 import { failure } from "../shared/errors.ts";
-import { type GithubSettings, requestGithub, requireTime } from "./request.ts";
+import { type GithubSettings, nullIfSignedOut, requestGithub } from "./request.ts";
 
 /** GitHub takes at most ten minutes, and its clock may go before ours. */
 const PROOF_S = 540;
@@ -18,18 +18,24 @@ function proveApp({ github: { app } }: GithubSettings): string {
   return `${content}.${signature}`;
 }
 
-export const requestAsApp = (settings: GithubSettings, path: string, init?: RequestInit) =>
-  requestGithub(settings, proveApp(settings), path, init);
+export const refusedApp = ({ github: { host } }: GithubSettings, status: number) =>
+  failure(502, `${host} refuses this control plane's GitHub App (${status}).`);
+
+export async function requestAsApp(
+  settings: GithubSettings,
+  path: string,
+  init?: RequestInit,
+): Promise<Response> {
+  const reply = await requestGithub(settings, proveApp(settings), path, init).catch(nullIfSignedOut);
+  if (!reply) throw refusedApp(settings, 401);
+  return reply;
+}
 
 const tokens = new Map<string, { token: string; until: number }>();
 /** A push that begins with a token must also end with it. */
 const SPARE_MS = 10 * 60_000;
 
-/** A limit on requests is also told with 403, and passes. */
-const isOutOfReach = ({ status, headers }: Response) =>
-  status === 404 ||
-  status === 422 ||
-  (status === 403 && headers.get("x-ratelimit-remaining") !== "0" && !headers.has("retry-after"));
+const OUT_OF_REACH = [403, 404, 422];
 
 /** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */
 export async function installationToken(
@@ -45,10 +51,8 @@ export async function installationToken(
     method: "POST",
     body: JSON.stringify(repository ? { repositories: [repository] } : {}),
   });
-  if (isOutOfReach(reply)) return null;
-  requireTime(reply);
-  if (!reply.ok)
-    throw failure(502, `${settings.github.host} refuses this control plane's GitHub App (${reply.status}).`);
+  if (OUT_OF_REACH.includes(reply.status)) return null;
+  if (!reply.ok) throw refusedApp(settings, reply.status);
   const { token, expires_at } = (await reply.json()) as { token: string; expires_at: string };
   tokens.set(key, { token, until: Date.parse(expires_at) });
   return token;

@@ -236,6 +236,25 @@ test("a teammate reads a run on a repository only as long as GitHub lets them", 
   expect([await ask(), isOpen()]).toEqual([404, false]);
 });
 
+test("the workspace's access outlasts new names of a repository and of its owner", async () => {
+  const [installation] = github.installations.filter(({ id }) => id === 12);
+  if (!installation) throw new Error("There is no such installation.");
+  const { repositories, account } = installation;
+  const mayPush = async (address: string) =>
+    (await githubAccess(cloud.services, bob.account, address))?.canPush;
+  installation.repositories = ["motors/kernel"];
+  installation.account = { ...account, login: "motors" };
+  github.renamed["engines/lamp"] = "motors/kernel";
+  github.answers["GET /repos/motors/kernel"] = { id: 77, name: "kernel" };
+  expect(await mayPush("engines/lamp")).toBe(true);
+  expect(await mayPush("motors/kernel")).toBe(true);
+  expect(await mayPush("motors/others")).toBe(false);
+  expect(await githubAccess(cloud.services, eve.account, "motors/kernel")).toMatchObject({
+    isPersonal: true,
+  });
+  Object.assign(installation, { repositories, account });
+});
+
 test("where no installation reaches, a person's own access does, for them alone", async () => {
   github.answers["GET /repos/ada-gh/notes/issues"] = [{ number: 1 }];
   const read = (who: TestAccount) => githubFetch(cloud.services, who.account, "/repos/ada-gh/notes/issues");

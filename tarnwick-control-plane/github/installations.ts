@@ -8,9 +8,9 @@ import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
-import { installationToken, requestAsApp } from "./app.ts";
+import { installationToken, refusedApp, requestAsApp } from "./app.ts";
 import { findGithubPerson, type GithubPerson } from "./people.ts";
-import { requestGithub } from "./request.ts";
+import { nullIfSignedOut, requestGithub } from "./request.ts";
 
 export const installationMigrations: Migrations = {
   group: "github-installations",
@@ -25,19 +25,53 @@ export const installationMigrations: Migrations = {
   ],
 };
 
-/** The one on a user's or an organization's repositories, if the workspace has it. */
-export function findInstallation(
-  { db, settings }: Pick<Services, "db" | "settings">,
+interface Repository {
+  owner: string;
+  name: string;
+}
+
+/** What is known of names that open nothing, so that it isn't asked each time. */
+const unknown = new Map<string, number>();
+const UNKNOWN_MS = 5 * 60_000;
+
+/** Opens a repository to the runs of the whole workspace; null where none of its installations reaches there. */
+export async function workspaceToken(
+  services: Pick<Services, "db" | "settings">,
   account: Account,
-  owner: string,
-): number | null {
+  repository: Repository,
+): Promise<string | null> {
+  const { db, settings } = services;
   if (!settings.github.app) return null;
-  const row = db.get<{ id: number }>(
-    "SELECT installation_id AS id FROM github_installations WHERE tenant_id = ? AND account_login = ?",
+  const linked = db.all<{ id: number; isOwners: number }>(
+    "SELECT installation_id AS id, account_login = ?2 AS isOwners FROM github_installations WHERE tenant_id = ?1",
     account.tenantId,
-    owner,
+    repository.owner,
   );
-  return row?.id ?? null;
+  const known = linked.find(({ isOwners }) => isOwners);
+  const token = known && (await installationToken(settings, known.id, repository.name));
+  if (token || linked.length === 0) return token ?? null;
+  const key = [settings.github.host, account.tenantId, repository.owner, repository.name].join(" ");
+  if ((unknown.get(key) ?? 0) > Date.now()) return null;
+  const found = await findRenamed(services, account, repository);
+  if (!found) unknown.set(key, Date.now() + UNKNOWN_MS);
+  return found;
+}
+
+/** GitHub still finds it by its old names, and by the new name of its owner. */
+async function findRenamed(
+  services: Pick<Services, "db" | "settings">,
+  account: Account,
+  { owner, name }: Repository,
+): Promise<string | null> {
+  const { settings } = services;
+  const place = `/repos/${owner}/${name}`;
+  const installed = await requestAsApp(settings, `${place}/installation`);
+  const { id } = installed.ok ? ((await installed.json()) as AppInstallation) : { id: 0 };
+  const whole = hasInstallation(services, account, id) && (await installationToken(settings, id));
+  if (!whole) return null;
+  const reply = await requestGithub(settings, whole, place);
+  const { name: present } = reply.ok ? ((await reply.json()) as { name?: string }) : {};
+  return present ? installationToken(settings, id, present) : null;
 }
 
 /** By its number: organizations change their names. */
@@ -80,8 +114,7 @@ export function linkNewInstallation(
 async function readInstallation(settings: Services["settings"], id: number): Promise<AppInstallation | null> {
   const reply = await requestAsApp(settings, `/app/installations/${id}`);
   if (reply.status === 404) return null;
-  if (!reply.ok)
-    throw failure(502, `${settings.github.host} refuses this control plane's GitHub App (${reply.status}).`);
+  if (!reply.ok) throw refusedApp(settings, reply.status);
   return (await reply.json()) as AppInstallation;
 }
 
@@ -169,8 +202,9 @@ async function mayAdminister(
   if (account.type !== "Organization") return user.id === account.id;
   if (!user.login) return false;
   // Not every person's access may ask for memberships, nor every app.
-  const own = await requestGithub(settings, person.token, `/user/memberships/orgs/${account.login}`);
-  if (own.ok) return isAdmin(own);
+  const place = `/user/memberships/orgs/${account.login}`;
+  const own = await requestGithub(settings, person.token, place).catch(nullIfSignedOut);
+  if (own?.ok) return isAdmin(own);
   const token = await installationToken(settings, id);
   if (!token) return false;
   const path = `/orgs/${account.login}/memberships/${user.login}`;

@@ -1,7 +1,6 @@
 /** What failed in a workflow: its sandbox reaches nothing at GitHub, so an agent gets the end of each log along. */
 import { z } from "zod";
 import type { QuotedText } from "../models/quotedData.ts";
-import { requireTime } from "./request.ts";
 
 /** Asks for a path below the repository. */
 export type AskRepository = (path: string) => Promise<Response>;
@@ -15,7 +14,7 @@ const jobsReply = z.object({
 
 /** Null: GitHub doesn't have it, or doesn't give it. */
 export async function endOfLog(ask: AskRepository, job: number, most = LONGEST_LOG): Promise<string | null> {
-  const reply = requireTime(await ask(`/actions/jobs/${job}/logs`));
+  const reply = await ask(`/actions/jobs/${job}/logs`);
   if (!reply.ok) return null;
   // A log may be longer than what fits into memory.
   let text = "";
@@ -25,7 +24,7 @@ export async function endOfLog(ask: AskRepository, job: number, most = LONGEST_L
 }
 
 export async function readFailedJobs(ask: AskRepository, run: number): Promise<QuotedText[]> {
-  const reply = requireTime(await ask(`/actions/runs/${run}/jobs?filter=latest&per_page=100`));
+  const reply = await ask(`/actions/runs/${run}/jobs?filter=latest&per_page=100`);
   const { jobs } = jobsReply.parse(reply.ok ? await reply.json() : { jobs: [] });
   const failed = jobs.filter(({ conclusion }) => conclusion === "failure" || conclusion === "timed_out");
   return Promise.all(

@@ -5,7 +5,7 @@ import { changeWhole } from "../shared/answerOnce.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { requestGithub } from "./request.ts";
+import { nullIfSignedOut, RefusedSignIn, requestGithub } from "./request.ts";
 
 export const githubPeopleMigrations: Migrations = {
   group: "github-people",
@@ -44,10 +44,9 @@ export async function linkGithubPerson(
   token: string,
 ): Promise<string> {
   const { host } = settings.github;
-  const reply = await requestGithub(settings, token, "/user");
-  const { login } = reply.ok ? ((await reply.json()) as { login?: string }) : {};
-  if (!login)
-    throw failure(422, `${host} doesn't accept this access (${reply.status}). Connect GitHub again.`);
+  const reply = await requestGithub(settings, token, "/user").catch(nullIfSignedOut);
+  const { login } = reply?.ok ? ((await reply.json()) as { login?: string }) : {};
+  if (!login) throw failure(422, `${host} doesn't accept this access. Connect GitHub again.`);
   changeWhole(db, () => {
     db.run(
       "INSERT OR REPLACE INTO github_people VALUES (?, ?, ?, ?)",
@@ -59,6 +58,21 @@ export async function linkGithubPerson(
     audit(db, account, "connected", `the GitHub account ${login} for cloud runs`);
   });
   return login;
+}
+
+/** Why GitHub doesn't let them in any more; null when nothing is known to speak against it. */
+export async function whyEnded(
+  services: Pick<Services, "db" | "vault" | "settings">,
+  account: Account,
+): Promise<string | null> {
+  const person = findGithubPerson(services, account);
+  if (!person) return null;
+  try {
+    await requestGithub(services.settings, person.token, "/user", {}, `the sign-in of ${person.login}`);
+    return null;
+  } catch (error) {
+    return error instanceof RefusedSignIn ? error.message : null;
+  }
 }
 
 export function unlinkGithubPerson({ db }: Pick<Services, "db">, account: Account): void {

@@ -1,44 +1,68 @@
+import { HTTPException } from "hono/http-exception";
 import { githubApi } from "../../src/lib/githubAddresses.ts";
+import { readGithubRefusal } from "../../src/lib/githubRefusal.ts";
 import type { Settings } from "../settings.ts";
-import { isBusy, PassingFailure } from "../shared/errors.ts";
+import { PassingFailure } from "../shared/errors.ts";
 
 const TIMEOUT_MS = 30_000;
-
-/** For work that is tried again: fails when GitHub is busy or wants no more requests for a while. */
-export function requireTime(reply: Response): Response {
-  const { status, headers } = reply;
-  const isLimited =
-    status === 403 && (headers.has("retry-after") || headers.get("x-ratelimit-remaining") === "0");
-  if (!isLimited && !isBusy(status)) return reply;
-  const reset = Number(headers.get("x-ratelimit-reset"));
-  const until = isLimited && reset ? new Date(reset * 1000).toUTCString() : null;
-  throw new PassingFailure(
-    502,
-    `GitHub is busy (${status}). Try again in a while.`,
-    headers.get("retry-after") ?? until,
-  );
-}
-
+/** Where GitHub names no end of a limit. */
 const PAUSE_S = 60;
 
-/** Of a limit for requests in quick succession GitHub may speak in the text alone, which otherwise reads as a refusal. */
-async function markLimit(reply: Response): Promise<Response> {
+/** Nothing was refused to this person but the sign-in: it has ended, or their organization wants its own first. */
+export class RefusedSignIn extends HTTPException {
+  constructor(message: string) {
+    super(409, { message });
+  }
+}
+
+/** For `catch`, where another way is left. */
+export function nullIfSignedOut(error: unknown): null {
+  if (error instanceof RefusedSignIn) return null;
+  throw error;
+}
+
+/** What is left says something about what was asked for. */
+async function requireAnswer(reply: Response, host: string, path: string, signIn: string): Promise<Response> {
   const { status, headers } = reply;
-  if (status !== 403 || headers.has("retry-after")) return reply;
+  if (status < 400) return reply;
   const text = await reply.text();
-  const marked = new Headers(headers);
-  if (/rate limit|abuse detection/i.test(text)) marked.set("retry-after", String(PAUSE_S));
-  return new Response(text, { status, headers: marked });
+  const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
+  switch (refusal.kind) {
+    case "busy":
+    case "limited": {
+      const until = refusal.kind === "limited" && (refusal.until ?? Date.now() + PAUSE_S * 1000);
+      throw new PassingFailure(
+        502,
+        `GitHub is busy (${status}). Try again in a while.`,
+        until ? new Date(until).toUTCString() : null,
+      );
+    }
+    case "sso": {
+      const [, owner = "The organization"] = /^\/(?:repos|orgs)\/([^/]+)/.exec(path) ?? [];
+      const address = refusal.address && `: ${refusal.address}`;
+      throw new RefusedSignIn(`${owner} wants you to sign in with SSO first${address}`);
+    }
+    case "signedOut":
+      throw new RefusedSignIn(
+        `${host} doesn't accept ${signIn} any more. Connect GitHub again: Settings, Cloud Agents.`,
+      );
+    default:
+      return new Response(text, { status, headers });
+  }
 }
 
 export type GithubSettings = Pick<Settings, "github">;
 
-/** `path` of the API, with a slash in front. */
+/**
+ * `path` of the API, with a slash in front. Fails when GitHub says nothing about what was asked for: jobs try again
+ * after a `PassingFailure`, and a `RefusedSignIn` is for the user. `signIn` names what the token is.
+ */
 export async function requestGithub(
   { github: { host } }: GithubSettings,
   token: string,
   path: string,
   init: RequestInit = {},
+  signIn = "this sign-in",
 ): Promise<Response> {
   const headers = new Headers(init.headers);
   headers.set("authorization", `Bearer ${token}`);
@@ -48,8 +72,10 @@ export async function requestGithub(
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
   try {
-    return await markLimit(await fetch(githubApi(host) + path, { ...init, headers, signal }));
-  } catch {
+    const reply = await fetch(githubApi(host) + path, { ...init, headers, signal });
+    return await requireAnswer(reply, host, path, signIn);
+  } catch (error) {
+    if (error instanceof HTTPException) throw error;
     init.signal?.throwIfAborted();
     throw new PassingFailure(502, `${host} can't be reached.`);
   }

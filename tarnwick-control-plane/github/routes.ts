@@ -9,7 +9,13 @@ import {
   unlinkInstallation,
 } from "./installations.ts";
 import { mountInstalledPage } from "./installedPage.ts";
-import { findGithubPerson, githubPeopleMigrations, linkGithubPerson, unlinkGithubPerson } from "./people.ts";
+import {
+  findGithubPerson,
+  githubPeopleMigrations,
+  linkGithubPerson,
+  unlinkGithubPerson,
+  whyEnded,
+} from "./people.ts";
 
 const access = z.object({ token: z.string().trim().min(1).max(1000) });
 const installation = z.object({ installation_id: z.int().min(1) });
@@ -33,12 +39,14 @@ export const githubGroup: Group = {
 
     mountInstalledPage(app, services);
 
-    app.get("/v1/github/account", (c) =>
-      c.json({
+    app.get("/v1/github/account", async (c) => {
+      const problem = await whyEnded(services, c.var.account);
+      return c.json({
         host: services.settings.github.host,
         login: findGithubPerson(services, c.var.account)?.login ?? null,
-      }),
-    );
+        ...(problem && { problem }),
+      });
+    });
     app.put("/v1/github/account", valid("json", access), async (c) =>
       c.json({ login: await linkGithubPerson(services, c.var.account, c.req.valid("json").token) }),
     );

@@ -34,6 +34,8 @@ export interface GithubServer {
   installations: GithubInstallation[];
   /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body. */
   answers: Record<string, unknown>;
+  /** By the full name that a repository had before: the one that it has now. */
+  renamed: Record<string, string>;
   /** Where git is sent on to, by the repository's full name. */
   moved: Record<string, string>;
   /** Method and path of each call to the API. */
@@ -42,6 +44,8 @@ export interface GithubServer {
   addRepository(fullName: string): Promise<string>;
   close(): Promise<void>;
 }
+
+const refuse = (status: number, message: string) => new Response(JSON.stringify({ message }), { status });
 
 export async function startGithubServer(): Promise<GithubServer> {
   const keys = generateKeyPairSync("rsa", {
@@ -54,9 +58,10 @@ export async function startGithubServer(): Promise<GithubServer> {
   const installations: GithubInstallation[] = [];
   const answers: GithubServer["answers"] = {};
   const moved: GithubServer["moved"] = {};
+  const renamed: GithubServer["renamed"] = {};
   const calls: string[] = [];
   /** Of installations: which repositories each opens. */
-  const tokens = new Map<string, { installation: GithubInstallation; repositories: string[] }>();
+  const tokens = new Map<string, Pick<GithubInstallation, "repositories">>();
 
   const isApp = (token: string) => {
     const [head, claims = "", signature = ""] = token.split(".");
@@ -82,10 +87,20 @@ export async function startGithubServer(): Promise<GithubServer> {
       const repositories = wanted ? all.filter((name) => wanted.includes(name.split("/")[1] ?? "")) : all;
       if (installation.suspended_at || (wanted && repositories.length < wanted.length)) return null;
       const made = `ghs_${tokens.size}`;
-      tokens.set(made, { installation, repositories });
+      // One for all opens what the installation covers at any time.
+      tokens.set(made, wanted ? { repositories } : installation);
       return { token: made, expires_at: new Date(Date.now() + 3600_000).toISOString() };
     }
-    if (!user && !opened) return null;
+    if (kind === "repos" && third === "installation" && isApp(token)) {
+      const name = renamed[`${first}/${second}`] ?? `${first}/${second}`;
+      return installations.find(({ repositories }) => repositories.includes(name)) ?? null;
+    }
+    if (!user && !opened) return refuse(401, "Bad credentials");
+    const present = renamed[`${first}/${second}`];
+    if (kind === "repos" && present) {
+      const location = url.pathname.replace(`${first}/${second}`, present) + url.search;
+      return new Response(null, { status: method === "GET" ? 301 : 307, headers: { location } });
+    }
     if (place === "/user") return user ?? null;
     if (place.startsWith("/user/memberships/orgs/")) {
       const role = user?.roles?.[place.split("/").at(-1) ?? ""];
@@ -164,6 +179,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     installations,
     answers,
     moved,
+    renamed,
     calls,
     async addRepository(fullName) {
       const place = path.join(folder, `${fullName}.git`);

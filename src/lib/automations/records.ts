@@ -9,6 +9,8 @@ export interface CloudAutomation {
   next_run_at?: string;
   run_count: number;
   last_run_at?: string;
+  /** Why it doesn't hear what it waits for. */
+  problem?: string;
 }
 
 export interface CloudAutomationFilters {

@@ -69,4 +69,6 @@ export interface CloudGitHubAccount {
   host: string;
   /** null: the user gave the cloud no access of their own. */
   login: string | null;
+  /** Why GitHub doesn't let them in any more. */
+  problem?: string;
 }

@@ -38,7 +38,10 @@ export function GitHubAccount({ onError }: CloudSectionProps) {
       <SettingsSection title="Your GitHub account">
         <SettingsRow
           label={account.login}
-          description="Your cloud runs and automations clone, push and open pull requests with your access."
+          description={
+            account.problem ??
+            "Your cloud runs and automations clone, push and open pull requests with your access."
+          }
         >
           <Button busy={running !== null} onClick={() => void run(disconnectCloudGitHubAccount)}>
             Disconnect

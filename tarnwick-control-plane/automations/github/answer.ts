@@ -1,7 +1,6 @@
 /** Brings what an agent found to the issue or the pull request that it was about. */
 import type { Account } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
-import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
 
 export interface GithubAnswer {
@@ -57,7 +56,7 @@ export async function hasAnswered(
     ...(isPull ? [`pulls/${number}/reviews?per_page=100`] : []),
   ];
   for (const place of places) {
-    const reply = requireTime(await githubFetch(services, account, `/repos/${repository}/${place}`));
+    const reply = await githubFetch(services, account, `/repos/${repository}/${place}`);
     const said = reply.ok ? ((await reply.json()) as { body: string | null }[]) : [];
     if (said.some(({ body }) => body?.includes(mark))) return true;
   }
@@ -72,13 +71,11 @@ export async function answerAtGithub(
   signal: AbortSignal,
 ): Promise<void> {
   const send = async (place: string, body: object) =>
-    requireTime(
-      await githubFetch(services, account, `/repos/${repository}/${place}`, {
-        method: "POST",
-        body: JSON.stringify(body),
-        signal,
-      }),
-    );
+    await githubFetch(services, account, `/repos/${repository}/${place}`, {
+      method: "POST",
+      body: JSON.stringify(body),
+      signal,
+    });
   const { body, comments } = isPull ? readReview(text) : { body: text, comments: [] };
   if (comments.length > 0 && comments.length <= MOST_REMARKS) {
     const reply = await send(`pulls/${number}/reviews`, {

@@ -1,16 +1,18 @@
 /** Asks GitHub what is new in the repositories that automations watch, where it can't say so by itself. */
+import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
-import { installationToken } from "../../github/app.ts";
-import { findInstallation } from "../../github/installations.ts";
-import { requireTime } from "../../github/request.ts";
+import { workspaceToken } from "../../github/installations.ts";
 import type { Services } from "../../group.ts";
+import { notify } from "../../notifications/notifications.ts";
 import { isReachable } from "../../settings.ts";
 import type { Migrations } from "../../shared/database.ts";
-import { type Automation, listWaitingForGithub, noteRepositoryName } from "../records.ts";
-import { githubPayload, kindOfListed, readGithubEvent } from "./events.ts";
-import { reactToGithub } from "./react.ts";
+import { failure, PassingFailure } from "../../shared/errors.ts";
+import { type Automation, listWaitingForGithub, noteProblem, noteRepositoryName } from "../records.ts";
+import { targetOf } from "../start.ts";
+import { type GithubPayload, githubPayload, kindOfListed, readGithubEvent } from "./events.ts";
+import { reactToGithub, waitsFor } from "./react.ts";
 
 export const newsMigrations: Migrations = {
   group: "github-news",
@@ -44,29 +46,44 @@ export function defineNews(services: Services): void {
 
 /** Whether GitHub itself tells what happens there: through the owner's app, to a public address. */
 async function isTold(
-  { db, settings }: Pick<Services, "db" | "settings">,
+  services: Pick<Services, "db" | "settings">,
   account: Account,
   repository: string,
 ): Promise<boolean> {
+  const { settings } = services;
   if (!settings.github.app?.webhook_secret || !isReachable(settings)) return false;
-  const [owner = "", name] = repository.split("/");
-  const installation = findInstallation({ db, settings }, account, owner);
-  // It may cover other repositories of the same owner, or be suspended.
-  return installation !== null && (await installationToken(settings, installation, name)) !== null;
+  const [owner = "", name = ""] = repository.split("/");
+  return (await workspaceToken(services, account, { owner, name })) !== null;
 }
 
 /** By its number, an automation finds its repository again when that gets another name. */
 async function learnNumber(services: Services, account: Account, automations: readonly Automation[]) {
   const [{ githubRepository, githubRepositoryId }] = automations as [Automation];
   if (githubRepositoryId !== null) return;
-  const reply = requireTime(await githubFetch(services, account, `/repos/${githubRepository}`));
-  const { id = 0 } = reply.ok ? ((await reply.json()) as { id?: number }) : {};
+  const reply = await githubFetch(services, account, `/repos/${githubRepository}`);
+  if (!reply.ok) return;
+  const { id = 0 } = (await reply.json()) as { id?: number };
   services.db.run(
     "UPDATE automations SET github_repository_id = ? WHERE account_id = ? AND github_repository = ?",
     id,
     account.id,
     githubRepository,
   );
+}
+
+/** What doesn't pass by itself is told once: nobody misses a run that doesn't start. */
+function report(
+  { db }: Services,
+  repository: string,
+  automations: readonly Automation[],
+  error: unknown,
+): void {
+  console.error(`[control-plane] news of ${repository}:`, error);
+  if (!(error instanceof HTTPException) || error instanceof PassingFailure) return;
+  const [first] = automations.filter(({ id }) => noteProblem(db, id, error.message));
+  if (!first) return;
+  const title = `Your automations hear nothing from ${repository}`;
+  notify(db, first.accountId, { title, body: error.message, target: targetOf(first.id) });
 }
 
 /** `looksAgain`: also where GitHub tells by itself. What it has told starts nothing twice. */
@@ -81,7 +98,10 @@ async function readAllNews(services: Services, looksAgain: boolean): Promise<voi
       if (!account || !githubRepository) return [];
       await learnNumber(services, account, automations).catch(() => {});
       // Where GitHub doesn't answer, there is nothing to be asked for either.
-      const told = await isTold(services, account, githubRepository).catch(() => true);
+      const told = await isTold(services, account, githubRepository).catch((error: unknown) => {
+        report(services, githubRepository, automations, error);
+        return true;
+      });
       return [{ account, githubRepository, automations, isTold: told }];
     }),
   );
@@ -95,10 +115,13 @@ async function readAllNews(services: Services, looksAgain: boolean): Promise<voi
   await Promise.all(
     watched.map(async ({ account, githubRepository, automations, isTold }) => {
       if (isTold && !looksAgain) return;
-      // The next minute asks again.
-      await readNews(services, account, githubRepository, automations, isTold).catch((error: unknown) =>
-        console.error(`[control-plane] news of ${githubRepository}:`, error),
-      );
+      try {
+        await readNews(services, account, githubRepository, automations, isTold);
+        for (const { id } of automations) noteProblem(services.db, id, null);
+      } catch (error) {
+        // The next minute asks again.
+        report(services, githubRepository, automations, error);
+      }
     }),
   );
 }
@@ -141,9 +164,16 @@ async function readNews(
 ): Promise<void> {
   const paths = pathsOf(repository, automations);
   const react = async (kind: string | undefined, body: unknown, id: string) => {
-    const payload = githubPayload.safeParse(body);
-    const event = kind && payload.success && readGithubEvent(kind, repository, payload.data, id);
-    if (event) await reactToGithub(services, automations, repository, event);
+    const { data } = githubPayload.safeParse(body);
+    const event = kind && data && readGithubEvent(kind, repository, data, id);
+    if (!event || !automations.some((automation) => waitsFor(automation, repository, event))) return;
+    const whole = data.pull_request ? await withPull(services, account, repository, data) : data;
+    await reactToGithub(
+      services,
+      automations,
+      repository,
+      readGithubEvent(kind, repository, whole, id) ?? event,
+    );
   };
   if (paths.runs) {
     await readFresh(services, account, {
@@ -166,6 +196,20 @@ async function readNews(
       },
     });
   }
+}
+
+/** The list tells hardly more of a pull request than its number. */
+async function withPull(
+  services: Services,
+  account: Account,
+  repository: string,
+  payload: GithubPayload,
+): Promise<GithubPayload> {
+  const path = `/repos/${repository}/pulls/${payload.pull_request?.number}`;
+  const reply = await githubFetch(services, account, path);
+  if (!reply.ok) return payload;
+  const pull_request = { ...payload.pull_request, ...((await reply.json()) as object) };
+  return githubPayload.safeParse({ ...payload, pull_request }).data ?? payload;
 }
 
 interface Feed<T> {
@@ -198,7 +242,11 @@ async function readFresh<T>(
     return;
   }
   if (reply.status === 304) return;
-  if (!reply.ok) throw new Error(`GitHub answered ${reply.status}.`);
+  if (!reply.ok)
+    throw failure(
+      409,
+      `GitHub answers with ${reply.status}. The repository may be gone, or the access to it taken away.`,
+    );
   const entries = read(await reply.json());
   const seen = new Set(before && (JSON.parse(before.seen) as string[]));
   const fresh = before ? entries.filter((entry) => !seen.has(keyOf(entry))).reverse() : [];

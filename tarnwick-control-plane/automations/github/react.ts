@@ -4,7 +4,6 @@ import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/branches.ts";
 import { githubFetch, mayWrite } from "../../github/access.ts";
 import { readFailedJobs } from "../../github/jobLogs.ts";
-import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../group.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Automation } from "../records.ts";
@@ -97,7 +96,7 @@ async function start(
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
   // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
   const place = `/branches/${encodeURIComponent(branch ?? "")}`;
-  const isThere = event.workflowRun && branch && requireTime(await ask(place)).ok;
+  const isThere = event.workflowRun && branch && (await ask(place)).ok;
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
@@ -118,7 +117,7 @@ async function start(
 }
 
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
-  const reply = requireTime(await githubFetch(services, account, path));
+  const reply = await githubFetch(services, account, path);
   return reply.ok ? ((await reply.json()) as PullHead) : null;
 }
 
@@ -131,14 +130,14 @@ async function findPullOf(
 ): Promise<string | undefined> {
   const [owner] = repository.split("/");
   const query = new URLSearchParams({ state: "all", head: `${owner}:${branch}` });
-  const reply = requireTime(await githubFetch(services, account, `/repos/${repository}/pulls?${query}`));
+  const reply = await githubFetch(services, account, `/repos/${repository}/pulls?${query}`);
   const [newest] = reply.ok ? ((await reply.json()) as { html_url: string }[]) : [];
   return newest?.html_url;
 }
 
 async function readDiff(services: Services, account: Account, path: string): Promise<string> {
   const headers = { accept: "application/vnd.github.diff" };
-  const reply = requireTime(await githubFetch(services, account, path, { headers }));
+  const reply = await githubFetch(services, account, path, { headers });
   return reply.ok ? (await reply.text()).slice(0, MAX_DIFF) : "";
 }
 

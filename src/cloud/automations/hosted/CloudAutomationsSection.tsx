@@ -103,7 +103,7 @@ interface ItemProps {
 }
 
 function Item({ automation, change }: ItemProps) {
-  const { id, name, prompt, trigger, cron, enabled, next_run_at, run_count } = automation;
+  const { id, name, prompt, trigger, cron, enabled, next_run_at, run_count, problem } = automation;
   const runs = `${run_count} ${run_count === 1 ? "run" : "runs"}`;
   const details = [trigger, cron, next_run_at && `next ${formatDateTime(next_run_at)}`, runs];
   const pause = enabled ? "Pause" : "Resume";
@@ -116,6 +116,7 @@ function Item({ automation, change }: ItemProps) {
         {!enabled && " · paused"}
         <p className="automations-prompt">{prompt}</p>
         <p className="suite-hint">{details.filter(Boolean).join(" · ")}</p>
+        <SuiteError text={(enabled && problem) || null} />
       </div>
       <Button
         data-tip={pause}

@@ -287,7 +287,6 @@ test("an ordinary clone is looked at without a question, with all that git itsel
       ["filter.lfs.clean", "git-lfs clean -- %f"],
       ["credential.helper", "cache --timeout=60"],
       ["branch.main.tarnwickThread", "a"],
-      ["branch.main.mergeoptions", "--no-ff --log"],
       ["blame.ignoreRevsFile", ".git-blame-ignore-revs"],
     ])
       git(at, "config", name as string, value as string);
@@ -317,10 +316,6 @@ function stopRebase(top: string): void {
   const editor = `sed -i.old '1s/^pick/edit/'`;
   git(top, "-c", `sequence.editor=${editor}`, "rebase", "-q", "-i", "--keep-empty", "HEAD~2");
 }
-const inRecords = (name: string, text: string) => (top: string) => {
-  stopRebase(top);
-  appendFileSync(path.join(top, ".git", name), text);
-};
 const linked = (name: string, target: string) => (top: string) => {
   const link = path.join(top, ".git", name);
   rmSync(link, { force: true });
@@ -328,21 +323,36 @@ const linked = (name: string, target: string) => (top: string) => {
 };
 
 test.each<[string, (top: string) => void, RegExp | null]>([
-  [
-    "a rebase that goes on with a program",
-    inRecords("rebase-merge/git-rebase-todo", "exec touch x\n"),
-    /touch x/,
-  ],
-  ["a rebase with a program that merges", inRecords("rebase-merge/strategy", "x/merge\n"), /x\/merge/],
   ["a history that is written into a file elsewhere", linked("logs/HEAD", "../../../.bashrc"), /\.bashrc/],
   ["a message that is read from elsewhere", linked("MERGE_MSG", "/etc/hostname"), /hostname/],
-  ["an ordinary rebase", stopRebase, null],
   ["a link within the records", linked("ORIG_HEAD", "HEAD"), null],
 ])("%s waits for the user's trust where it could do harm", async (_name, prepare, reason) => {
   const { folder } = repository(prepare);
   const { code, stderr } = await look(folder, true);
   expect(code).toBe(reason ? NEEDS_TRUST : 0);
   if (reason) expect(stderr).toMatch(reason);
+});
+
+test("work that somebody has begun is looked at, but goes on only with the user's trust", async () => {
+  const { folder, hasStarted } = repository((top, program) => {
+    stopRebase(top);
+    appendFileSync(path.join(top, ".git/rebase-merge/git-rebase-todo"), `exec ${program}\n`);
+  });
+  expect((await look(folder, true)).code).toBe(0);
+  const goOn = (untrusted: boolean) =>
+    client.json<CommandResult>("/v1/workspace/exec", {
+      cmd: "git -c core.editor=true -c user.name=a -c user.email=a@b rebase --continue",
+      root: folder,
+      untrusted,
+      runsHooks: true,
+    });
+  expect(await goOn(true)).toMatchObject({
+    code: NEEDS_TRUST,
+    stderr: expect.stringContaining("rebase-merge"),
+  });
+  expect(hasStarted()).toBe(false);
+  await goOn(false);
+  expect(hasStarted()).toBe(true);
 });
 
 test("an included file can't hide which work tree counts, and so which hooks", async () => {

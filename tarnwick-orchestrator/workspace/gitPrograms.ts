@@ -20,84 +20,73 @@ import {
   repositoryAt,
   submoduleFolders,
 } from "./gitFolders.ts";
-import { MERGE_STRATEGY, strangeRecords } from "./gitRecords.ts";
+import { strangeRecords } from "./gitRecords.ts";
 import { isInside, realPlace } from "./roots.ts";
 import { commandEnvironment } from "./shell.ts";
 
 const run = promisify(execFile);
 const MAX_OUTPUT = 512 * 1024 * 1024;
 
+/** Neither a path nor a program, an option or a text with more than one meaning. */
+const WORD = /^(?!-)[\w.,:+*-]*$/;
 /** Other paths mean a place that only git knows. */
 const PLAIN_PATH = /^(~\/|[^~%]|$)[^\uFFFD]*$/;
-const SWITCH = /^(true|false|yes|no|on|off|\d*)$/i;
 /** "name::address" has git start a program of that name; what begins with a hyphen, it may take for an option. */
 const ADDRESS = /^(?!-|[\w.+-]+::)/;
+/** What goes no further than into the repository's own commits and notes. */
 const ANY = /^/;
-/** Neither a path nor a pattern with "%", which could bring lines of its own into what git reads later. */
-const WORDS = /^[\w #,.:=+-]*$/;
 
-/** In others, a commit's subject could become lines that git reads as its own. */
-const PLAIN_ENCODING =
-  /^(utf-?8|(iso-?)?8859-?\d+|latin-?\d|(cp|windows-)125\d|koi8-\w|euc-\w+|shift_?jis|gb(k|2312|18030)|big5)$/i;
-
-/** All that git may use without the user's trust, by the names that it lists: what an ordinary clone has. */
+/**
+ * All that git may use without the user's trust, by the names that it lists: what clones, and the usual tools around them,
+ * have written there. Whoever has more in a clone of their own is asked once.
+ */
 const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   [
     /^core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)$/,
-    ANY,
+    WORD,
   ],
-  [/^core\.(autocrlf|eol|safecrlf|sharedrepository|whitespace|quotepath|longpaths|abbrev|compression)$/, ANY],
-  [
-    /^core\.(protect(ntfs|hfs)|untrackedcache|sparsecheckout(cone)?|splitindex|preloadindex|commitgraph)$/,
-    ANY,
-  ],
-  [/^core\.commentchar$/, /^(auto|[!-~])$/],
+  [/^core\.(autocrlf|eol|safecrlf|sharedrepository|longpaths|untrackedcache|splitindex|commitgraph)$/, WORD],
+  [/^core\.(quotepath|protect(ntfs|hfs)|sparsecheckout(cone)?|preloadindex)$/, WORD],
   // It may name a program.
-  [/^core\.fsmonitor$/, SWITCH],
+  [/^core\.fsmonitor$/, /^(true|false|yes|no|on|off|\d*)$/i],
+  // What these name is looked through as well.
   [/^core\.hookspath$/, PLAIN_PATH],
-  // What they name is looked through as well.
   [/^include(if\..*)?\.path$/s, PLAIN_PATH],
-  [/^extensions\.\w+$/, ADDRESS],
+  [/^extensions\.\w+$/, WORD],
   [/^remote\..*\.(url|pushurl)$/s, ADDRESS],
+  [/^remote\..*\.(fetch|push)$/s, /^[+^]?[^-+^\s]\S*$/],
   [
-    /^remote\..*\.(fetch|push|tagopt|prune(tags)?|promisor|partialclonefilter|skip\w+|followremotehead)$/s,
-    ANY,
+    /^remote\..*\.(tagopt|prune(tags)?|promisor|partialclonefilter|gh-resolved)$/s,
+    /^(--no-tags|--tags|[\w:.=/-]*)$/,
   ],
-  [/^remote\.(pushdefault|.*\.gh-resolved)$/s, ADDRESS],
+  [/^remote\.pushdefault$/, WORD],
+  [/^branch\..*\.(remote|pushremote)$/s, ADDRESS],
   // Many tools keep notes there. Of git's own names, this one takes options.
-  [/^branch\.(?!.*\.mergeoptions$)/s, ADDRESS],
-  [/^(branch|tag)\.sort$/, WORDS],
-  [/^branch\..*\.mergeoptions$/s, /^( ?--(no-)?(ff|ff-only|squash|log|stat|edit|signoff))*$/],
-  [/^submodule\..*\.(url|active|branch|ignore|path|fetchrecursesubmodules|shallow)$/s, ADDRESS],
+  [/^branch\..*\.(?!mergeoptions$)[\w-]+$/s, ADDRESS],
+  [/^submodule\..*\.url$/s, ADDRESS],
+  [/^submodule\.(.*\.)?(active|branch|ignore|path|fetchrecursesubmodules|shallow|recurse)$/s, /^(?!-)/],
   [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
-  [/^submodule\.(active|recurse|fetchjobs|propagatebranches|alternate\w+)$/, ANY],
   [/^user\.\w+$/, ANY],
-  [/^((commit|tag)\.gpgsign|gpg\.format)$/, ANY],
-  [/^(pull|push|rebase|rerere|status|log|blame|color|column|advice|feature)\.[\w.-]+$/, WORDS],
-  [/^i18n\.\w+$/, PLAIN_ENCODING],
-  [/^fetch\.(prune(tags)?|parallel|writecommitgraph|recursesubmodules|output|all)$/, ANY],
-  [/^(merge\.(ff|conflictstyle|renames|tool|stat|log)|init\.defaultbranch|http\.postbuffer)$/, ANY],
-  [/^diff\.(algorithm|renames|renamelimit|colormoved|mnemonicprefix|noprefix|submodule|tool|context)$/, ANY],
+  [/^((commit|tag)\.gpgsign|gpg\.format)$/, WORD],
   [
-    /^diff\.(relative|suppressblankempty|interhunkcontext|wserrorhighlight|ignoresubmodules|indentheuristic)$/,
-    ANY,
+    /^(pull\.(rebase|ff)|push\.(default|autosetupremote|followtags)|fetch\.prune(tags)?|rerere\.enabled)$/,
+    WORD,
   ],
   [
-    /^(gc\.auto|maintenance\.(auto|strategy)|index\.(version|sparse)|gitflow\..*|gui\..*geometry|gui\.wmstate)$/s,
-    ANY,
+    /^(rebase\.(autostash|autosquash|updaterefs)|merge\.(ff|conflictstyle)|color\.ui|diff\.(algorithm|context|renames|noprefix|mnemonicprefix|relative|suppressblankempty))$/,
+    WORD,
   ],
-  [/^filter\..*\.(clean|smudge|process)$/s, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
-  [/^filter\..*\.required$/s, SWITCH],
-  [/^lfs\.(repositoryformatversion|(.*\.)?(access|locksverify))$/s, ANY],
+  [
+    /^(blame\.ignorerevsfile|http\.postbuffer|gc\.auto|status\.showuntrackedfiles|maintenance\.(auto|strategy)|index\.(version|sparse))$/,
+    WORD,
+  ],
+  [/^filter\.lfs\.(clean|smudge|process)$/, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
+  [/^(filter\.lfs\.required|lfs\.(repositoryformatversion|(.*\.)?(access|locksverify)))$/s, WORD],
   // A bare name is one of the user's own helpers; more words could have it write or send what it is told elsewhere.
   [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*|cache --timeout[ =]\d+)?$/i],
-  [/^credential\.(.*\.)?(username|usehttppath|provider)$/s, ANY],
+  [/^credential\.(.*\.)?username$/s, WORD],
   // Of repositories that others push to.
-  [/^(receive|transfer)\.[\w.-]+$/, WORDS],
-  [/^(http\.(receive|upload)pack|uploadpack\.allow\w+)$/, SWITCH],
-  // Of commits that are being taken over.
-  [/^options\.strategy$/, MERGE_STRATEGY],
-  [/^options\.(edit|signoff|mainline|(no|gpg|allow|keep|drop|record|default|strategy)-[a-z-]+)$/, ANY],
+  [/^receive\.denycurrentbranch$/, WORD],
 ];
 
 /** What may name the place of a remote. */
@@ -253,7 +242,6 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const settings = [
     ...(await readSettings(path.join(common, "config"), files)),
     ...(await readSettings(path.join(folder, "config.worktree"), files)),
-    ...(await readSettings(path.join(folder, "sequencer/opts"))),
   ];
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
   // Which of several counts may depend on where they stand and on conditions.
@@ -275,7 +263,7 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
     ...strange.map(([name, value]) => `${name} = ${value}`),
     ...hooks,
     ...[...files].filter(mayComeIn).map((file) => `${file}: settings that may come in`),
-    ...(await strangeRecords(folder, common)),
+    ...(await strangeRecords(folder, common, search.withAllHooks)),
   ];
   if (programs.length > 0) return programs;
 

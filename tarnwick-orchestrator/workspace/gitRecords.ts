@@ -3,7 +3,7 @@
  * of work that was stopped in the middle.
  */
 import { lstatSync, readlinkSync, statSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { placeNamed } from "./gitFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
@@ -44,28 +44,21 @@ async function linksOutOf(records: string, folder = records): Promise<string[]> 
   return (await Promise.all(found)).flat();
 }
 
+/** This very folder, and not another one that has come into its place. */
+function nameOf(folder: string): string | null {
+  const stats = statSync(folder, { throwIfNoEntry: false });
+  return stats?.isDirectory() ? [folder, stats.dev, stats.ino].join() : null;
+}
+
 /** git makes no links there, and looking through the records of a large repository takes a moment. */
 const withoutLinks = new Set<string>();
 
 async function findLinks(folder: string): Promise<string[]> {
-  const stats = statSync(folder, { throwIfNoEntry: false });
-  if (!stats?.isDirectory()) return [];
-  const name = [folder, stats.dev, stats.ino].join();
-  if (withoutLinks.has(name)) return [];
+  const name = nameOf(folder);
+  if (!name || withoutLinks.has(name)) return [];
   const links = await linksOutOf(realPlace(folder));
   if (links.length === 0) withoutLinks.add(name);
   return links;
-}
-
-const HARMLESS_STEP =
-  /^(#.*|pick|p|reword|r|edit|e|squash|s|fixup|f|drop|d|break|b|label|l|reset|t|merge|m|update-ref|u|noop)?(\s|$)/;
-/** Any other one is a program. */
-export const MERGE_STRATEGY = /^(ort|recursive|resolve|octopus|ours|subtree)?\s*$/;
-
-async function strangeLines(file: string, harmless: RegExp): Promise<string[]> {
-  const text = await readFile(file, "utf8").catch(unlessGone(""));
-  const lines = text.split("\n").filter((line) => !harmless.test(line));
-  return lines.map((line) => `${file}: ${line}`);
 }
 
 /** Files that name remotes, as git had them before its settings did. */
@@ -77,13 +70,24 @@ async function oldRemotes(common: string): Promise<string[]> {
   return (await Promise.all(files)).flat();
 }
 
-/** `folder`: of one work tree; `common`: what it shares with others. */
-export async function strangeRecords(folder: string, common: string): Promise<string[]> {
-  const found = await Promise.all([
-    ...[...new Set([folder, common])].map(findLinks),
-    oldRemotes(common),
-    strangeLines(path.join(folder, "rebase-merge/git-rebase-todo"), HARMLESS_STEP),
-    strangeLines(path.join(folder, "rebase-merge/strategy"), MERGE_STRATEGY),
-  ]);
-  return found.flat();
+/** Their next steps, options and messages lie there, to be carried out by whoever goes on. */
+const STOPPED_WORK = ["rebase-merge", "rebase-apply", "sequencer"];
+
+/** What stops there later on was begun here. */
+const withoutWork = new Set<string>();
+
+function stoppedWork(folder: string): string[] {
+  const name = nameOf(folder);
+  if (!name || withoutWork.has(name)) return [];
+  const places = STOPPED_WORK.map((entry) => path.join(folder, entry));
+  const found = places.filter((place) => lstatSync(place, { throwIfNoEntry: false }));
+  if (found.length === 0) withoutWork.add(name);
+  return found.map((place) => `${place}: work that somebody has begun`);
+}
+
+/** `folder`: of one work tree; `common`: what it shares with others. `mayGoOn`: git is to do more than to look. */
+export async function strangeRecords(folder: string, common: string, mayGoOn: boolean): Promise<string[]> {
+  const stopped = stoppedWork(folder);
+  const found = await Promise.all([...[...new Set([folder, common])].map(findLinks), oldRemotes(common)]);
+  return [...found.flat(), ...(mayGoOn ? stopped : [])];
 }

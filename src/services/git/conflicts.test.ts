@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import {
   abortRebase,
@@ -20,7 +20,7 @@ const MESSAGE = "#42 Fix login\n\n## What changed\nmore";
 
 /** On main, which is in conflict with the first of two commits on "task". */
 function makeBranches(name: string): string {
-  const root = createRepository(workspace, name, { "a.txt": "base\n" });
+  const root = createTrustedRepository(workspace, name, { "a.txt": "base\n" });
   git(root, "checkout", "-qb", "task");
   writeFiles(root, { "a.txt": "task\n" });
   git(root, "commit", "-qam", MESSAGE);
@@ -81,8 +81,8 @@ it("joins the messages of squashed commits without git's words around them", asy
 });
 
 it.each(["ours", "theirs"] as const)("takes a submodule's commit of %s", async (side) => {
-  const library = createRepository(workspace, `library ${side}`, { "lib.txt": "0\n" });
-  const root = createRepository(workspace, `with library ${side}`, { "a.txt": "1\n" });
+  const library = createTrustedRepository(workspace, `library ${side}`, { "lib.txt": "0\n" });
+  const root = createTrustedRepository(workspace, `with library ${side}`, { "a.txt": "1\n" });
   const lib = path.join(root, "pkg/lib");
   git(root, "submodule", "--quiet", "add", library, "pkg/lib");
   git(root, "commit", "-qm", "Add the library");

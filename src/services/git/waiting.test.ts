@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { checkoutBranch, createBranch } from "./branches.ts";
 import { commitWithOptions } from "./commit.ts";
@@ -30,7 +30,7 @@ const ok = expect.objectContaining({ ok: true });
 
 /** On main, where "feat" has other texts in three files; one of them was changed here too. */
 function makeBranches(name: string): string {
-  const root = createRepository(workspace, name, {
+  const root = createTrustedRepository(workspace, name, {
     "x [1].txt": "base\n",
     "y.txt": "base\n",
     "z.txt": "base\n",
@@ -125,7 +125,7 @@ it("tells of changes that git had put aside for a merge and can't bring back", a
 });
 
 it("stages everything where nothing was committed yet", async () => {
-  const root = createRepository(workspace, "unborn", {});
+  const root = createTrustedRepository(workspace, "unborn", {});
   git(root, "update-ref", "-d", "HEAD");
   writeFiles(root, { "a.txt": "1\n" });
   expect(await stageAll(root)).toEqual(ok);
@@ -165,7 +165,10 @@ it.each([
   ["Abort", abortRebase, "task"],
   ["Skip", (at: string) => skipOperation("rebase", at), "main"],
 ])("%s of a rebase leaves alone what was changed beside it", async (way, leave, text) => {
-  const root = createRepository(workspace, `beside ${way}`, { "a.txt": "base\n", "own é.txt": "1\n2\n3\n" });
+  const root = createTrustedRepository(workspace, `beside ${way}`, {
+    "a.txt": "base\n",
+    "own é.txt": "1\n2\n3\n",
+  });
   git(root, "checkout", "-qb", "task");
   writeFiles(root, { "a.txt": "task\n" });
   git(root, "commit", "-qam", "task");
@@ -187,7 +190,10 @@ it.each([
 });
 
 it("keeps in a stash what doesn't fit after a rebase was aborted", async () => {
-  const root = createRepository(workspace, "beside and gone", { "a.txt": "base\n", "b.txt": "base\n" });
+  const root = createTrustedRepository(workspace, "beside and gone", {
+    "a.txt": "base\n",
+    "b.txt": "base\n",
+  });
   git(root, "checkout", "-qb", "task");
   writeFiles(root, { "a.txt": "task\n" });
   git(root, "commit", "-qam", "task");
@@ -204,7 +210,7 @@ it("keeps in a stash what doesn't fit after a rebase was aborted", async () => {
 });
 
 it("goes through a rebase with changes beside it, conflict by conflict", async () => {
-  const root = createRepository(workspace, "beside all", {
+  const root = createTrustedRepository(workspace, "beside all", {
     "a.txt": "base\n",
     "own é.txt": "1\n",
     "gone.txt": "1\n",

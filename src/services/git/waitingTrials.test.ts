@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { checkoutBranch, createBranch, mergeBranch } from "./branches.ts";
 import { createCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
@@ -41,7 +41,7 @@ function createRandom(seed: number) {
 
 /** On main, in conflict with "feat" over a.txt; own.txt is nobody's but the user's. */
 function makeBranches(name: string): string {
-  const root = createRepository(workspace, name, {
+  const root = createTrustedRepository(workspace, name, {
     "a.txt": "base\n",
     "b.txt": "b\n",
     "gone.txt": "gone\n",

@@ -17,6 +17,7 @@ import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRo
 import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
 import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
 import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
+import { trustRoot } from "../workspace/folderTrust.ts";
 
 export interface TestWorkspace {
   /** An open folder of its own; everything in it goes away at the end. */
@@ -107,5 +108,12 @@ export function createRepository(
   writeFiles(root, files);
   git(root, "add", "-A");
   git(root, "commit", "-q", "--allow-empty", "-m", "first");
+  return root;
+}
+
+/** As one that the user has worked in with agents. */
+export function createTrustedRepository(...made: Parameters<typeof createRepository>): string {
+  const root = createRepository(...made);
+  trustRoot(root);
   return root;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { INTERRUPTED, MORE_FOLLOWS, NOT_BEGUN, RAN_IN_PART } from "../../src/lib/agentWords.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import type { PlannedEdit } from "../changes/plannedEdit.ts";
 import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
 import type { Standing } from "./instructions.ts";
 import { transcript } from "./transcript.ts";
@@ -28,6 +29,8 @@ export interface HistoryState {
   /** Calls of the last answer: how many were begun, and what came of them, by their place in it. */
   begun: number;
   results: Map<number, CallResult>;
+  /** What the call that was begun last is about to write. */
+  edit: PlannedEdit | null;
   tasks: Task[];
   changed: string[];
   /** What the agent was told before the conversation. */
@@ -46,6 +49,7 @@ export interface HistoryStep {
   writing?: string | null;
   begun?: number;
   result?: CallResult & { call: number };
+  edit?: PlannedEdit;
   /** The answer's calls are through; the text is a hint for the model, or "". */
   close?: string;
   tasks?: Task[];
@@ -64,6 +68,7 @@ export const emptyHistory = (entries: Entry[] = []): HistoryState => ({
   writing: "",
   begun: 0,
   results: new Map(),
+  edit: null,
   tasks: [],
   changed: [],
   standing: null,
@@ -133,6 +138,8 @@ export function applyStep(state: HistoryState, step: HistoryStep): void {
   }
   if (step.writing !== undefined) state.writing = step.writing === null ? "" : state.writing + step.writing;
   if (step.result) state.results.set(step.result.call, step.result);
+  if (step.edit) state.edit = step.edit;
+  else if (step.begun !== undefined || step.result || step.close !== undefined) state.edit = null;
   state.begun = step.begun ?? state.begun;
   state.waiting = step.waiting ?? state.waiting;
   state.tasks = step.tasks ?? state.tasks;
@@ -255,6 +262,10 @@ export class History {
     this.#record({ result: { call, output, ...(images?.length && { images }) } });
   }
 
+  planEdit(edit: PlannedEdit): void {
+    this.#record({ edit });
+  }
+
   close(hint: string): void {
     this.#record({ close: hint });
   }
@@ -271,6 +282,13 @@ export class History {
   noteChange(path: string): void {
     if (!this.state.changed.includes(path)) this.#record({ changed: [path] });
     this.#parent?.noteChange(path);
+  }
+
+  /** The name and edit of the call that was cut off before it could say what came of it. */
+  get cutEdit(): { tool: string; edit: PlannedEdit } | null {
+    const { edit, begun } = this.state;
+    const call = openCalls(this.state)[begun - 1];
+    return edit && call ? { tool: nameOf(call), edit } : null;
   }
 
   /** After an end of any kind: leaves everything so that another turn can go on from it. */

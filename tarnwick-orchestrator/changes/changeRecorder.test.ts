@@ -332,7 +332,7 @@ test("what changes while a command goes on in the background is named, unless so
 test("without git, files that an agent has edited are followed", async () => {
   rmSync(file(".git"), { recursive: true });
   const listener = { nameOf: (place: string) => place, onDiff() {}, onConflictEnded() {}, onUnclear() {} };
-  await recorder.noteEdit(root, file("a.txt"), { before: "a\n", after: "a\n" }, listener);
+  await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, listener, async () => {});
   expect((await changesOf(() => sh("echo 1 > a.txt; echo 1 > b.txt"))).changes).toEqual({
     "a.txt": ["a\n", "1\n"],
   });
@@ -356,14 +356,15 @@ test("of all that several write into a file, an agent's edits and commands are u
     const others = { ...listener, onDiff() {} };
     const write = async ({ by, before, after }: (typeof steps)[number]) => {
       if (by === "command") writeFileSync(file("a.txt"), after ?? "");
-      else await save("a.txt", after ?? "");
-      if (by.includes("agent"))
-        await recorder.noteEdit(
+      else if (by.includes("agent"))
+        await recorder.edit(
           root,
           file("a.txt"),
           { before, after: after ?? "" },
           by === "agent" ? listener : others,
+          () => save("a.txt", after ?? ""),
         );
+      else await save("a.txt", after ?? "");
     };
     // Every other run has one long command, beside which the others write.
     if (seed % 2 === 0)

@@ -149,22 +149,24 @@ export class ChangeRecorder {
     });
   }
 
-  /** For an edit that has just been made: both texts are at hand. */
-  async noteEdit(
+  /** Makes an edit and tells of it. `write` learns what will be told, so that it can be noted before the file changes. */
+  async edit(
     folder: string,
     file: string,
     { before, after }: { before: string | null; after: string },
     listener: ChangeListener,
+    write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
-    const order = nextOrder();
     this.#watched(folder).edited.add(file);
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
       before: before === null ? null : stateBeside(Buffer.from(before), beside),
       after: stateBeside(Buffer.from(after), beside),
-      order,
+      order: nextOrder(),
     };
-    await this.#report(file, change, listener);
+    const diff = await this.#describe(file, change, listener);
+    await write(diff);
+    listener.onDiff({ ...diff, order: nextOrder() });
   }
 
   /** Does what may change any file of the folder, and tells what it has changed. */
@@ -411,23 +413,23 @@ export class ChangeRecorder {
       }
       if (changes && start === null) splitMove(file, changes, gone);
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
-      else for (const change of changes) await this.#report(file, change, listener);
+      else for (const change of changes) listener.onDiff(await this.#describe(file, change, listener));
       for (const { known } of watched.unattended.values()) known.add(realPlace(file));
     });
     if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));
     return after;
   }
 
-  async #report(
+  async #describe(
     file: string,
     { before, after, order, isAside, movedFrom }: Change,
-    { nameOf, onDiff }: ChangeListener,
-  ): Promise<void> {
+    { nameOf }: ChangeListener,
+  ): Promise<Diff> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
     const shown = nameOf(file);
     const texts = [textOf(before), textOf(after)];
     const unified = texts.includes(undefined) ? "" : fileDiff(shown, texts[0] ?? null, texts[1] ?? null);
-    onDiff({
+    return {
       path: shown,
       unified: unified.length > MAX_DIFF ? unified.slice(0, unified.indexOf("\n@@") + 1) : unified,
       before: before?.name ?? null,
@@ -435,7 +437,7 @@ export class ChangeRecorder {
       order,
       ...(isAside && { aside: true }),
       ...(movedFrom !== undefined && { movedFrom: nameOf(movedFrom) }),
-    });
+    };
   }
 }
 

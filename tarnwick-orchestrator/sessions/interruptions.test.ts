@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test } from "vitest";
@@ -101,4 +101,38 @@ test(`work that is stopped and killed at any moment is neither done twice nor fo
   const done = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
   expect(done.length).toBeGreaterThan(5);
   expect(done).toEqual([...new Set(done)]);
+});
+
+test("an edit that the service was killed right behind counts as done, and can be undone", async () => {
+  folders = testFolders();
+  const log = path.join(folders.root, "log");
+  writeFileSync(log, "0\n");
+  const lines = () => readFileSync(log, "utf8");
+  model = await startScriptedModel(() => {
+    const last = lines().trim().split("\n").at(-1);
+    const change = { path: "log", old_text: `${last}\n`, new_text: `${last}\n${Number(last) + 1}\n` };
+    return { calls: [["edit_file", change]] };
+  });
+  const env = { OSTREL_MODELS_URL: model.url };
+  let service = await startServiceProcess(folders, env);
+  const id = await service.client.createSession("Count", folders.root, { permission: "full-auto" });
+  for (let round = 1; round <= 4; round++) {
+    const known = lines();
+    while (lines() === known) await pause(0);
+    await killProcess(service.child, "SIGKILL");
+    const edits = lines().trim().split("\n").length - 1;
+    service = await startServiceProcess(folders, env);
+    const told = (await service.client.finish(id)).filter((event) => event.type === "diff");
+    expect(told.at(-1)?.unified).toContain(`+${edits}\n`);
+    const before = model.requests.length;
+    await service.client.json(`/v1/orchestrator/sessions/${id}/continue`, {
+      message: "Go on",
+      permission: "full-auto",
+      model_class: "test-model",
+      spend_chunk_usd: 0,
+    });
+    await expect.poll(() => model.requests.length, { timeout: 30_000 }).toBeGreaterThan(before);
+    const results = model.requests[before]?.messages.filter(({ role }) => role === "tool");
+    expect(results?.map(({ content }) => content)).toEqual(Array(edits).fill("Edited log."));
+  }
 });

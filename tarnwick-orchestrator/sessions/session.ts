@@ -8,9 +8,11 @@ import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.t
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
+import { wasMade } from "../changes/plannedEdit.ts";
 import { userMessage } from "../model/conversation.ts";
 import { ModelError } from "../model/modelError.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
+import { nextOrder } from "../workspace/files.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
@@ -112,6 +114,7 @@ export class Session {
     for (const group of running) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
     if (record.status === "running" || session.#history.isUnfinished) {
+      session.#tellCutEdit();
       session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
       session.#settle();
     }
@@ -308,10 +311,24 @@ export class Session {
     await saved;
   }
 
+  /** The process ended between an edit and what is told of it. */
+  #tellCutEdit(): void {
+    const { record, log, history } = this.#parts;
+    const cut = history.cutEdit;
+    if (!cut || !wasMade(cut.edit)) return;
+    const { diff, output } = cut.edit;
+    const agent = record.agents[0]?.key ?? null;
+    log.append("diff", agent, { ...diff, order: nextOrder() });
+    log.append("tool_result", agent, { tool: cut.tool, ok: true, output });
+    history.noteChange(diff.path);
+  }
+
   /** Leaves the session so that it can be continued, also by a later process. */
   #settle(): Promise<void> {
     const { record, log, history } = this.#parts;
     log.close();
+    const edit = history.cutEdit?.edit;
+    if (edit && wasMade(edit)) history.finish(history.state.begun - 1, { output: edit.output });
     history.settle();
     this.#history.close();
     return this.#file.save(record);

@@ -3,13 +3,18 @@ import type { FilePlace } from "../agentFolders.ts";
 import { changeListener } from "../recordChanges.ts";
 import type { ToolContext } from "../tool.ts";
 
-/** Writes a file and reports the change; `before` is null for a new one. */
+/** Writes a file and reports the change; `before` is null for a new one. The model is told `output`. */
 export async function changeFile(
   { absolute, shown }: FilePlace,
   before: string | null,
   after: string,
+  output: string,
   context: ToolContext,
 ): Promise<void> {
-  await writeText(absolute, after, shown, before);
-  await context.changes.noteEdit(context.folders.root, absolute, { before, after }, changeListener(context));
+  const { changes, folders, history } = context;
+  const listener = changeListener(context);
+  await changes.edit(folders.root, absolute, { before, after }, listener, async (diff) => {
+    history.planEdit({ file: absolute, diff, output });
+    await writeText(absolute, after, shown, before);
+  });
 }

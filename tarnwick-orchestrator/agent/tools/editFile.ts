@@ -21,9 +21,11 @@ export const editFileTool = defineTool({
       const before = await readText(place.absolute, place.shown);
       const edit = replaceText(before, old_text, new_text, replace_all);
       if (!edit.ok) throw new ToolError(edit.reason);
-      await changeFile(place, before, edit.text, context);
+      const done =
+        edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
+      await changeFile(place, before, edit.text, done, context);
       context.files.noteEdited(place.absolute, before, edit.text);
-      return edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
+      return done;
     });
   },
 });

@@ -25,9 +25,10 @@ export const writeFileTool = defineTool({
       if (state === "changed") {
         throw new ToolError("The file was changed after you read it. Read it again and keep those changes.");
       }
-      await changeFile(place, before, content, context);
+      const done = before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
+      await changeFile(place, before, content, done, context);
       context.files.noteWritten(place.absolute, content);
-      return before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
+      return done;
     });
   },
 });

@@ -20,8 +20,11 @@ import { buildPlan, buildPlanInParallel, rebuildPlan } from "./plans/planLaunch.
 import type { WindowTools } from "./threads/SessionThread.tsx";
 import "./homeStart.css";
 
-const PLAN_IDEA_PROMPT =
-  "Plan a new feature: describe the goal, then break it into a concrete, step-by-step implementation plan with the files to touch and the risks.";
+const PLAN_IDEA = {
+  text: "Plan a new feature: describe the goal, then break it into a concrete, step-by-step implementation plan with the files to touch and the risks.",
+  selected: "describe the goal",
+  mode: "plan",
+} as const;
 
 /** The practice model can follow them as well. */
 const EXAMPLES = [
@@ -46,7 +49,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   const [arePlansOpen, setPlansOpen] = useState(false);
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const hasTips = useStored(onSettingsChange, loadSettings).agentTips;
-  const write = (text: string, selected?: string) => setSeed({ text, selected, nonce: Date.now() });
+  const write = (text: string) => setSeed({ text, nonce: Date.now() });
   const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
     const id = await launchInTrustedFolder(host, goal, options, subSessionOf);
     if (id) onSubSessionOver();
@@ -86,7 +89,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
           <button
             type="button"
             className="home-chip"
-            onClick={() => write(PLAN_IDEA_PROMPT, "describe the goal")}
+            onClick={() => setSeed({ ...PLAN_IDEA, nonce: Date.now() })}
           >
             <Icon name="wand" size={13} />
             Plan New Idea

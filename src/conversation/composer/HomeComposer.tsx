@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { SlashCommandHost } from "../../agents/commands/index.ts";
-import { resolveModeSpec } from "../../agents/modes/index.ts";
+import { type AgentModeId, resolveModeSpec } from "../../agents/modes/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
@@ -46,7 +46,7 @@ export interface HomeComposerProps extends SessionCommands {
   /** Opens Connect, where that is to be had. */
   onOpenMarketplace?: SlashCommandHost["openMarketplace"];
   /** Text to begin with; a new nonce puts it in again. */
-  seed?: { text: string; nonce: number; selected?: string | undefined };
+  seed?: { text: string; nonce: number; selected?: string; mode?: AgentModeId };
 }
 
 /** Where the user says what agents are to do. */
@@ -55,10 +55,11 @@ export function HomeComposer(props: HomeComposerProps) {
   const composer = useHomeComposer(props, card);
   const { input, attachments, dictation, models, launch, feedback } = composer;
   useComposerCommands(composer);
-  useSeed(props.seed, ({ text, selected }) => {
+  useSeed(props.seed, ({ text, selected, mode }) => {
     // What was being written isn't lost: Undo and the arrow keys bring it back.
     if (input.currentText().trim()) input.remember(input.currentText(), attachments.images);
     input.type(text, selected);
+    if (mode) launch.set({ mode });
   });
 
   return (

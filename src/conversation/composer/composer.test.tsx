@@ -144,12 +144,13 @@ describe("a new agent", () => {
     expect(onLaunch).not.toHaveBeenCalled();
   });
 
-  test("a ready-made prompt leaves what was written within reach", () => {
+  test("a ready-made prompt brings its mode, and leaves what was written within reach", () => {
     type("my own words");
     cleanup();
-    const seed = { text: "Plan a new feature", nonce: 1 };
+    const seed = { text: "Plan a new feature", mode: "plan", nonce: 1 } as const;
     render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide, seed }} />);
     expect(field().value).toBe("Plan a new feature");
+    screen.getByRole("button", { name: /^Mode: Plan/ });
     fireEvent.keyDown(field(), { key: "ArrowUp" });
     expect(field().value).toBe("my own words");
     type("");

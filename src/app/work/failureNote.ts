@@ -11,6 +11,28 @@ export interface Note {
 const MAX_LENGTH = 2000;
 
 const ADVICE: [RegExp, string][] = [
+  // GitHub's own words come first: git adds to each of them that the remote can't be accessed.
+  [
+    /SAML SSO/,
+    "The organization wants you to sign in with SSO first. Allow your token or SSH key for it in your settings on GitHub, then try again.",
+  ],
+  [
+    /archived so it is read-only/,
+    "Nothing can be pushed to an archived repository, until somebody who administers it takes it out of the archive.",
+  ],
+  [
+    /GH001|exceeds GitHub's file size limit/,
+    "Take the large file out of your commits, or store it with Git LFS.",
+  ],
+  [
+    /GH006|GH013|protected branch hook declined|push declined due to repository rule violations/,
+    "The repository has rules for this branch. Mostly they want a pull request: create a branch for your commits, and open one.",
+  ],
+  [
+    /Permission to \S+ denied|Write access to repository not granted/,
+    "You may not push there. When you open a pull request, you can choose to push to a fork of your own.",
+  ],
+  [/returned error: (?:429|5\d\d)/, "The remote has trouble at the moment. Try again in a while."],
   [
     /\[rejected\]|fetch first|non-fast-forward/,
     "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",

@@ -104,14 +104,15 @@ async function refused(operation: string, { status, headers, text }: GitHubReply
   const reason = inWords(refusal, said, Boolean(await getGitHubToken())) ?? said;
   // GraphQL answers so whatever happens.
   const code = status === 200 ? "" : `${status} `;
-  return new GitHubRefused(`${operation} failed: ${code}${reason}`.trim(), { refusal, reason, said });
+  const whole = operation ? `${operation} failed: ${code}${reason}`.trim() : reason;
+  return new GitHubRefused(whole, { refusal, reason, said });
 }
 
 /** What was asked without the page's own client. */
 export async function readJson<T extends object>(reply: GitHubReply): Promise<T> {
   const value = parseJsonOrNull<T>(reply.text);
   if (value && reply.status >= 200 && reply.status < 300) return value;
-  throw await refused("GitHub", reply);
+  throw await refused("", reply);
 }
 
 /** null when GitHub's own words say it best. */

@@ -69,7 +69,8 @@ export async function commitPendingChanges(
     discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request)));
     return oid ? { ok: true, oid } : { ok: true };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    const isClear = error instanceof GitHubRefused && error.refusal.kind !== "busy";
+    return { ok: false, error: isClear ? error.reason : messageOf(error) };
   }
 }
 

@@ -254,6 +254,19 @@ it.each([
   expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
 });
 
+it("goes on under the name that a repository had before", async () => {
+  await edit();
+  github.repos = { "acme/motor": github.repos["ada/engine"] ?? { branches: {} } };
+  github.override = (request, response) => {
+    if (!request.url.includes("/ada/engine")) return undefined;
+    const status = request.method === "GET" ? 301 : 307;
+    const location = github.url + request.url.replace("/ada/engine", "/acme/motor");
+    return response.writeHead(status, { location }).end();
+  };
+  expect(await commitPendingChanges(root, "Two")).toMatchObject({ ok: true, oid: expect.any(String) });
+  expect(String(github.repos["acme/motor"]?.branches["feature/x@2"]?.["a.txt"])).toBe("two\n");
+});
+
 it("knows its own commit when GitHub's answer gets lost", async () => {
   await edit();
   const head = await getBranchHeadSha(root);

@@ -182,6 +182,7 @@ test.each([
   ["python", 'def f():\n    """Calls g.\n\n```\ng()\n```\n    """\n'],
   ["typescript", "const PROMPT = `Answer so:\n```json\n{}\n```\n`;\nexport default PROMPT;"],
   ["yaml", "name: build\non: push"],
+  ["python", "Colours of the lamp\n~~~~~~~~~~~~~~~~~~~\n\nThey say how far it is."],
   ["markdown", "Run this:\n\n```sh\nls\n```\n\nThen that."],
   ["html", "  <selected>\n    <b>a</b>"],
 ])("/v1/edit leaves alone what belongs to the code: %s", async (language, code) => {
@@ -316,6 +317,14 @@ test.each([
   ["\n    return;\n  }", "\n}\n", "\n    return;\n  }"],
 ])("of the suggestion %j before %j stays %j", (text, suffix, kept) => {
   expect(cleanSuggestion(text, "x", suffix)).toBe(kept);
+});
+
+test.each([
+  ["const a", "const a = 1;", " = 1;"],
+  ["_", "_all__ = []", "_all__ = []"],
+  ["~~~~", "~~~~~~", "~~~~~~"],
+])("behind %j, %j adds %j", (line, text, added) => {
+  expect(cleanSuggestion(text, `x\n${line}`)).toBe(added);
 });
 
 test.each([

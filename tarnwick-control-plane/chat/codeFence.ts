@@ -3,8 +3,8 @@
 /** Fences may be part of what is written there. */
 export const mayHoldFences = (language: string): boolean => /markdown|mdx|plaintext/.test(language);
 
-/** A fence of any length, or the mark with which the request shows what to replace. */
-const OPENING = /^[ \t]*(?:(`{3,}|~{3,})[^`\n]*\n|<selection>\n?)/m;
+/** A fence, or the mark with which the request shows what to replace. More than three tildes underline a heading. */
+const OPENING = /^[ \t]*(?:(`{3,}|~{3}(?!~))[^`\n]*\n|<selection>\n?)/m;
 /** The last line may still become one. */
 const UNFINISHED = /^\s*(`{1,2}|`{3,}[^`\n]*|~+[^\n]*|<[a-z]*)?$/;
 const CODE = /[{}[\]=;<>\\`|]|\w\(|"""|'''|\/\*/;

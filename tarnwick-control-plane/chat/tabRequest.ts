@@ -28,10 +28,9 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
 /** Models like to begin with the line that is already there, and to close what the editor has closed. */
 export function cleanSuggestion(suggestion: string, prefix: string, suffix = ""): string {
   const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
-  return withoutClosed(
-    line.trim() && suggestion.startsWith(line) ? suggestion.slice(line.length) : suggestion,
-    suffix,
-  );
+  // A row of one sign goes on with the same.
+  const isTold = new Set(line.trim()).size > 1 && suggestion.startsWith(line);
+  return withoutClosed(isTold ? suggestion.slice(line.length) : suggestion, suffix);
 }
 
 /**

@@ -34,7 +34,7 @@ export async function* metered(
   body: ReadableStream<Uint8Array>,
   request: Parameters<typeof usageOf>[0],
   signal: AbortSignal,
-  book: (usage: Usage | null) => void,
+  book: (usage: Usage | null, isCutOff: boolean) => void,
 ): AsyncGenerator<Uint8Array> {
   const reader = new ReplyReader();
   const decoder = new TextDecoder();
@@ -60,6 +60,6 @@ export async function* metered(
     throw error;
   } finally {
     // Whoever stops a model that thinks unheard has let it read the request.
-    book(reader.hasSpoken || !hasEnded ? usageOf(request, reader) : null);
+    book(reader.hasSpoken || !hasEnded ? usageOf(request, reader) : null, reader.isCutOff);
   }
 }

@@ -77,7 +77,8 @@ export async function completeChat(
   const seen = await route.server.seenTokens?.(route.model);
   const answer =
     reply.body &&
-    metered(reply.body, request, signal, (usage) => {
+    metered(reply.body, request, signal, (usage, isCutOff) => {
+      if (usage && isCutOff) route.server.manners.concessions.noteCutOff(request, usage.output_tokens);
       const usd = usage ? meter(usage) : 0;
       pay?.(usd);
     });

@@ -58,6 +58,7 @@ async function* readEvents(
     yield* isFinal && !manners.known.has(request.model) ? settled(parts) : parts;
     signal.throwIfAborted();
     if (reader.isCutOff) {
+      manners.concessions.noteCutOff(request, reader.writtenTokens);
       if (onCutOff) onCutOff();
       else
         throw failure(

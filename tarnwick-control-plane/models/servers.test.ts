@@ -425,6 +425,31 @@ test.each([
   expect(count).toBe(2);
 });
 
+test.each([
+  ["", Number.POSITIVE_INFINITY, [undefined, 8192, 8192]],
+  [" and takes no high one", 4096, [undefined, 8192, 4096, 4096]],
+])(
+  "a server that ends answers early unless a limit is named%s gets whole files",
+  async (_, highest, asked) => {
+    rmSync(file("a.txt"), { force: true });
+    const content = "some words in a line\n".repeat(200);
+    const args = JSON.stringify({ path: "a.txt", content });
+    const limits: unknown[] = [];
+    const events = await run(({ body, reply }) => {
+      const limit = body.max_tokens as number | undefined;
+      limits.push(limit);
+      if (limit && limit > highest) return refuse(reply, 400, error(`max_tokens: ${limit} > ${highest}`));
+      if (existsSync(file("a.txt"))) return;
+      const most = 4 * (limit ?? 256);
+      const delta = { tool_calls: [call({ index: 0, id: "1" }, args.slice(0, most))] };
+      stream(reply, piece(delta) + piece({}, args.length > most ? "length" : "stop") + line("[DONE]"));
+    });
+    expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+    expect(readFileSync(file("a.txt"), "utf8")).toBe(content);
+    expect(limits).toEqual(asked);
+  },
+);
+
 test("a server that cuts silently what is too long for it is found out, and the user told", async () => {
   writeFileSync(file("long.txt"), "some words in a line\n".repeat(1500));
   const most = 12_000;

@@ -97,8 +97,20 @@ const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitt
 const refused = (name: string): RegExp =>
   new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
 
-/** Said where one must be named. Models of today allow as many tokens, and files fit into it. */
+/** Of an answer, in tokens, where one must be named. Models of today allow as many, and files fit into it. */
 const SAFE_LIMIT = 8192;
+const LEAST_LIMIT = 1024;
+const WANTS_LIMIT = /max_tokens.{0,20}(required|missing)|(missing|requires?).{0,40}max_tokens/i;
+/** Also where the limit and the conversation together are more than the model's window. */
+const REFUSES_LIMIT = /\btokens\b|_tokens|context|too (long|large)/i;
+
+interface Limited {
+  model: string;
+  max_tokens?: unknown;
+  max_completion_tokens?: unknown;
+}
+const namesLimit = ({ max_tokens, max_completion_tokens }: Limited): boolean =>
+  max_tokens !== undefined || max_completion_tokens !== undefined;
 /** Some models take tools only while they don't think. Without a word they do. */
 const TOOLS_OR_THOUGHTS = /\btools with reasoning_effort\b|reasoning_effort to \W?none\b/i;
 
@@ -107,10 +119,6 @@ const CONCESSIONS: readonly Concession[] = [
     refusal: TOOLS_OR_THOUGHTS,
     change: (body) =>
       body.tools && body.reasoning_effort !== "none" ? { ...body, reasoning_effort: "none" } : body,
-  },
-  {
-    refusal: /max_tokens.{0,20}(required|missing)|(missing|requires?).{0,40}max_tokens/i,
-    change: (body) => (body.max_tokens === undefined ? { ...body, max_tokens: SAFE_LIMIT } : body),
   },
   {
     refusal: /stream_options|include_usage/i,
@@ -213,14 +221,35 @@ const CONCESSIONS: readonly Concession[] = [
 const UNKNOWN_MEMBER =
   /(unrecognized|unknown|unsupported|extra|unexpected).{0,40}(argument|parameter|field|inputs?|key|propert)/i;
 /** Other refusals are about who asks, or how often. */
-const isAboutRequest = (status: number): boolean => status === 400 || status === 422 || status >= 500;
+const isAboutRequest = (status: number): boolean => [400, 413, 422].includes(status) || status >= 500;
 
 export class Concessions {
   readonly #byModel = new Map<string, Set<Concession>>();
 
+  /** The limit to name for each model's answers; 0 where the last request could have none. */
+  readonly #limits = new Map<string, number>();
+
   /** The request as this server takes it, as far as it has said so. */
   fit(body: ChatBody): ChatBody {
-    return [...(this.#byModel.get(body.model) ?? [])].reduce((fitted, { change }) => change(fitted), body);
+    const limit = this.#limits.get(body.model);
+    const limited = limit && !namesLimit(body) ? { ...body, max_tokens: limit } : body;
+    return [...(this.#byModel.get(body.model) ?? [])].reduce((fitted, { change }) => change(fitted), limited);
+  }
+
+  /** An answer has reached its limit after so many tokens. Some servers end all early unless a request names one. */
+  noteCutOff(body: Limited, tokens: number): void {
+    if (!namesLimit(body) && tokens < SAFE_LIMIT / 2 && !this.#limits.get(body.model))
+      this.#limits.set(body.model, SAFE_LIMIT);
+  }
+
+  #learnLimit(body: ChatBody, reason: string): boolean {
+    if (namesLimit(body)) return false;
+    const limit = this.#limits.get(body.model);
+    if (limit === undefined && WANTS_LIMIT.test(reason)) this.#limits.set(body.model, SAFE_LIMIT);
+    else if (limit && REFUSES_LIMIT.test(reason))
+      this.#limits.set(body.model, limit > LEAST_LIMIT ? limit / 2 : 0);
+    else return false;
+    return true;
   }
 
   /** The same as it is sent. A text that was cut may end with half a character, which servers can't read. */
@@ -239,6 +268,7 @@ export class Concessions {
     // Each is tried once: one may undo another for ever.
     const helps = (concession: Concession) => !known.has(concession) && concession.change(fitted) !== fitted;
     const named = CONCESSIONS.filter(({ refusal }) => refusal.test(reason)).filter(helps);
+    if (named.length === 0 && this.#learnLimit(body, reason)) return true;
     const extras = UNKNOWN_MEMBER.test(reason)
       ? CONCESSIONS.filter(({ isExtra }) => isExtra).filter(helps)
       : [];

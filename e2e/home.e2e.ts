@@ -68,6 +68,25 @@ async function openToSide(title: string): Promise<void> {
   await press("Open to Side", "menuitem");
 }
 
+it("a ready-made prompt begins with its words for the goal selected, and Undo takes it back", async () => {
+  const { page } = app;
+  const field = await page.waitForSelector(".composer textarea");
+  const shown = () =>
+    field?.evaluate((area) => [area.value, area.value.slice(area.selectionStart, area.selectionEnd)]);
+  await field?.type("my own words");
+  await press("Plan New Idea");
+  await expect.poll(shown).toEqual([expect.stringMatching(/^Plan a new feature/), "describe the goal"]);
+  const undo = async () => {
+    await page.keyboard.down("Control");
+    await page.keyboard.press("z");
+    await page.keyboard.up("Control");
+  };
+  await undo();
+  expect((await shown())?.[0]).toBe("my own words");
+  for (const _ of "my own words") await undo();
+  expect((await shown())?.[0]).toBe("");
+});
+
 it("asks once whether the folder is trusted; a refusal starts nothing", async () => {
   await launch('say "one"');
   await press("Cancel");

@@ -154,6 +154,7 @@ function useSeed(
   useEffect(() => {
     if (!seed || seed.nonce === taken.current) return;
     taken.current = seed.nonce;
-    write(seed);
+    // Input events that come while React draws put the old text back, and then Undo knows nothing any more.
+    queueMicrotask(() => write(seed));
   });
 }

@@ -144,13 +144,13 @@ describe("a new agent", () => {
     expect(onLaunch).not.toHaveBeenCalled();
   });
 
-  test("a ready-made prompt brings its mode, and leaves what was written within reach", () => {
+  test("a ready-made prompt brings its mode, and leaves what was written within reach", async () => {
     type("my own words");
     cleanup();
     const seed = { text: "Plan a new feature", mode: "plan", nonce: 1 } as const;
     render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide, seed }} />);
+    await screen.findByRole("button", { name: /^Mode: Plan/ });
     expect(field().value).toBe("Plan a new feature");
-    screen.getByRole("button", { name: /^Mode: Plan/ });
     fireEvent.keyDown(field(), { key: "ArrowUp" });
     expect(field().value).toBe("my own words");
     type("");

@@ -1,15 +1,34 @@
-/** What an agent has put where nothing is pushed from: into a stash, or on a branch that it has left again. */
-import type { Git } from "../workplace/ground.ts";
+/** What an agent has put where nothing is pushed from: into a stash, on a branch that it has left, in a folder beside. */
+import { type Git, readFiles } from "../workplace/ground.ts";
 
 const list = async (git: Git, format: string): Promise<string[]> =>
   (await git(["for-each-ref", `--format=%(${format})`, "refs/heads", "refs/stash"]))
     .split("\n")
     .filter(Boolean);
 
-/** The newest commit of each such place. */
-export const readTips = (git: Git): Promise<string[]> => list(git, "objectname");
+/** Its further worktrees with what it hasn't committed there: by folder, all files as they are. */
+async function readWorktrees(git: Git): Promise<[place: string, tree: string][]> {
+  const [, ...others] = (await git(["worktree", "list", "--porcelain"])).split("\n\n");
+  const states = others.map(async (entry) => {
+    const [, place = ""] = /^worktree (.+)/.exec(entry) ?? [];
+    const inner: Git = (args, options) => git(["-C", place, ...args], options);
+    // It may have removed the folder alone.
+    const gitFolder = await inner(["rev-parse", "--absolute-git-dir"], { answers: [0, 128] });
+    const head = gitFolder && (await inner(["rev-parse", "--verify", "--quiet", "HEAD^{tree}"], MAYBE));
+    const files = head && (await readFiles(inner, gitFolder));
+    return files === head ? [] : [[place, files] as [string, string]];
+  });
+  return (await Promise.all(states)).flat();
+}
+const MAYBE = { answers: [0, 1] };
 
-/** The names of places with changes that neither the commits `before` hold nor what the agent is at now. */
+/** What stands in each such place. */
+export const readTips = async (git: Git): Promise<string[]> => [
+  ...(await list(git, "objectname")),
+  ...(await readWorktrees(git)).map(([, tree]) => tree),
+];
+
+/** The names of places with changes that neither what was there `before` holds nor what the agent is at now. */
 export async function findLeft(git: Git, before: readonly string[]): Promise<string[]> {
   const left: string[] = [];
   for (const name of await list(git, "refname:short")) {
@@ -18,5 +37,6 @@ export async function findLeft(git: Git, before: readonly string[]): Promise<str
     const found = await git([...own, "--not", "--remotes=origin", ...before], { answers: [0, 128] });
     if (found) left.push(name);
   }
+  for (const [place, tree] of await readWorktrees(git)) if (!before.includes(tree)) left.push(place);
   return left;
 }

@@ -180,7 +180,7 @@ export async function removeLocks(
 /**
  * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
  * stay, and so do clones that were there before the agent: they are others' work, and git is told to leave them out,
- * wherever the agent goes in its history.
+ * wherever the agent goes in its history. A further worktree holds the same project once more.
  */
 const TAKE_IN = `list="$(git rev-parse --git-path info/exclude)"
 find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
@@ -188,7 +188,8 @@ find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; d
   entry="$(sed 's/[][*?\\\\ ]/\\\\&/g' <<< "\${place#.}")/"
   if grep -qsFxe "$entry" "$list"; then printf '%s\\0' "$place"; continue; fi
   if git check-ignore -q "$place" || git --literal-pathspecs ls-files -s -- "$place" | grep -q '^160000'; then continue; fi
-  if [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; then
+  if grep -qs '^gitdir: .*/worktrees/' "$inner" ||
+    { [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; }; then
     mkdir -p "\${list%/*}"
     printf '\\n%s\\n' "$entry" >> "$list"
     printf '%s\\0' "$place"

@@ -1,10 +1,9 @@
 /** What an agent does, as steps of its run. */
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
-import type { Tell } from "../workplace/workspace.ts";
+import type { RunDesk } from "./desk.ts";
 
 const MOST_SHOWN = 20_000;
 const LONGEST_ERROR = 1000;
-const shorten = (text: string) => (text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}\n…` : text);
 
 export interface Outcome {
   isDone: boolean;
@@ -13,7 +12,13 @@ export interface Outcome {
 }
 
 /** A call has its result before the next one begins: steps don't say which result belongs to which call. */
-export function createStepTeller(tell: Tell): { take(event: SessionEvent): void; outcome(): Outcome | null } {
+export function createStepTeller({ tell, hide }: Pick<RunDesk, "tell" | "hide">): {
+  take(event: SessionEvent): void;
+  outcome(): Outcome | null;
+} {
+  // Of a credential that is cut in two, nobody would know the first half.
+  const cut = (text: string, most: number) => (text.length > most ? hide(text).slice(0, most) : text);
+  const shorten = (text: string) => (text.length > MOST_SHOWN ? `${cut(text, MOST_SHOWN)}\n…` : text);
   let said = "";
   let thought = "";
   let plan = "";
@@ -44,7 +49,7 @@ export function createStepTeller(tell: Tell): { take(event: SessionEvent): void;
     } else if (event.type === "tool_result") {
       const { ok, output } = event;
       // Whoever follows a run gets all of its steps again and again; what went well is said by the agent.
-      tell("tool_result", { ok, ...(!ok && { error: output.slice(0, LONGEST_ERROR) }) });
+      tell("tool_result", { ok, ...(!ok && { error: cut(output, LONGEST_ERROR) }) });
       calls.shift();
       if (calls[0]) tellCall(calls[0]);
     } else if (event.type === "diff") tell("diff", { path: event.path, unified: event.unified });

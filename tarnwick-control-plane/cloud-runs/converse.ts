@@ -64,7 +64,7 @@ export async function converse(
     message = `${refusalText(refusal)}\n\n${message}`.trim();
   }
   for (;;) {
-    const teller = createStepTeller(desk.tell);
+    const teller = createStepTeller(desk);
     const { session } = desk.run().progress;
     await runAgentTurn(sandbox, {
       root: place,

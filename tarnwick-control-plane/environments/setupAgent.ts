@@ -207,8 +207,8 @@ async function proposeAndTry(
     signal,
     onCost: (usd) => void bookSpending(services.db, account.tenantId, usd),
   });
-  const { worked, problem } = await tryOut(sandbox, place, wanted, signal);
-  return { wanted, worked, problem: problem && hide(problem) };
+  const { worked, problem } = await tryOut(sandbox, place, wanted, hide, signal);
+  return { wanted, worked, problem };
 }
 
 /** Files that say how a project is built, where they are. */
@@ -244,6 +244,7 @@ async function tryOut(
   sandbox: Sandbox,
   cwd: string,
   { setup_commands, test_command }: Proposal,
+  hide: (text: string) => string,
   signal: AbortSignal,
 ): Promise<{ worked: string[]; problem: string | null }> {
   const worked: string[] = [];
@@ -254,10 +255,12 @@ async function tryOut(
         cwd,
         signal: AbortSignal.any([signal, limit]),
       });
-      return code === 0 ? null : `\`${text}\` ended with ${code}:\n${output.slice(-MOST_TOLD)}`;
+      return code === 0 ? null : `\`${text}\` ended with ${code}:\n${hide(output).slice(-MOST_TOLD)}`;
     } catch (error) {
       signal.throwIfAborted();
-      return limit.aborted ? `\`${text}\` took longer than 15 minutes.` : `\`${text}\`: ${messageOf(error)}`;
+      return limit.aborted
+        ? `\`${text}\` took longer than 15 minutes.`
+        : `\`${text}\`: ${hide(messageOf(error))}`;
     }
   };
   for (const text of setup_commands) {

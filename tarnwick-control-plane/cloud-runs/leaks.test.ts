@@ -68,6 +68,7 @@ test("credentials stay out of the changes while the run works, and out of its pu
   expect(await changes()).toContain("+••••");
   const { state, steps } = await finished(id);
   expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("RUN_TOKEN in key.txt")]);
+  expect(await changes()).toContain("+••••");
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `echo $RUN_TOKEN; echo none > key.txt`" });
   await finished(id);
   const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);

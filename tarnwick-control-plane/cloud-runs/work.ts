@@ -150,7 +150,11 @@ export async function workOnRun(
       }
       const push = await publish(services, account, site, desk, outcome);
       // Told once: whoever does the same again will go on doing so.
-      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal, environment?.name);
+      if (push.refusal && refusal && !refusal.left) {
+        // Its user has to judge them.
+        desk.keep({ changes: await look() });
+        throw refused(push.refusal, environment?.name);
+      }
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;

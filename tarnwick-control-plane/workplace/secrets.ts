@@ -63,6 +63,13 @@ function inMarkup(text: string): string[] {
   return [plain, quoted, ...["&apos;", "&#39;", "&#x27;"].map((quote) => quoted.replaceAll("'", quote))];
 }
 
+/** For a shell, a ".env" file, a Makefile, a database: what would mean something to them between quotes. */
+const inQuotes = (text: string): string[] => [
+  text.replace(/["$`\\]/g, "\\$&"),
+  text.replaceAll("$", "$$$$"),
+  ...["''", "\\'", "'\\''"].map((quote) => text.replaceAll("'", quote)),
+];
+
 /** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */
 function partsOf(text: string): string[] {
   // Shorter ones would be found in everything.
@@ -130,6 +137,7 @@ export function writtenForms(
     part,
     ...inJson(part),
     ...inMarkup(part),
+    ...inQuotes(part),
     ...inAddresses(part),
     Buffer.from(part).toString("base64"),
     ...[part, ...partsOf(part)].flatMap(inBase64),

@@ -155,7 +155,9 @@ export async function gitInside(
   signal?: AbortSignal,
   { environment = {}, answers = [0] }: Parameters<Git>[1] = {},
 ): Promise<string> {
-  const options = { cwd, environment, ...(signal && { signal }) };
+  // Large files lie where their host has them, and the copies out here don't hold any.
+  const variables = { GIT_LFS_SKIP_SMUDGE: "1", ...environment };
+  const options = { cwd, environment: variables, ...(signal && { signal }) };
   const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_REFUSALS, ...args], options);
   if (!answers.includes(code))
     throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);

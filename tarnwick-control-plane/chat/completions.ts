@@ -78,7 +78,7 @@ export async function completeChat(
   const answer =
     reply.body &&
     metered(reply.body, request, signal, (usage, isCutOff) => {
-      if (usage && isCutOff) route.server.manners.concessions.noteCutOff(request, usage.output_tokens);
+      if (usage && isCutOff) route.server.manners.concessions.noteCutOff(request, usage);
       const usd = usage ? meter(usage) : 0;
       pay?.(usd);
     });

@@ -58,7 +58,7 @@ async function* readEvents(
     yield* isFinal && !manners.known.has(request.model) ? settled(parts) : parts;
     signal.throwIfAborted();
     if (reader.isCutOff) {
-      manners.concessions.noteCutOff(request, reader.writtenTokens);
+      manners.concessions.noteCutOff(request, usageOf(request as unknown as ChatBody, reader));
       if (onCutOff) onCutOff();
       else
         throw failure(

@@ -426,8 +426,8 @@ test.each([
 });
 
 test.each([
-  ["", Number.POSITIVE_INFINITY, [undefined, 8192, 8192]],
-  [" and takes no high one", 4096, [undefined, 8192, 4096, 4096]],
+  ["", Number.POSITIVE_INFINITY, [undefined, undefined, 8192, 8192]],
+  [" and takes no high one", 4096, [undefined, undefined, 8192, 4096, 4096]],
 ])(
   "a server that ends answers early unless a limit is named%s gets whole files",
   async (_, highest, asked) => {

@@ -184,7 +184,7 @@ export class ModelClient {
       if (reader.hasSpoken || signal.aborted) onLost?.(use());
       throw readingError(error);
     }
-    if (!served && reader.isCutOff) this.#concessions.noteCutOff(body, reader.writtenTokens);
+    if (!served && reader.isCutOff) this.#concessions.noteCutOff(body, usageOf(body, reader));
     const countedInput = reader.counted?.input_tokens ?? 0;
     if (reader.opensUnheard) this.#startThinking.add(name);
     if (reader.mayCall && (await this.#meantToCall(request, reader.message().content)))

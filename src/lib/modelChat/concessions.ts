@@ -3,6 +3,7 @@ import type { Members } from "./members.ts";
 import { type ChatMessage, plainMessage } from "./messages.ts";
 import { plainSchema } from "./plainSchema.ts";
 import { FAULTY_TOOL } from "./serverError.ts";
+import type { Usage } from "./usage.ts";
 
 export interface ChatBody extends Members {
   model: string;
@@ -225,9 +226,10 @@ const isAboutRequest = (status: number): boolean => [400, 413, 422].includes(sta
 
 export class Concessions {
   readonly #byModel = new Map<string, Set<Concession>>();
-
   /** The limit to name for each model's answers; 0 where the last request could have none. */
   readonly #limits = new Map<string, number>();
+  /** What each model's last answer used that reached a limit. */
+  readonly #cuts = new Map<string, Usage>();
 
   /** The request as this server takes it, as far as it has said so. */
   fit(body: ChatBody): ChatBody {
@@ -236,10 +238,17 @@ export class Concessions {
     return [...(this.#byModel.get(body.model) ?? [])].reduce((fitted, { change }) => change(fitted), limited);
   }
 
-  /** An answer has reached its limit after so many tokens. Some servers end all early unless a request names one. */
-  noteCutOff(body: Limited, tokens: number): void {
-    if (!namesLimit(body) && tokens < SAFE_LIMIT / 2 && !this.#limits.get(body.model))
-      this.#limits.set(body.model, SAFE_LIMIT);
+  /**
+   * An answer has reached a limit. Some servers end all of them early unless a request names one: that shows when two
+   * end after the same number of tokens. Where the model's window was full, it is another each time.
+   */
+  noteCutOff(body: Limited, usage: Usage): void {
+    if (namesLimit(body)) return;
+    const before = this.#cuts.get(body.model);
+    this.#cuts.set(body.model, usage);
+    const isOwnLimit =
+      before?.output_tokens === usage.output_tokens && before.input_tokens !== usage.input_tokens;
+    if (isOwnLimit && usage.output_tokens < SAFE_LIMIT) this.#limits.set(body.model, SAFE_LIMIT);
   }
 
   #learnLimit(body: ChatBody, reason: string): boolean {

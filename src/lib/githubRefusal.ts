@@ -63,3 +63,7 @@ function endOfLimit(header: NonNullable<Refused["header"]>): number | null {
 
 /** It may answer otherwise a little later. */
 export const isPassing = ({ kind }: GithubRefusal): boolean => kind === "busy" || kind === "limited";
+
+/** It tells nothing of what was asked for: neither that it is there, nor that it isn't. */
+export const saysNothing = (refusal: GithubRefusal): boolean =>
+  isPassing(refusal) || refusal.kind === "signedOut" || refusal.kind === "sso";

@@ -235,6 +235,10 @@ test("with the environment's own access a run hears of reviews, also after it ha
   for (const kind of ["issues", "pulls"]) github.answers[`GET ${place}/${kind}/3/comments`] = [];
   const review = { state: "CHANGES_REQUESTED", author_association: "MEMBER", user: { login: "robot" } };
   github.answers[`GET ${place}/collaborators/robot/permission`] = { permission: "write" };
+  const notices = async () =>
+    (await bob.json<{ items: { title: string; body: string }[] }>("/v1/notifications")).items.filter(
+      ({ title }) => title.includes("hears nothing of its pull request"),
+    );
   const reviews = [
     { ...review, id: 1, body: "" },
     {
@@ -264,6 +268,15 @@ test("with the environment's own access a run hears of reviews, also after it ha
   const ends = (state: string) =>
     expect.poll(async () => (await find()).state, { timeout: 40_000 }).toBe(state);
   await ends("succeeded");
+
+  const [robot] = [github.users.robot];
+  delete github.users.robot;
+  for (let look = 0; look < 2; look++) {
+    await later();
+    await expect.poll(notices).toHaveLength(1);
+  }
+  expect((await notices())[0]?.body).toContain("the token that the environment carries");
+  if (robot) github.users.robot = robot;
 
   const refuse = path.join(origin, "hooks/pre-receive");
   writeFileSync(refuse, "#!/bin/sh\nexit 1\n", { mode: 0o755 });

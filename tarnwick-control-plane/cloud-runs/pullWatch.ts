@@ -1,6 +1,10 @@
 /** Sets a run going again when its pull request needs it, as its user has asked. */
+import { HTTPException } from "hono/http-exception";
 import { findAccount } from "../accounts/accounts.ts";
-import { readPullNews } from "./pullNews.ts";
+import { notify } from "../notifications/notifications.ts";
+import { PassingFailure } from "../shared/errors.ts";
+import { titleOf } from "./branches.ts";
+import { type PullNews, readPullNews } from "./pullNews.ts";
 import { findRun, isActive, type Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
@@ -19,6 +23,15 @@ export interface PullWatch {
 /** `goOn` is called in a transaction. */
 export function createPullWatch(services: RunServices, goOn: (run: Run, text: string) => void): PullWatch {
   const { db, clock, jobs } = services;
+  /** What doesn't pass by itself is told once, until the run hears something again. */
+  const report = ({ id, accountId, request, progress }: Run, problem: string | null) => {
+    if ((progress.unheard ?? null) === problem) return;
+    db.transaction(() => {
+      db.run("UPDATE agent_runs SET progress = json_set(progress, '$.unheard', ?) WHERE id = ?", problem, id);
+      const title = `“${titleOf(request.prompt)}” hears nothing of its pull request`;
+      if (problem) notify(db, accountId, { title, body: problem });
+    });
+  };
   const lookLater = (id: string) => clock.at(KIND, id, new Date(Date.now() + LOOK_MS));
 
   clock.define(KIND, ({ key: id }) => {
@@ -38,7 +51,15 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
       (before.progress.watch?.fixes ?? 0) >= MOST_FIXES ||
       Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now();
     if (isOver) return clock.cancel(KIND, id);
-    const { isOpen, items } = await readPullNews(services, account, before);
+    let news: PullNews;
+    try {
+      news = await readPullNews(services, account, before);
+    } catch (error) {
+      if (error instanceof HTTPException && !(error instanceof PassingFailure)) report(before, error.message);
+      throw error;
+    }
+    report(before, null);
+    const { isOpen, items } = news;
     db.transaction(() => {
       save(null);
       const run = findRun(db, id);

@@ -180,6 +180,8 @@ export interface Progress {
   isAtTask?: boolean;
   /** How often the pull request set it going again, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
+  /** Why it hears nothing of its pull request, as its user was told. */
+  unheard?: string | null;
   /** A teammate has sent it a follow-up. */
   heardTeammates?: true;
 }

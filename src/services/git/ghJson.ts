@@ -1,5 +1,5 @@
 /** Answers of the `gh` program that are JSON. */
-import { isPassing, readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { readGithubRefusal, saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { runLook } from "./look.ts";
@@ -17,10 +17,10 @@ export async function askGhJson<T>(args: string, root?: string): Promise<T> {
   return value as T;
 }
 
-/** null when there is no such thing. An outage says nothing about that, and rejects. */
+/** null when there is no such thing; rejects when GitHub doesn't say. */
 export const findGhJson = <T>(args: string, root?: string): Promise<T | null> =>
   askGhJson<T>(args, root).catch((error: unknown) => {
-    if (isPassing(readGithubRefusal({ status: 0, text: messageOf(error) }))) throw error;
+    if (saysNothing(readGithubRefusal({ status: 0, text: messageOf(error) }))) throw error;
     return null;
   });
 

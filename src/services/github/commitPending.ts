@@ -1,6 +1,6 @@
 /** Commits the pending edits of a `github://` root to its branch. */
 import { encodeBase64 } from "../../lib/base64.ts";
-import type { GithubRefusal } from "../../lib/githubRefusal.ts";
+import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
@@ -107,9 +107,6 @@ interface LastCommit {
   commit?: { message?: string };
 }
 
-/** What would be refused for each file as well. */
-const FOR_ALL: readonly GithubRefusal["kind"][] = ["busy", "limited", "signedOut", "sso", "protected"];
-
 /** The new commit's id; null when GitHub doesn't make such a commit. */
 async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string | null> {
   const { fullName, branch, headline, body, edits } = request;
@@ -130,7 +127,8 @@ async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Pr
   } catch (error) {
     if (!(error instanceof GitHubRefused)) throw error;
     if (/STALE_DATA|expected branch to point to/i.test(error.said)) throw new BranchMoved(BRANCH_MOVED);
-    if (FOR_ALL.includes(error.refusal.kind)) throw error;
+    // For each file it would be the same.
+    if (saysNothing(error.refusal) || error.refusal.kind === "protected") throw error;
     return null;
   }
 }

@@ -1,4 +1,5 @@
 /** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
+import { saysNothing } from "../../lib/githubRefusal.ts";
 import { GitHubRefused, githubError, githubFetch, readJson, repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { runGhAnywhere } from "./ghCli.ts";
@@ -108,15 +109,12 @@ async function openingError(reply: Response, name: string): Promise<string> {
   return refusal.kind === "other" ? `GitHub returned ${reply.status} opening ${name}.` : reason;
 }
 
-/** Anything else says nothing about a name. */
-const NO_SUCH = ["notThere", "other"];
-
 /** True also when it can't be told. */
 async function refExists(base: string, ref: string): Promise<boolean> {
   try {
     for (const kind of ["branches", "commits"]) {
       const reply = await githubFetch(`${base}/${kind}/${encodeURIComponent(ref)}`);
-      if (reply.ok || !NO_SUCH.includes((await githubError("GitHub", reply)).refusal.kind)) return true;
+      if (reply.ok || saysNothing((await githubError("GitHub", reply)).refusal)) return true;
     }
     return false;
   } catch {

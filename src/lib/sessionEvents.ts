@@ -95,6 +95,8 @@ interface EventFields {
    * that. `conflict`: how git had left the file.
    */
   conflict_ended: { path: string; conflict: string | null; order: number };
+  /** The user has undone what the agent had done to a file by then, or has taken that back. */
+  changes_undone: { path: string; order: number; isTakenBack?: true };
   operation: {
     tool: "create" | "edit" | "explore" | "search" | "run" | (string & {});
     verb?: string;

@@ -14,7 +14,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
+import { changesByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
 import type { KnownChange } from "../../src/lib/fileChanges.ts";
 import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
@@ -462,6 +462,69 @@ test("what others have taken back isn't committed again beside their half-writte
   const changes = changesByFile(diffs, "")[0]?.changes ?? [];
   const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
   expect(plan).toMatchObject({ part: "part", text: text().replace("5", "five") });
+});
+
+const eight = (changed: Record<number, string> = {}) =>
+  [1, 2, 3, 4, 5, 6, 7, 8].map((line) => `${changed[line] ?? line}\n`).join("");
+
+test.each<[string, isNoted: boolean, written: Record<number, string>]>([
+  ["wrote the line themselves", true, { 2: "mine" }],
+  ["wrote beside it", true, { 3: "mine" }],
+  ["took it back by hand and wrote beside it", false, { 3: "mine" }],
+])("what users have undone isn't committed, though they %s since", async (_where, isNoted, written) => {
+  writeFileSync(file("a.txt"), eight());
+  git("commit", "-qam", "lines");
+  const events: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  const plan = async () => {
+    const [{ changes } = { changes: [] }] = changesByFile(events, "");
+    return planCommit(root, file("a.txt"), changes, 0, kept);
+  };
+  await recorder.during(root, AGENT, listener, () => sh("sed -i s/2/two/ a.txt"));
+  if (isNoted) {
+    events.push(...undoneEvents(events, ["a.txt"]));
+    expect(changesByFile(events, "")).toEqual([]);
+    events.push(...undoneEvents(events, ["a.txt"], true));
+    expect(await plan()).toMatchObject({ part: "all" });
+    events.push(...undoneEvents(events, ["a.txt"]));
+  }
+  writeFileSync(file("a.txt"), eight(written));
+  await recorder.during(root, AGENT, listener, () => sh("sed -i s/7/seven/ a.txt"));
+  expect(await plan()).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
+});
+
+test("each step of an agent can be committed, right beside the last one and with the user's lines around", async () => {
+  writeFileSync(file("a.txt"), eight());
+  git("commit", "-qam", "lines");
+  writeFileSync(file("a.txt"), eight({ 8: "half wri" }));
+  const events: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  const done: Record<number, string> = {};
+  for (const [line, word] of [
+    [2, "two"],
+    [3, "three"],
+    [2, "zwei"],
+    [4, "four"],
+  ] as const) {
+    await recorder.during(root, AGENT, listener, () => sh(`sed -i '${line}s/.*/${word}/' a.txt`));
+    done[line] = word;
+    const changes = changesByFile(events, "")[0]?.changes ?? [];
+    const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+    expect(plan).toMatchObject({ part: "part", text: eight(done) });
+    writeFileSync(file("a.txt"), eight(done));
+    git("commit", "-qam", word);
+    writeFileSync(file("a.txt"), eight({ ...done, 8: "half wri" }));
+  }
 });
 
 test("what git brings from others' commits is no work of the agent whose command fetched it", async () => {

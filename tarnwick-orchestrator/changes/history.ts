@@ -1,4 +1,5 @@
 /** Puts one writer's changes into, or takes them out of, a text that others have changed as well. */
+import { hunksBetween } from "../../src/lib/lineHunks.ts";
 import { type FileText, type MergedText, type TextStep, textWithSteps } from "../../src/lib/mergeText.ts";
 
 /** What one writer made of a text at one time. */
@@ -32,3 +33,35 @@ export const withChanges = (text: FileText, changes: readonly Change[]): MergedT
 /** The text without these changes. */
 export const withoutChanges = (text: FileText, changes: readonly Change[]): MergedText =>
   textWithSteps(changes[0]?.before ?? null, [...stepsOf(changes, false), { text, isWanted: true }]);
+
+const holds = (lines: readonly string[], some: readonly string[]) =>
+  lines.some((_, start) => some.every((line, index) => lines[start + index] === line));
+
+/** What of a change is still in a later text. Others may have taken parts back, and have written beside them since. */
+export function stillIn(change: Change, later: FileText): Change | null {
+  const { before, after } = change;
+  if (withoutChanges(later, [change]).text === later) return null;
+  if (before === null || after === null || later === null) return change;
+  const [old, made] = [before.split("\n"), after.split("\n")];
+  const since = hunksBetween(made, later.split("\n"));
+  const left = [...old];
+  const hunks = hunksBetween(old, made);
+  let shift = made.length - old.length;
+  for (const { start, end, lines } of hunks.toReversed()) {
+    shift -= lines.length - (end - start);
+    const [top, bottom] = [start + shift, start + shift + lines.length];
+    const removed = old.slice(start, end);
+    const isTakenBack = since.some(
+      (hunk) =>
+        hunk.start <= top &&
+        hunk.end >= bottom &&
+        (removed.length > 0
+          ? holds(hunk.lines, removed)
+          : hunk.lines.length <= hunk.end - hunk.start - lines.length),
+    );
+    if (!isTakenBack) left.splice(start, end - start, ...lines);
+  }
+  const text = left.join("\n");
+  if (text === after) return change;
+  return text === before ? null : { before, after: text };
+}

@@ -1,7 +1,7 @@
 import { rmdir } from "node:fs/promises";
 import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
-import type { FileText } from "../../src/lib/mergeText.ts";
+import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
@@ -19,7 +19,7 @@ import {
   textOf,
   writeState,
 } from "./fileState.ts";
-import { type Change, joinChanges, withChanges, withoutChanges } from "./history.ts";
+import { type Change, joinChanges, stillIn, withChanges, withoutChanges } from "./history.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
@@ -143,10 +143,24 @@ async function findOrigin(root: string, origins: readonly Origin[]) {
 
 /** Others may have taken a change back, and committed that, before the next one or since. */
 const areStillIn = (changes: readonly Change[], present: FileText): Change[] =>
-  changes.filter((change, index) => {
-    const next = changes[index + 1]?.before ?? present;
-    return withoutChanges(next, [change]).text !== next;
-  });
+  changes.flatMap((change, index) => stillIn(change, changes[index + 1]?.before ?? present) ?? []);
+
+/** The text with those changes that it doesn't hold yet: the first may be in it, and the next right beside them. */
+function withNews(
+  text: FileText,
+  changes: readonly Change[],
+  left: (changes: readonly Change[]) => readonly Change[],
+): MergedText {
+  const all = withChanges(text, left(joinChanges(changes)));
+  for (let count = changes.length - 1; all.clashes && count > 0; count--) {
+    const first = joinChanges(changes.slice(0, count));
+    const without = withoutChanges(text, first);
+    if (without.clashes || without.text === text || withChanges(without.text, first).text !== text) continue;
+    const rest = withChanges(text, left(joinChanges(changes.slice(count))));
+    if (!rest.clashes) return rest;
+  }
+  return all;
+}
 
 /**
  * What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in
@@ -171,19 +185,25 @@ export async function planCommit(
   // Where a commit has failed, the file still holds earlier changes.
   const start = made.findLastIndex(({ before }) => before === nameOf(base));
   const first = origin ? 0 : from;
-  const own = joinChanges(made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start));
+  const counting = made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start);
+  const own = joinChanges(counting);
   const [only] = own.length === 1 && own[0]?.before === nameOf(base) ? own : [];
   let result: MaybeState = base;
   if (only && only.after === nameOf(now)) result = now;
   else if (own.length > 0) {
-    const texts = await readTexts(own, kept);
+    const texts = await readTexts(counting, kept);
     const [present, text] = [now && textOf(now), textOf(base)];
-    const left = texts && present !== undefined && !origin ? areStillIn(texts, present) : texts;
+    const leftOf = (some: readonly Change[]) =>
+      present !== undefined && !origin ? areStillIn(some, present) : some;
+    const joined = texts && joinChanges(texts);
+    const left = joined && leftOf(joined);
     if (left?.length === 0) return { part: "none", isMixed: false, unified: "" };
-    const merged = !only && left && text !== undefined ? withChanges(text, left) : undefined;
-    if (only) result = await keptState(only.after, kept);
-    else if (!merged || merged.clashes) return none;
-    else result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
+    if (only && (!left || left[0] === joined?.[0])) result = await keptState(only.after, kept);
+    else {
+      const merged = texts && text !== undefined ? withNews(text, texts, leftOf) : undefined;
+      if (!merged || merged.clashes) return none;
+      result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
+    }
   }
   if (result === undefined) return none;
   const isMixed = nameOf(result) !== nameOf(now);

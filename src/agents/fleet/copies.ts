@@ -2,10 +2,11 @@ import { showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts"
 import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { copySession } from "../../services/orchestrator/index.ts";
+import { appendSessionEvents } from "../session/events.ts";
 import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
 import { lastTurnTimes, promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
-import { whatStays } from "../undo/agentEdits.ts";
+import { undoneEvents, whatStays } from "../undo/agentEdits.ts";
 import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
 import { nextSession, sessionRoot } from "./requests.ts";
 import type { SessionRuns } from "./runs.ts";
@@ -82,6 +83,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (!session) return false;
     const files = await rollBack(session, 0, session.events);
     if (!files) return false;
+    const note = ({ events }: AgentSession, isTakenBack = false) =>
+      appendSessionEvents(events, undoneEvents(events, files.undone, isTakenBack));
     sessions.updateOpen(id, (current) => ({
       ...current,
       status: "completed",
@@ -89,8 +92,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       queued: [],
       sessionId: null,
       past: undefined,
+      events: note(current),
     }));
-    offerWayBack(files, session.events);
+    offerWayBack(files, session.events, () =>
+      sessions.updateOpen(id, (current) => ({ ...current, events: note(current, true) })),
+    );
     return true;
   };
 

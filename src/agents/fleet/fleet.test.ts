@@ -234,6 +234,9 @@ test("where both changed the same line, the user decides", async () => {
   expect(await answer("others")).toEqual([true, "mine\n"]);
   expect(await answer("all")).toEqual([true, "one\n"]);
 
+  replies = [read("a.txt"), write("a.txt", "agent\n")];
+  await fleet.followUp(id, "change a again");
+  await finished(id);
   writeFileSync(file("a.txt"), "mine\n");
   replies = [{ calls: [["shell", { command: "mv a.txt moved.txt; echo more >> moved.txt" }]] }];
   await fleet.followUp(id, "move it");
@@ -530,6 +533,27 @@ test("a finished turn leaves the user's lines in the agent's files out of its co
   expect(git("diff", "--name-only")).toBe("a.txt\nb.txt\n");
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("agent", "half"));
   expect(toasts.get().at(-1)?.text).toContain("left out: a.txt, b.txt");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
+test("what the user has undone is in no later commit", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  writeFileSync(file("a.txt"), "1\n2\n");
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  replies = [read("a.txt"), write("a.txt", "agent\n2\n")];
+  const id = await launch("change it");
+  await finished(id);
+  writeFileSync(file("a.txt"), "by hand\n2\n");
+  fleet.setReverted(id, { "a.txt": "1/1" });
+  replies = [write("next.txt", "next\n")];
+  void fleet.followUp(id, "go on");
+  await expect.poll(() => existsSync(file("next.txt")), { timeout: 10_000 }).toBe(true);
+  await finished(id);
+  await createAutoCommit(fleet.sessions)(get(id));
+  expect(git("show", "--name-only", "--format=")).toBe("next.txt\n");
   saveSettings(DEFAULT_SETTINGS);
 });
 

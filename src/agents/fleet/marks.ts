@@ -1,4 +1,6 @@
+import { appendSessionEvents } from "../session/events.ts";
 import type { FileMark, FileMarkChanges, SessionChoices } from "../types.ts";
+import { undoneEvents } from "../undo/agentEdits.ts";
 import type { SessionList } from "./sessionList.ts";
 
 /** Merges marks by path; null takes one away. */
@@ -30,7 +32,16 @@ export function createMarks(sessions: SessionList) {
   const setReviewed = (id: string, changes: FileMarkChanges): void =>
     sessions.update(id, (session) => ({ ...session, reviewed: mergeMarks(session.reviewed, changes) }));
   const setReverted = (id: string, changes: FileMarkChanges): void =>
-    sessions.update(id, (session) => ({ ...session, reverted: mergeMarks(session.reverted, changes) }));
+    sessions.updateOpen(id, (session) => {
+      const paths = (isBack: boolean) =>
+        Object.keys(changes).filter((path) => (changes[path] === null) === isBack);
+      const news = [
+        ...undoneEvents(session.events, paths(false)),
+        ...undoneEvents(session.events, paths(true), true),
+      ];
+      const reverted = mergeMarks(session.reverted, changes);
+      return { ...session, reverted, events: appendSessionEvents(session.events, news) };
+    });
 
   return { rename, configure, setPinned, setDone, setArchived, setUnread, setReviewed, setReverted };
 }

@@ -52,6 +52,7 @@ const EVENT_MEMBERS: Partial<Record<SessionEvent["type"], [name: string, kind: K
   ],
   unclear_changes: [["paths", "texts", true]],
   conflict_ended: [["path", "text", true]],
+  changes_undone: [["path", "text", true]],
   operation: [
     ["tool", "text"],
     ["path", "text"],

@@ -24,16 +24,30 @@ function beforeConflict(changes: KnownChange[], conflict: string | null): KnownC
   return end < 0 ? changes : changes.slice(0, end);
 }
 
+const toldIn = (events: readonly SessionEvent[]) =>
+  events.filter(({ type }) => type === "diff" || type === "conflict_ended" || type === "changes_undone") as (
+    | SessionEventOf<"diff">
+    | SessionEventOf<"conflict_ended">
+    | SessionEventOf<"changes_undone">
+  )[];
+
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
 export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {
   const files = new Map<string, ChangesOfFile>();
   const nameOf = (path: string) => pathWithin(pathOnHost(root), path) ?? path;
-  const known = events.filter((event) => event.type === "diff" || event.type === "conflict_ended");
-  for (const event of known.sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
+  const undone = new Map<string, ChangesOfFile>();
+  for (const event of toldIn(events).sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
     const path = nameOf(event.path);
     const file = files.get(path) ?? { path, changes: [] };
     if (event.type === "conflict_ended") {
       files.set(path, { ...file, changes: beforeConflict(file.changes, event.conflict) });
+      continue;
+    }
+    if (event.type === "changes_undone") {
+      const back = undone.get(path);
+      if (!event.isTakenBack) undone.set(path, file);
+      if (!event.isTakenBack) files.set(path, { path, changes: [] });
+      else if (back) files.set(path, { ...back, changes: [...back.changes, ...file.changes] });
       continue;
     }
     const change = changeOf(event);
@@ -43,6 +57,27 @@ export function changesByFile(events: readonly SessionEvent[], root: string): Ch
     files.set(path, { path, changes: [...file.changes, change], ...(origins && { origins }) });
   }
   return [...files.values()].filter(({ changes }) => changes.length > 0);
+}
+
+/** For the record of a session: what was undone is no more in the files, whatever others write there since. */
+export function undoneEvents(
+  events: readonly SessionEvent[],
+  paths: readonly string[],
+  isTakenBack = false,
+): SessionEvent[] {
+  const orders = toldIn(events).map(({ order = 0 }) => order);
+  const order = orders.reduce((last, next) => Math.max(last, next), 0) + 0.5;
+  const at = events.at(-1)?.at ?? new Date().toISOString();
+  return paths.map((path) => ({
+    type: "changes_undone",
+    id: `undone-${crypto.randomUUID()}`,
+    session_id: "",
+    agent_id: null,
+    at,
+    path,
+    order,
+    ...(isTakenBack && { isTakenBack }),
+  }));
 }
 
 /** Files that changed while its commands ran, without anybody being able to tell by whom. */

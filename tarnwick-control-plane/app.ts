@@ -50,7 +50,7 @@ import { orgGroup } from "./org/routes.ts";
 import { ownerPagesGroup } from "./owner-pages/routes.ts";
 import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
-import { answerOnce, makeChangesWhole } from "./shared/answerOnce.ts";
+import { answerFormsOnce, answerOnce, makeChangesWhole } from "./shared/answerOnce.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import { limitBody, MAX_BODY, MAX_VISITOR_BODY, receiveBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
@@ -181,8 +181,9 @@ export function createApp(services: Services): App {
   const fromOwnPage = csrf({
     origin: (origin, c) => origin === new URL(c.req.url).origin || origin === ownOrigin,
   });
+  const answerForms = answerFormsOnce(services);
   for (const path of ["/auth/*", "/dashboard/*", "/phone/*", "/checkout/*", "/issues/*", ...PUBLIC_PAGES])
-    app.use(path, fromOwnPage);
+    app.use(path, fromOwnPage, answerForms);
 
   for (const group of groups) group.mount(app, services);
   return app;

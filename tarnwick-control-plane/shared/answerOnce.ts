@@ -8,6 +8,8 @@ import { failure } from "./errors.ts";
 
 /** A sender that isn't ours may name its requests otherwise. */
 const ID_HEADERS = [REPEAT_HEADER, "webhook-id", "x-github-delivery"];
+/** The form of a page has no headers: `site/forms.js` adds this field. */
+const ID_FIELD = "request_id";
 const READING = ["GET", "HEAD", "OPTIONS"];
 const KEPT_MS = 24 * 3600_000;
 /** Longer than a client repeats by itself. After that it is the user who tries again, and knows why. */
@@ -30,7 +32,7 @@ export const answerMigrations: Migrations = {
 
 interface Answer {
   status: number;
-  headers: Record<string, string>;
+  headers: [name: string, value: string][];
   body: string | null;
 }
 
@@ -41,11 +43,29 @@ interface Repeatable {
 }
 type Env = { Variables: Sender & { repeatable?: Repeatable | undefined } };
 
+const nameInHeader = (c: Context): string | undefined =>
+  ID_HEADERS.map((name) => c.req.header(name)).find(Boolean);
+
+async function nameInForm(c: Context): Promise<string | undefined> {
+  if (!c.req.header("content-type")?.startsWith("application/x-www-form-urlencoded")) return undefined;
+  const name = (await c.req.formData()).get(ID_FIELD);
+  return typeof name === "string" ? name : undefined;
+}
+
 /**
  * A change that is sent again, because its answer got lost, is made once, also when this process died meanwhile.
  * Whoever repeats it while it is still being made waits for the same answer.
  */
-export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): MiddlewareHandler<Env> {
+export const answerOnce = (services: Pick<Services, "db" | "vault">) => answerNamed(services, nameInHeader);
+
+/** The same for the forms of pages. */
+export const answerFormsOnce = (services: Pick<Services, "db" | "vault">) =>
+  answerNamed(services, nameInForm);
+
+function answerNamed(
+  { db, vault }: Pick<Services, "db" | "vault">,
+  nameOf: (c: Context) => string | undefined | Promise<string | undefined>,
+): MiddlewareHandler<Env> {
   const running = new Map<string, Promise<void>>();
   const find = (request: string): Response | undefined => {
     const known = db.get<{ answer: string | null }>(
@@ -65,12 +85,14 @@ export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): Middl
   };
 
   return async (c, next) => {
-    const id = !READING.includes(c.req.method) && ID_HEADERS.map((name) => c.req.header(name)).find(Boolean);
+    const id = !READING.includes(c.req.method) && (await nameOf(c));
     if (!id) return next();
     const { method, path } = c.req;
+    // Before a page knows its reader, the cookie says who sends this.
+    const cookie = c.req.header("cookie");
     // The path may hold a secret.
     const request = createHash("sha256")
-      .update(JSON.stringify([c.var.account?.id, method, path, id]))
+      .update(JSON.stringify([c.var.account?.id, method, path, id, ...(cookie ? [cookie] : [])]))
       .digest("base64url");
     while (running.has(request)) await running.get(request);
     const known = find(request);
@@ -89,8 +111,8 @@ export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): Middl
       },
       answer(reply) {
         const body = readBody(reply);
-        if (!reply.ok || body === undefined || (body && body.length > LONGEST)) return;
-        const answer: Answer = { status: reply.status, headers: Object.fromEntries(reply.headers), body };
+        if (reply.status >= 400 || body === undefined || (body && body.length > LONGEST)) return;
+        const answer: Answer = { status: reply.status, headers: [...reply.headers], body };
         const sealed = vault.seal(JSON.stringify(answer));
         db.run("INSERT OR REPLACE INTO answers VALUES (?, ?, ?)", request, sealed, Date.now());
         db.run("DELETE FROM answers WHERE at < ?", Date.now() - KEPT_MS);
@@ -113,12 +135,16 @@ export function answerOnce({ db, vault }: Pick<Services, "db" | "vault">): Middl
 
 /** The text of a reply can only be waited for, and no transaction waits: so it is noted as it is made. */
 function noteBody(c: Context): (reply: Response) => string | null | undefined {
-  const { json } = c;
+  const { json, html } = c;
   let text: string | undefined;
   c.json = ((value: unknown, ...rest: []) => {
     text = JSON.stringify(value);
     return json(value, ...rest);
   }) as typeof json;
+  c.html = (async (value: string | Promise<string>, ...rest: []) => {
+    text = String(await value);
+    return html(text, ...rest);
+  }) as typeof html;
   return (reply) => (reply.body ? text : null);
 }
 

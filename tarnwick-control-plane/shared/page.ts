@@ -27,6 +27,7 @@ export const page = (
     <title>${title} · Tarnwick</title>
     <link rel="stylesheet" href="/site/site.css" />
     <link rel="icon" href="/site/mark.svg" type="image/svg+xml" />
+    <script type="module" src="/site/forms.js"></script>
     ${script ? html`<script type="module" src="/site/${script}"></script>` : ""}
   </head>
   <body>

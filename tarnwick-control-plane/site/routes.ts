@@ -11,7 +11,7 @@ import { page } from "../shared/page.ts";
 import { mountServiceDownloads } from "./serviceDownloads.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };
-const FILES = ["site.css", "mark.svg", "phone.js", "timeZone.js"];
+const FILES = ["site.css", "mark.svg", "forms.js", "phone.js", "timeZone.js"];
 const readOwn = (file: string) => readFileSync(new URL(file, import.meta.url), "utf8");
 
 export const siteGroup: Group = {

@@ -150,6 +150,22 @@ const works: [string, Behaviour][] = [
   ],
   ["tells every call twice", calls(CALL, CALL)],
   [
+    "puts the calls beside the words",
+    ({ isDone, reply }) =>
+      !isDone &&
+      stream(
+        reply,
+        line({
+          choices: [
+            { index: 0, delta: { content: "I'll do it." } },
+            { index: 1, delta: CALL },
+          ],
+        }) +
+          piece({}, "tool_calls") +
+          line("[DONE]"),
+      ),
+  ],
+  [
     "leaves calls in the text, tagged",
     writes(`<tool_call>\n{"name":"write_file","arguments":${ARGS}}\n</tool_call>`),
   ],

@@ -257,7 +257,7 @@ export class ReplyReader {
     const elsewhere = event.x_groq as Members | undefined;
     // Some send the counts so far with every piece.
     this.#usage = readUsage(event.usage ?? elsewhere?.usage) ?? this.#usage;
-    const [choice] = (event.choices ?? []) as Choice[];
+    const [choice, ...others] = (event.choices ?? []) as Choice[];
     if (!choice) {
       // Others begin with the counts of the request.
       this.#hasEnded ||= Boolean(event.usage) && this.#written.length > 0;
@@ -267,7 +267,11 @@ export class ReplyReader {
     if (choice.finish_reason !== "null") this.#finish = choice.finish_reason || this.#finish;
     if (choice.delta) this.#comesInPieces = true;
     // Some send the whole message once more behind its pieces.
-    const spoken = this.#hear(choice.delta ?? (this.#comesInPieces ? null : choice.message) ?? {});
+    const partOf = ({ delta, message }: Choice): Delta =>
+      delta ?? (this.#comesInPieces ? null : message) ?? {};
+    const spoken = this.#hear(partOf(choice));
+    // Nobody asks for several answers: some put the calls beside the words.
+    for (const other of others) this.#hear({ tool_calls: partOf(other).tool_calls ?? null });
     this.#spokeOn ||= hadFinished && this.#written.length > length;
     return spoken;
   }

@@ -73,9 +73,15 @@ test("a project that a tool has begun with a repository of its own comes in with
   await shell(
     "git init -q 'my app'; cd 'my app'; touch a; git add .; git commit -qm Begin; cd ..; git init -q 'my app/in'; touch 'my app/in/b'",
   );
+  // Of these, git has noted the name alone.
+  await shell(
+    "git clone -q vendor lib; touch lib/l; git worktree add -q tree; git add lib tree; git commit -qm Add",
+  );
   await commitWork({ sandbox, place: sandbox.work, folder, secrets: [], signal }, "Begin");
   expect((await git("ls-tree", "-r", "--name-only", "HEAD")).split("\n")).toEqual([
     "empty/e",
+    "lib/l",
+    "lib/v",
     "my app/a",
     "my app/in/b",
   ]);

@@ -182,20 +182,23 @@ export async function removeLocks(
 /**
  * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
  * stay, and so do clones that were there before the agent: they are others' work, and git is told to leave them out,
- * wherever the agent goes in its history. A further worktree holds the same project once more.
+ * wherever the agent goes in its history. A further worktree holds the same project once more. What the agent has added
+ * to git before has left only its name there.
  */
 const TAKE_IN = `list="$(git rev-parse --git-path info/exclude)"
+submodules="$(git config --file .gitmodules --get-regexp '^submodule\\..*\\.path$' | sed 's/^[^ ]* //')"
 find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
   place="\${inner%/.git}"
   entry="$(sed 's/[][*?\\\\ ]/\\\\&/g' <<< "\${place#.}")/"
   if grep -qsFxe "$entry" "$list"; then printf '%s\\0' "$place"; continue; fi
-  if git check-ignore -q "$place" || git --literal-pathspecs ls-files -s -- "$place" | grep -q '^160000'; then continue; fi
+  if git check-ignore -q "$place" || grep -qFxe "\${place#./}" <<< "$submodules"; then continue; fi
   if grep -qs '^gitdir: .*/worktrees/' "$inner" ||
     { [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; }; then
     mkdir -p "\${list%/*}"
     printf '\\n%s\\n' "$entry" >> "$list"
     printf '%s\\0' "$place"
   else rm -rf "$inner"; fi
+  [ "$1" = new ] || git --literal-pathspecs rm -qf --cached --ignore-unmatch -- "$place" 2> /dev/null
 done`;
 
 /** `which`: "new" for what is there before the agent. Answers the folders with clones that stay on their own. */

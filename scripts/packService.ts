@@ -21,7 +21,14 @@ import { rolldown } from "rolldown";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 /** Their programs and native code are found beside their own files, so they stay packages. */
-const PACKAGES = ["@lydell/node-pty", "@vscode/ripgrep", "@parcel/watcher", "@napi-rs/keyring", "typescript"];
+const PACKAGES = [
+  "@lydell/node-pty",
+  "@vscode/ripgrep",
+  "@parcel/watcher",
+  "@napi-rs/keyring",
+  "typescript",
+  "typescript-language-server",
+];
 /** What runs in threads and processes of its own is started by the names of these files. */
 const APART = [
   "tarnwick-orchestrator/codeIndex/indexProcess.ts",

@@ -18,6 +18,8 @@ const placeBody = z.object({
   character: z.int().min(0),
   new_name: z.string().optional(),
   root: z.string().default(""),
+  /** Programs that were installed into the project may run. */
+  trusted: z.boolean().default(false),
 });
 
 function hoverMarkdown({ contents }: Hover): string {
@@ -60,10 +62,10 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     context: Context,
     question: (server: LanguageServer, place: TextPlace, root: string, newName: string) => Promise<T>,
   ): Promise<Response> {
-    const { lang, root, path: target, new_name = "", ...place } = await readBody(context, placeBody);
+    const { lang, root, path: target, new_name = "", trusted, ...place } = await readBody(context, placeBody);
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
-    const server = servers.get(lang, folder);
+    const server = servers.get(lang, folder, trusted);
     if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
     try {
       return context.json((await question(server, { ...place, file }, folder, new_name)) as object);
@@ -73,11 +75,11 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   }
 
   routes.get("/health", (context) => {
+    const { lang = "", root = "" } = context.req.query();
+    const folder = roots.resolve(root);
     return context.json({
-      available: servers.isAvailable(
-        context.req.query("lang") ?? "",
-        roots.resolve(context.req.query("root") ?? ""),
-      ),
+      available: servers.isAvailable(lang, folder),
+      project_version: servers.projectVersion(lang, folder),
     });
   });
   routes.post("/hover", (context) =>

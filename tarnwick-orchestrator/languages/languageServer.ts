@@ -60,6 +60,14 @@ const TYPESCRIPT_SETTINGS = { tsserver: { automaticTypeAcquisition: { enabled: f
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 
+/** Servers write them down in either of two ways. */
+const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string): TextEdit[] => [
+  ...(changes?.[uri] ?? []),
+  ...documentChanges.flatMap((change) =>
+    "textDocument" in change && change.textDocument.uri === uri ? (change.edits as TextEdit[]) : [],
+  ),
+];
+
 /** One running language server for one folder. */
 export class LanguageServer {
   readonly #process: ChildProcess;
@@ -67,11 +75,14 @@ export class LanguageServer {
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #root: string;
+  readonly #diagnose: ServerCommand["diagnose"];
   readonly #texts = new Map<string, OpenText>();
   #answersDiagnostics = false;
 
-  constructor(language: string, { command, args }: ServerCommand, root: string, onEnd: () => void) {
+  constructor(language: string, program: ServerCommand, root: string, onEnd: () => void) {
+    const { command, args, options, diagnose } = program;
     this.#language = language;
+    this.#diagnose = diagnose;
     this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
@@ -103,7 +114,7 @@ export class LanguageServer {
       if (known) known.reported = { version: version ?? known.version, diagnostics };
     });
     this.#connection.listen();
-    this.#ready = this.#initialize(root);
+    this.#ready = this.#initialize(root, options);
     this.#ready.catch(() => child.kill());
   }
 
@@ -134,7 +145,7 @@ export class LanguageServer {
           context: { diagnostics: [diagnostic], only: ["quickfix"] },
         });
         const fix = actions?.find(({ title }) => /^(Add|Update) import /.test(title));
-        return (fix && "edit" in fix && fix.edit?.changes?.[textDocument.uri]) || [];
+        return fix && "edit" in fix && fix.edit ? editsOf(fix.edit, textDocument.uri) : [];
       }),
     );
     // A name that is used twice is imported once.
@@ -145,6 +156,7 @@ export class LanguageServer {
   async diagnostics(place: TextPlace): Promise<readonly Diagnostic[]> {
     await this.#rereadOthers(place);
     const { textDocument } = await this.#open(place);
+    if (this.#diagnose) return this.#diagnose(this.#connection, place.file);
     if (!this.#answersDiagnostics) return this.#reported(textDocument.uri);
     const report = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
     return report.kind === "full" ? report.items : [];
@@ -178,12 +190,13 @@ export class LanguageServer {
       .catch(() => undefined);
   }
 
-  async #initialize(root: string): Promise<void> {
+  async #initialize(root: string, options?: object): Promise<void> {
     const uri = pathToFileURL(root).href;
     const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
       processId: process.pid,
       rootUri: uri,
       workspaceFolders: [{ uri, name: root }],
+      initializationOptions: options,
       capabilities: {
         workspace: {
           configuration: true,

@@ -1,4 +1,5 @@
 import { LanguageServer } from "./languageServer.ts";
+import { findProjectCompiler } from "./projectCompiler.ts";
 import { findServerCommand } from "./serverCommands.ts";
 
 const IDLE_MS = 20 * 60_000;
@@ -16,15 +17,22 @@ export class LanguageServers {
     return findServerCommand(language, root) !== null;
   }
 
-  /** null when the computer has none. */
-  get(language: string, root: string): LanguageServer | null {
-    const key = `${language} ${root}`;
+  /** Of the project's own compiler, where there is one. */
+  projectVersion(language: string, root: string): string | undefined {
+    return language === "typescript" ? findProjectCompiler(root)?.version : undefined;
+  }
+
+  /** null when the computer has none. `isTrusted`: programs that were installed into the project may run. */
+  get(language: string, root: string, isTrusted = false): LanguageServer | null {
+    // Another one takes over as soon as the project has its own.
+    const own = isTrusted ? this.projectVersion(language, root) : undefined;
+    const key = `${language} ${own ?? ""} ${root}`;
     const known = this.#running.get(key);
     if (known) {
       known.idle.refresh();
       return known.server;
     }
-    const command = findServerCommand(language, root);
+    const command = findServerCommand(language, root, isTrusted);
     if (!command) return null;
     const server = new LanguageServer(language, command, root, () => {
       if (this.#running.get(key)?.server === server) this.#forget(key);

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -122,6 +123,38 @@ test("what others change in files that nobody has opened counts at once", async 
   await expect.poll(problems, { timeout: 5000 }).toEqual([expect.stringContaining("a1")]);
   rmSync(file("missing.ts"));
   await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
+});
+
+test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {
+  const project = path.join(folders.base, "older");
+  const compiler = path.join(project, "node_modules/typescript");
+  mkdirSync(path.dirname(compiler), { recursive: true });
+  symlinkSync(
+    path.dirname(createRequire(import.meta.url).resolve("@tsd/typescript/typescript/package.json")),
+    compiler,
+  );
+  writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "module": "esnext" } }');
+  const file = path.join(project, "lamp.ts");
+  const lines = [
+    'import "./lamp.css";',
+    "export const lit = (lamp) => lamp;",
+    "export const on: string = 1;",
+  ];
+  const place = { file, text: lines.join("\n"), line: 0, character: 0 };
+  writeFileSync(file, place.text);
+  const servers = new LanguageServers();
+  const codes = async (isTrusted: boolean) =>
+    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
+  try {
+    expect(await codes(false)).toEqual([2882, 7006, 2322]);
+    expect(await codes(true)).toEqual([2322]);
+    const text = "export const shade = lampColor;\n";
+    writeFileSync(path.join(project, "color.ts"), "export const lampColor = 1;\n");
+    const imports = () => servers.get("typescript", project, true)?.missingImports({ ...place, text });
+    await expect.poll(async () => JSON.stringify(await imports()), { timeout: 5000 }).toContain("./color");
+  } finally {
+    await servers.stopAll();
+  }
 });
 
 test("servers are found in the project and on the PATH of the user's login shell", async () => {

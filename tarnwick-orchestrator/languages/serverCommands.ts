@@ -2,13 +2,19 @@ import { spawnSync } from "node:child_process";
 import { accessSync, constants, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import type { Diagnostic, ProtocolConnection } from "vscode-languageserver-protocol/node";
 import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
 
 export interface ServerCommand {
   command: string;
   args: string[];
+  /** What it wants to know at its start. */
+  options?: object;
+  /** For a server that has a way of its own to say what is wrong in an open file. */
+  diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
 }
 
 const LANGUAGE_IDS: Record<string, string> = {
@@ -73,9 +79,14 @@ function findProgram(command: string, root: string): string | null {
   return own.find((program) => !cameWithRepository(program, root)) ?? inFolders(known)[0] ?? null;
 }
 
-/** null when the computer has no server for the language. */
-export function findServerCommand(language: string, root: string): ServerCommand | null {
+/**
+ * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run where
+ * the application has a server of its own.
+ */
+export function findServerCommand(language: string, root: string, isTrusted = false): ServerCommand | null {
   if (language === "typescript") {
+    const own = isTrusted && findProjectCompiler(root);
+    if (own && !cameWithRepository(own.program, root)) return projectCompilerCommand(own);
     const compiler = path.dirname(createRequire(import.meta.url).resolve("typescript/package.json"));
     return { command: process.execPath, args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"] };
   }

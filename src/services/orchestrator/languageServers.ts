@@ -32,26 +32,29 @@ export interface LspLocation {
   character: number;
 }
 
-const available = new Map<string, Promise<boolean>>();
+interface ServerHealth {
+  available: boolean;
+  /** The project's own compiler, which checks where the folder is trusted. */
+  project_version?: string;
+}
+const NO_SERVER: ServerHealth = { available: false };
+const health = new Map<string, Promise<ServerHealth>>();
 /** Somebody may be installing one right now. */
 const ASK_AGAIN_MS = 20_000;
 
-/** Asked once for each language and folder, while there is one. */
-function isLspAvailable(lang: string, base: string, root: string): Promise<boolean> {
+function serverHealth(lang: string, base: string, root: string): Promise<ServerHealth> {
   const key = `${base} ${lang} ${root}`;
-  const known = available.get(key);
+  const known = health.get(key);
   if (known) return known;
   const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(root)}`)
-    .then(async (reply) => reply.ok && ((await reply.json()) as { available?: unknown }).available === true)
+    .then(async (reply) => (reply.ok ? ((await reply.json()) as ServerHealth) : NO_SERVER))
     .catch(() => {
       // The service was away, which says nothing about the server.
-      available.delete(key);
-      return false;
+      health.delete(key);
+      return NO_SERVER;
     });
-  available.set(key, answer);
-  void answer.then((isThere) => {
-    if (!isThere) setTimeout(() => available.delete(key), ASK_AGAIN_MS);
-  });
+  health.set(key, answer);
+  setTimeout(() => health.delete(key), ASK_AGAIN_MS);
   return answer;
 }
 
@@ -65,19 +68,26 @@ const INSTALL: Record<string, string> = {
   go: "gopls",
 };
 
-/** Why nothing checks a text of this language: `missing` names what to install. null: something does, or nothing could. */
-export async function findLanguageGap(
-  language: string,
-  root: string,
-): Promise<{ isUntrusted: boolean; missing: string } | null> {
+interface LanguageGap {
+  isUntrusted: boolean;
+  /** What to install, where nothing checks. */
+  missing?: string | undefined;
+  /** The project's TypeScript, where another one stands in for it. */
+  version?: string;
+}
+
+/** Why nothing, or not what the project itself goes by, checks a text of this language. */
+export async function findLanguageGap(language: string, root: string): Promise<LanguageGap | null> {
   const lang = SERVER_LANGUAGES[language];
-  const missing = lang && INSTALL[lang];
-  if (!missing) return null;
-  if (!mayServe(lang, root)) return { isUntrusted: true, missing };
+  if (!lang) return null;
+  const missing = INSTALL[lang];
+  const isUntrusted = !isTrustedRoot(root);
+  if (!mayServe(lang, root)) return { isUntrusted, missing };
   try {
     const service = serviceFor(root);
-    const isThere = await isLspAvailable(lang, service.base, service.root);
-    return isThere ? null : { isUntrusted: false, missing };
+    const { available, project_version: version } = await serverHealth(lang, service.base, service.root);
+    if (!available) return { isUntrusted, missing };
+    return isUntrusted && version ? { isUntrusted, version } : null;
   } catch {
     // Its computer isn't connected.
     return null;
@@ -91,8 +101,8 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
   if (!lang || !mayServe(lang, place.root)) return null;
   try {
     const { base, root } = serviceFor(place.root);
-    if (!(await isLspAvailable(lang, base, root))) return null;
-    const body = { lang, ...rest, root, ...more };
+    if (!(await serverHealth(lang, base, root)).available) return null;
+    const body = { lang, ...rest, root, trusted: isTrustedRoot(place.root), ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     return reply.ok ? ((await reply.json()) as T | null) : null;
   } catch {

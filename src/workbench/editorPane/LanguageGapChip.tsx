@@ -6,6 +6,7 @@ import { findLanguageGap } from "../../services/orchestrator/languageServers.ts"
 import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 
 const LOOK_AGAIN_MS = 30_000;
+const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own may run";
 
 /** Without it, "0 errors" would look like a promise where nothing checks. */
 export function LanguageGapChip({ language, root }: { language: string; root: string }) {
@@ -23,14 +24,21 @@ export function LanguageGapChip({ language, root }: { language: string; root: st
     };
   }, [language, root]);
   if (!gap) return null;
-  const name = language.charAt(0).toUpperCase() + language.slice(1);
+  const name = gap.version
+    ? `TypeScript ${gap.version}`
+    : language.charAt(0).toUpperCase() + language.slice(1);
   const text = gap.isUntrusted ? `${name}: folder not trusted` : `${name}: no language server`;
   const mend = () =>
     gap.isUntrusted
       ? void letTrust(root)
       : void showToast(`Install ${gap.missing}, so that errors, definitions and renaming work for ${name}.`);
   return (
-    <button type="button" className="estatus-item" data-tip="Nothing checks this file" onClick={mend}>
+    <button
+      type="button"
+      className="estatus-item"
+      data-tip={gap.version ? OTHER_COMPILER : "Nothing checks this file"}
+      onClick={mend}
+    >
       <Icon name="triangle-alert" size={12} /> {text}
     </button>
   );

@@ -1,0 +1,82 @@
+/**
+ * The TypeScript of the project itself. Up to version 6 it goes by other rules and defaults than the one that comes with
+ * the application, which would find errors where the project's own build finds none.
+ */
+import { existsSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import path from "node:path";
+import {
+  type Diagnostic,
+  DiagnosticSeverity,
+  ExecuteCommandRequest,
+  type Position,
+  type ProtocolConnection,
+} from "vscode-languageserver-protocol/node";
+import type { ServerCommand } from "./serverCommands.ts";
+
+interface ProjectCompiler {
+  version: string;
+  program: string;
+}
+
+/** null when the project has none that can serve. */
+export function findProjectCompiler(root: string): ProjectCompiler | null {
+  const folder = path.join(root, "node_modules/typescript");
+  const program = path.join(folder, "lib/tsserver.js");
+  if (!existsSync(program)) return null;
+  try {
+    const manifest = readFileSync(path.join(folder, "package.json"), "utf8");
+    return { version: String((JSON.parse(manifest) as { version?: unknown }).version), program };
+  } catch {
+    // It is just being installed.
+    return null;
+  }
+}
+
+export function projectCompilerCommand({ program }: ProjectCompiler): ServerCommand {
+  const bridge = createRequire(import.meta.url).resolve("typescript-language-server/lib/cli.mjs");
+  return {
+    command: process.execPath,
+    args: [bridge, "--stdio"],
+    options: { tsserver: { path: program }, disableAutomaticTypingAcquisition: true },
+    diagnose: diagnoseByCompiler,
+  };
+}
+
+interface CompilerPlace {
+  line: number;
+  offset: number;
+}
+interface CompilerDiagnostic {
+  start: CompilerPlace;
+  end: CompilerPlace;
+  text: string;
+  code: number;
+  category: string;
+}
+
+const SEVERITIES: Record<string, DiagnosticSeverity> = {
+  error: DiagnosticSeverity.Error,
+  warning: DiagnosticSeverity.Warning,
+};
+const toPosition = ({ line, offset }: CompilerPlace): Position => ({ line: line - 1, character: offset - 1 });
+
+/** What it tells by itself comes in parts and names no version of the text. */
+async function diagnoseByCompiler(connection: ProtocolConnection, file: string): Promise<Diagnostic[]> {
+  const questions = ["syntacticDiagnosticsSync", "semanticDiagnosticsSync"].map((question) =>
+    connection.sendRequest(ExecuteCommandRequest.type, {
+      command: "typescript.tsserverRequest",
+      arguments: [question, { file }],
+    }),
+  );
+  const answers = (await Promise.all(questions)) as { body?: CompilerDiagnostic[] }[];
+  return answers
+    .flatMap(({ body }) => body ?? [])
+    .map(({ start, end, text, code, category }) => ({
+      range: { start: toPosition(start), end: toPosition(end) },
+      message: text,
+      code,
+      severity: SEVERITIES[category] ?? DiagnosticSeverity.Hint,
+      source: "ts",
+    }));
+}

@@ -35,11 +35,19 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
     }
   };
 
+  const write = (level: string, line: string) =>
+    report("console", { level, text: line.replaceAll(`${own}/`, `${site}/`) });
+  /** With where it happened, as browsers write it. */
+  const traceOf = ({ message, error, filename, lineno, colno }: ErrorEvent) => {
+    const trace = /\n\s+at .*/s.exec((error as Error | null)?.stack ?? "")?.[0];
+    return message + (trace ?? (filename && `\n    at ${filename}:${lineno}:${colno}`));
+  };
+
   function recordConsole(): void {
     for (const level of ["log", "info", "warn", "error", "debug"] as const) {
       const original = console[level];
       console[level] = (...values: unknown[]) => {
-        report("console", { level, text: values.map(text).join(" ") });
+        write(level, values.map(text).join(" "));
         original.apply(console, values);
       };
     }
@@ -47,7 +55,7 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
       "error",
       (event) => {
         const { target } = event;
-        if (event instanceof ErrorEvent) report("console", { level: "error", text: event.message });
+        if (event instanceof ErrorEvent) write("error", traceOf(event));
         else if (target instanceof Element) {
           const url = target.getAttribute("src") ?? target.getAttribute("href");
           if (!url) return;
@@ -58,7 +66,7 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
       true,
     );
     window.addEventListener("unhandledrejection", (event) => {
-      report("console", { level: "error", text: `Unhandled rejection: ${text(event.reason)}` });
+      write("error", `Unhandled rejection: ${text(event.reason)}`);
     });
   }
 

@@ -39,7 +39,9 @@ const site = createServer((request, response) => {
     "x-frame-options": "DENY",
     "set-cookie": "user=ada; Domain=example.org; Secure; SameSite=Lax; Path=/",
   });
-  response.end('<!doctype html><head></head><p>Grüße</p><script>console.warn("careful", {a: 1})</script>');
+  response.end(
+    '<!doctype html><head></head><p>Grüße</p><script>console.warn("careful", {a: 1})</script>\n<script>throw new Error("dim")</script>',
+  );
 });
 new WebSocketServer({ server: site }).on("connection", (socket) => socket.send("changed"));
 let address: string;
@@ -101,6 +103,11 @@ test("a site is shown under a name of its own, stays signed in and reports its c
   expect(messages).toContainEqual(
     expect.objectContaining({ kind: "console", payload: { level: "warn", text: 'careful {"a":1}' } }),
   );
+  const errors = messages.filter(({ payload }) => payload.level === "error");
+  // With the file and line, which are the site's own.
+  expect(errors.map(({ payload }) => payload.text)).toEqual([
+    expect.stringMatching(new RegExp(`dim\\n +at ${address}/\\S*:\\d+:\\d+`)),
+  ]);
   const run = (origin: string, id: number) =>
     frame.window.dispatchEvent(
       new frame.window.MessageEvent("message", {

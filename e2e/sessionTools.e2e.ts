@@ -103,6 +103,11 @@ it("terminal and changes", async () => {
     ] as const) {
       await page.locator(`.sl-open ::-p-text(${title})`).click();
       await page.waitForSelector(`.thread[aria-label="${title}"]`);
+      await page.mouse.move(600, 300);
+      await page.locator(`.sl-open ::-p-text(${title})`).hover();
+      const card = await page.waitForSelector(".sl-card", { timeout: 10_000 });
+      const told = await card?.evaluate((element) => element.textContent);
+      if (!told?.includes(at(folder))) wrong.push(`${open}: ${title}: the list tells ${told}`);
       await page.locator(".run-footer-item ::-p-text(Terminal)").click();
       const terminal = await terminalFolder();
       if (terminal !== at(folder)) wrong.push(`${open}: ${title}: terminal in ${terminal}`);

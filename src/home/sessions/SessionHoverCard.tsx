@@ -5,6 +5,7 @@ import type { ListedSession } from "../../agents/types.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { toPagePixels, viewSize } from "../../app/popup/measure.ts";
 import { type Box, placePopup } from "../../app/popup/place.ts";
+import { sessionEnvironment } from "./checkout.ts";
 import { createdText, rootFolderName } from "./labels.ts";
 
 /** What a row has no room for. The pointer goes through it to the rows. */
@@ -15,6 +16,8 @@ export function SessionHoverCard({ session, row }: { session: ListedSession; row
     const { left, top } = placePopup(row, size, viewSize(), { side: "right", gap: 6 });
     card.style.translate = `${left}px ${top}px`;
   };
+  const isCloud = sessionEnvironment(session) === "cloud";
+  const folder = (!isCloud && session.worktree) || session.workspaceRoot;
   return createPortal(
     <div ref={place} className="sl-card" aria-hidden="true">
       <p className="sl-card-goal">{session.displayGoal || session.goal}</p>
@@ -22,10 +25,10 @@ export function SessionHoverCard({ session, row }: { session: ListedSession; row
         <Icon name="git-branch" size={13} />
         <span>{rootFolderName(session) || sessionDisplayTitle(session)}</span>
       </p>
-      {session.workspaceRoot && (
+      {folder && (
         <p>
           <Icon name="folder" size={13} />
-          <span>{session.workspaceRoot}</span>
+          <span>{folder}</span>
         </p>
       )}
       <p>

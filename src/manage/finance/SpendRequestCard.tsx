@@ -21,10 +21,15 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
   const action = useAction();
   const { busy } = action;
   const run = (change: () => Promise<unknown>) => action.run(() => act(change));
-  const reject = async () => {
-    const note = await askText("Why are you rejecting it?");
-    if (note) await run(() => decideSpendRequest(id, "reject", note));
-  };
+  const reject = () =>
+    askText("Why are you rejecting it?", "", {
+      of: `reason against ${id}`,
+      send: async (note) => {
+        if (!note) return;
+        await decideSpendRequest(id, "reject", note);
+        await act(async () => {});
+      },
+    });
   const isPending = status === "pending";
   return (
     <li {...useMark(id)} className="suite-row">

@@ -72,8 +72,13 @@ interface LeaveRowProps {
 function WaitingLeave({ leave, busy, act }: LeaveRowProps) {
   const { id, name, note } = leave;
   const decline = async () => {
-    const reason = (await askText("Reason (shared with them)")) ?? "";
-    await act(() => decideLeave(id, false, reason));
+    const send = async (reason: string) => {
+      await decideLeave(id, false, reason);
+      await act(async () => {});
+    };
+    const reason = await askText("Reason (shared with them)", "", { of: `reason against ${id}`, send });
+    // Without a reason it is declined all the same.
+    if (reason === null) await act(() => decideLeave(id, false, ""));
   };
   return (
     <li {...useMark(id)} className="suite-row">

@@ -54,8 +54,13 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
       onChange();
     });
   const ask = async (agentId: string) => {
-    const task = await askText("What should the agent do?", "Suggest and draft the next step");
-    const isAsked = await change(() => askAgentAboutDeal(id, agentId, task ?? ""));
+    const question = ["What should the agent do?", "Suggest and draft the next step"] as const;
+    const send = async (task: string) => {
+      await askAgentAboutDeal(id, agentId, task);
+      await change(async () => {});
+    };
+    const task = await askText(...question, { of: `task about deal ${id}`, send });
+    const isAsked = task !== null || (await change(() => askAgentAboutDeal(id, agentId, "")));
     if (!isAsked || !deal) return;
     setAnswersBefore(answersIn(deal));
     showToast("The answer will appear among the activities.");

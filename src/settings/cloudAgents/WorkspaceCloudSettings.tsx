@@ -16,7 +16,11 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
     record: settings,
     error,
     change,
-  } = useSavedRecord(query, async (now, read) => now && read && saveOrgCloudSettings(now, read));
+  } = useSavedRecord(
+    "cloud settings of the workspace",
+    query,
+    async (now, read) => now && read && saveOrgCloudSettings(now, read),
+  );
   const report = useLatest(onError);
   useEffect(() => {
     if (error) report.current(`Error: ${error}`);

@@ -23,7 +23,9 @@ interface ServiceDeskPanelProps {
 
 export function ServiceDeskPanel({ projectId, agents, onClose }: ServiceDeskPanelProps) {
   const loaded = useCloudQuery(["it-desk", projectId], () => getServiceDesk(projectId));
-  const desk = useSavedRecord(loaded, (settings, read) => saveServiceDesk(projectId, settings, read));
+  const desk = useSavedRecord(`service desk of ${projectId}`, loaded, (settings, read) =>
+    saveServiceDesk(projectId, settings, read),
+  );
   return (
     <SuitePanel title="Service desk" onClose={onClose}>
       <p className="suite-hint">

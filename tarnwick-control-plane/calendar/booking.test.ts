@@ -89,8 +89,16 @@ test("of two visitors who book the same time at once one gets it, and both know"
   const [won, lost] = replies.sort((one, other) => one.status - other.status);
   const refusal = (await lost?.text()) ?? "";
   expect(refusal).toContain("free any more");
-  expect(refusal).toContain(encodeURIComponent(slots[4] ?? ""));
-  expect(refusal).not.toContain(encodeURIComponent(slots[3] ?? ""));
+  expect(refusal).toContain(`value="${slots[4]}"`);
+  expect(refusal).not.toContain(slots[3]);
+  // What the other one has written goes along to another time.
+  const written = [...refusal.matchAll(/type="hidden" name="(\w+)" value="([^"]*)"/g)];
+  const fields = Object.fromEntries(written.map(([, field = "", text = ""]) => [field, text]));
+  expect(fields.note).toBe("&lt;b&gt;Hi&lt;/b&gt;");
+  const again = await submit(cloud.url, `/book/${id}`, { ...fields, instead: slots[4] ?? "" });
+  expect(await again.text()).toMatch(
+    new RegExp(`name="at" value="${slots[4]}"[^]*name="name" [^>]*value="(Eve|Mallory)"`),
+  );
 
   const booked = new URL(won?.headers.get("location") ?? "", cloud.url);
   expect(await (await fetch(booked)).text()).toMatch(/Intro &lt;call&gt;.*(Eve|Mallory) and Ada/);

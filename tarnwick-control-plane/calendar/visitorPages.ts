@@ -54,7 +54,7 @@ export function mountVisitorPages(app: App, { db, mail, settings }: Services, te
     const step = Math.min(Math.max(Math.trunc(Number(form.step)) || 0, 0), MOST_PAGES - 1);
     const from = Date.now() + step * SHOWN_DAYS * DAY_MS;
     const slots = slotsOf(db, found, { startsAt: from, endsAt: from + SHOWN_DAYS * DAY_MS });
-    return c.html(slotsPage(found, slots, zone, step, error?.message), error?.status ?? 200);
+    return c.html(slotsPage(found, slots, zone, step, form, error?.message), error?.status ?? 200);
   };
 
   app.get("/book/:id", (c) => {
@@ -66,6 +66,7 @@ export function mountVisitorPages(app: App, { db, mail, settings }: Services, te
     const found = open(c);
     if (!found) return c.html(closedPage(), 404);
     const form = (await c.req.parseBody()) as Record<string, string>;
+    if (form.instead) return show(c, found, { ...form, at: form.instead });
     try {
       const given = visitor.safeParse(form);
       if (!given.success) throw failure(422, given.error.issues[0]?.message ?? "Check the form.");
@@ -137,30 +138,43 @@ const head = ({ page, host }: OpenPage): Html => html`
   <h1>${page.title}</h1>
   <p class="muted">${page.durationMin} min${page.location && ` · ${page.location}`}</p>`;
 
-function slotsPage(found: OpenPage, slots: Period[], zone: string, step: number, error?: string): Html {
+/** Whoever has written already, for a time that somebody else got, goes on with that. */
+function slotsPage(
+  found: OpenPage,
+  slots: Period[],
+  zone: string,
+  step: number,
+  { name = "", email = "", note = "" }: Record<string, string>,
+  error?: string,
+): Html {
   const format = (options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat("en-US", { ...options, timeZone: zone });
   const dayText = format({ weekday: "long", month: "long", day: "numeric" });
   const timeText = format({ hour: "numeric", minute: "2-digit" });
   const address = (more: object) => `?${new URLSearchParams({ tz: zone, ...more })}`;
+  const hasWritten = Boolean(name || email || note);
+  const slot = ({ startsAt }: Period) => {
+    const [at, time] = [new Date(startsAt).toISOString(), timeText.format(startsAt)];
+    return hasWritten
+      ? html`<button name="instead" value="${at}">${time}</button>`
+      : html`<a class="button" href="${address({ at })}">${time}</a>`;
+  };
   const days = Map.groupBy(slots, ({ startsAt }) => dayText.format(startsAt));
   return visitorPage(
     found.page.title,
     html`${head(found)} ${errorNote(error)}
       <p class="muted small">Times are in ${zone.replaceAll("_", " ")}.</p>
       ${days.size === 0 ? html`<p class="note">No free time in these two weeks.</p>` : ""}
-      ${[...days].map(
-        ([day, times]) =>
-          html`<h2 class="slot-day">${day}</h2>
-            <div class="slots">
-              ${times.map(
-                ({ startsAt }) =>
-                  html`<a class="button" href="${address({ at: new Date(startsAt).toISOString() })}"
-                    >${timeText.format(startsAt)}</a
-                  >`,
-              )}
-            </div>`,
-      )}
+      <form method="post" action="${bookingAddress(found, zone)}">
+        ${Object.entries({ tz: zone, name, email, note }).map(
+          ([field, text]) => html`<input type="hidden" name="${field}" value="${text}" />`,
+        )}
+        ${[...days].map(
+          ([day, times]) =>
+            html`<h2 class="slot-day">${day}</h2>
+              <div class="slots">${times.map(slot)}</div>`,
+        )}
+      </form>
       <nav class="row below">
         ${step > 0 ? html`<a href="${address({ step: step - 1 })}">Earlier</a>` : html`<span></span>`}
         ${step < MOST_PAGES - 1 ? html`<a href="${address({ step: step + 1 })}">Later</a>` : ""}
@@ -168,6 +182,9 @@ function slotsPage(found: OpenPage, slots: Period[], zone: string, step: number,
     "timeZone.js",
   );
 }
+
+const bookingAddress = ({ page }: OpenPage, zone: string) =>
+  `/book/${page.id}?tz=${encodeURIComponent(zone)}`;
 
 const detailsPage = (
   found: OpenPage,
@@ -179,7 +196,7 @@ const detailsPage = (
   visitorPage(
     found.page.title,
     html`${head(found)}
-      <form class="card" method="post" action="/book/${found.page.id}?tz=${encodeURIComponent(zone)}">
+      <form class="card" method="post" action="${bookingAddress(found, zone)}">
         ${errorNote(error)}
         <p>
           <strong>${formatPeriod(startsAt, endsAt, zone)}</strong><br />

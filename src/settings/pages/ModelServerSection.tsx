@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { ModelServer } from "../../lib/models/records.ts";
 import {
@@ -12,6 +13,7 @@ import {
 } from "../../services/controlPlane/modelServer.ts";
 import { fetchModels } from "../../services/controlPlane/models.ts";
 import { ingestRemoteModelCatalog } from "../../services/models/index.ts";
+import { createPlace } from "../../services/places.ts";
 import { arePrices, ModelPriceFields, type PriceTexts, priceTexts, readPrice } from "./ModelPriceFields.tsx";
 
 const KEYWORDS =
@@ -52,15 +54,24 @@ interface ServerFormProps {
   onSaved(server: ModelServer): void;
 }
 
+interface Begun {
+  url: string;
+  key: string;
+  model: string;
+  /** null: as saved for the model. */
+  price: PriceTexts | null;
+}
+/** Not among the drafts, which are stored: it may hold a key. */
+const begun = createPlace<Begun | null>(null);
+
 function ServerForm({ server, onSaved }: ServerFormProps) {
   const list = useId();
-  const [url, setUrl] = useState(server.url);
-  const [key, setKey] = useState("");
-  const [model, setModel] = useState(server.model);
+  const [typed, setTyped] = usePlace(begun);
+  const start = { url: server.url, key: "", model: server.model, price: null };
+  const { url, key, model, price: typedPrice } = typed ?? start;
+  const change = (fields: Partial<Begun>) => setTyped({ ...(begun.get() ?? start), ...fields });
   const [models, setModels] = useState(server.url ? server.models : []);
   const answering = model.trim() || models[0] || "";
-  /** null: as saved for the model. */
-  const [typedPrice, setTypedPrice] = useState<PriceTexts | null>(null);
   const price = typedPrice ?? priceTexts(server.prices[answering]);
   const { busy, doing, error, run: attempt } = useAction();
   const [note, setNote] = useState("");
@@ -80,7 +91,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
     run("test", async () => {
       const found = await testModelServer(choice);
       setModels(found.models);
-      if (found.models.length > 1) setModel(found.model);
+      if (found.models.length > 1) change({ model: found.model });
       const works = `It works: ${found.model} at ${found.name} has answered.`;
       const others = found.models.length - 1;
       return choice.model || others < 1 ? works : `${works} You can choose another one of ${others + 1}.`;
@@ -90,10 +101,9 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
     void run("save", async () => {
       const saved = await saveModelServer(choice);
       onSaved(saved);
-      setUrl(saved.url);
       setModels(saved.url ? saved.models : []);
-      setKey("");
-      setTypedPrice(null);
+      // Whoever writes on while it is being saved has begun the next change.
+      if (begun.get() === typed) setTyped(null);
       ingestRemoteModelCatalog(await fetchModels());
       if (!saved.url) return "Saved.";
       try {
@@ -113,7 +123,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         hint="Empty: a server on this computer, such as Ollama, is found by itself."
         spellCheck={false}
         value={url}
-        onChange={(event) => setUrl(event.target.value)}
+        onChange={(event) => change({ url: event.target.value })}
       />
       <TextField
         label="API key"
@@ -121,7 +131,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         autoComplete="new-password"
         placeholder={server.has_key ? "•••••••• (saved)" : "None"}
         value={key}
-        onChange={(event) => setKey(event.target.value)}
+        onChange={(event) => change({ key: event.target.value })}
       />
       <TextField
         label="Model"
@@ -129,17 +139,14 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         list={list}
         spellCheck={false}
         value={model}
-        onChange={(event) => {
-          setModel(event.target.value);
-          setTypedPrice(null);
-        }}
+        onChange={(event) => change({ model: event.target.value, price: null })}
       />
       <datalist id={list}>
         {models.map((name) => (
           <option key={name} value={name} />
         ))}
       </datalist>
-      <ModelPriceFields texts={price} onChange={setTypedPrice} />
+      <ModelPriceFields texts={price} onChange={(price) => change({ price })} />
       <footer>
         <span className={error ? "set-problem" : ""} role={error ? "alert" : "status"}>
           {error || note}

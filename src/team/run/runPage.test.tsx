@@ -53,6 +53,9 @@ test("hires from the catalog, talks, hands off a task, and sends it back once", 
   await write("Name", "Nora");
   await write(/Monthly budget/, "1,000");
   await userEvent.click(screen.getByRole("checkbox"));
+  // What was entered outlasts a look at something else.
+  await press("Cancel");
+  await press("Hire Newsletter editor");
   const form = screen.getByRole("textbox", { name: "Name" }).closest("form") as HTMLElement;
   await userEvent.click(within(form).getByRole("button", { name: "Hire" }));
   expect(screen.getByRole("alert").textContent).toBe("Budget must be a positive number.");

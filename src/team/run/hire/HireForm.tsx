@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
@@ -24,11 +24,10 @@ interface HireFormProps {
 }
 
 export function HireForm({ role, onDone, onCancel }: HireFormProps) {
-  const [name, setName, sendOnce] = useDraft(`name of a new ${role.slug}`, role.name);
-  const [instructions, setInstructions] = useDraft(`instructions of a new ${role.slug}`, "");
-  const [budget, setBudget] = useState("");
-  const [isReviewed, setReviewed] = useState(false);
-  const [hours, setHours] = useState("24");
+  const start = { name: role.name, instructions: "", budget: "", isReviewed: false, hours: "24" };
+  const [fields, setFields, sendOnce] = useDraft(`new ${role.slug}`, start);
+  const { name, instructions, budget, isReviewed, hours } = fields;
+  const change = (changes: Partial<typeof start>) => setFields((now) => ({ ...now, ...changes }));
   const { busy, error, run } = useAction();
 
   const hire = async (event: FormEvent) => {
@@ -39,8 +38,7 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
       const terms = { monthly_budget_usd, review_required: isReviewed, review_sla_hours: Number(hours) };
       const member = { role_slug: role.slug, name: name.trim(), instructions, ...terms };
       const hired = await sendOnce(() => hireTeamMember(member));
-      setName(role.name);
-      setInstructions("");
+      setFields(start);
       onDone(hired);
     });
   };
@@ -56,27 +54,32 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
         autoFocus
         maxLength={120}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => change({ name: target.value })}
       />
       <TextArea
         label="What it should know about your business (optional)"
         placeholder="Who you sell to, tone of voice, tools you use, things to avoid…"
         maxLength={4000}
         value={instructions}
-        onChange={({ target }) => setInstructions(target.value)}
+        onChange={({ target }) => change({ instructions: target.value })}
       />
       <TextField
         label="Monthly budget in USD (optional)"
         inputMode="decimal"
         value={budget}
-        onChange={({ target }) => setBudget(target.value)}
+        onChange={({ target }) => change({ budget: target.value })}
       />
-      <CheckField checked={isReviewed} onChange={setReviewed}>
+      <CheckField checked={isReviewed} onChange={(on) => change({ isReviewed: on })}>
         A manager reviews its work before it counts as done
       </CheckField>
       {isReviewed && (
         <div>
-          <ChoiceField label="Review within" value={hours} choices={REVIEW_TIMES} onChange={setHours} />
+          <ChoiceField
+            label="Review within"
+            value={hours}
+            choices={REVIEW_TIMES}
+            onChange={(hours) => change({ hours })}
+          />
           <p className="suite-hint">Admins are told when a review is overdue.</p>
         </div>
       )}

@@ -5,7 +5,6 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import { outlast } from "../shared/outlast.ts";
@@ -80,9 +79,8 @@ export async function workOnRun(
   const turnEnd = new AbortController();
   const models = createModelDoor(services, account, desk.run(), spending, (error) => turnEnd.abort(error));
   const open = async (withBuildSecrets: boolean) => {
-    const sandbox = await openWorkplace(services, workplace, {
+    const sandbox = await openWorkplace(services, account, workplace, {
       doors: { models },
-      environment: identityOf(account),
       withBuildSecrets,
     });
     signal.addEventListener("abort", () => void sandbox.close(), { once: true });

@@ -61,7 +61,7 @@ test.runIf(canClose())(
     const id = await makeEnvironment(url, {
       setup_commands: [
         'echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x',
-        "echo set up | tee made > lock",
+        "echo set up | tee made > lock; git add made; git commit -qm Made",
       ],
     });
     const secret = { name: "NPM_TOKEN", value: "npm_very-secret-value", build_only: true };

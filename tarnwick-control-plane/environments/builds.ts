@@ -138,7 +138,7 @@ async function prepare(
 
   const tell = logTo(services, build.id);
   await fetchRepositories(services, account, workplace, tell, signal);
-  await inWorkplace(services, workplace, signal, async (sandbox) => {
+  await inWorkplace(services, account, workplace, signal, async (sandbox) => {
     const [first] = spec.repos;
     if (first) {
       const cwd = placeOf(sandbox, first);

@@ -165,7 +165,7 @@ async function findSetup(
     for (let number = 1; ; number++) {
       // Nothing of an earlier attempt may help this one.
       for (const part of ["home", "work", "tmp"]) await removeFolder(path.join(folder, part));
-      const { wanted, worked, problem } = await inWorkplace(services, workplace, signal, attempt);
+      const { wanted, worked, problem } = await inWorkplace(services, account, workplace, signal, attempt);
       if (!problem || number === ATTEMPTS) {
         const notes = [wanted.notes, problem?.slice(0, 600)].filter(Boolean).join("\n\n");
         const verified = !problem && wanted.test_command !== undefined;

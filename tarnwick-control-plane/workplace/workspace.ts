@@ -6,6 +6,7 @@ import { promisify } from "node:util";
 import type { EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { identityOf } from "../hosted-git/review.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
 import { servesOneUser } from "../settings.ts";
@@ -92,8 +93,9 @@ export async function fetchRepositories(
 
 export function openWorkplace(
   { settings }: SourceServices,
+  account: Account,
   { folder, repos, environment }: Workplace,
-  options: Pick<SandboxOptions, "doors" | "environment"> & { withBuildSecrets?: boolean },
+  options: Pick<SandboxOptions, "doors"> & { withBuildSecrets?: boolean },
 ): Promise<Sandbox> {
   const { spec, secrets = [] } = environment ?? {};
   const repositoryHosts = repos.flatMap(
@@ -112,7 +114,7 @@ export function openWorkplace(
       hosts: [...PACKAGE_HOSTS, ...repositoryHosts, ...(spec?.egress_allowlist ?? [])],
       mayReach: servesOneUser(settings) ? (address) => !isOwnAddress(address) : isPublicAddress,
     },
-    environment: { ...options.environment, ...spec?.env, ...Object.fromEntries(values) },
+    environment: { ...identityOf(account), ...spec?.env, ...Object.fromEntries(values) },
   });
 }
 
@@ -131,11 +133,12 @@ const WITHOUT_REFUSALS = [
 /** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
 export async function inWorkplace<T>(
   services: SourceServices,
+  account: Account,
   workplace: Workplace,
   signal: AbortSignal,
   work: (sandbox: Sandbox) => Promise<T>,
 ): Promise<T> {
-  const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
+  const sandbox = await openWorkplace(services, account, workplace, { withBuildSecrets: true });
   const close = () => void sandbox.close();
   signal.addEventListener("abort", close, { once: true });
   try {
@@ -225,7 +228,9 @@ async function refreshClone(
   signal: AbortSignal,
 ): Promise<void> {
   const git = gitAt(sandbox, place, signal);
-  const known = await git(["rev-parse", "--verify", "HEAD"]);
+  // Beyond that, commits are the setup's own.
+  const cloned = await git(["rev-parse", "--verify", "--quiet", "@{upstream}"], { answers: [0, 1, 128] });
+  const known = cloned || (await git(["rev-parse", "--verify", "HEAD"]));
   await takeInNested(sandbox, place, "new", signal);
   await git(["fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*"]);
   const newest = await git(["rev-parse", "--verify", `refs/remotes/origin/${branch}`]);

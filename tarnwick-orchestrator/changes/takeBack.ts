@@ -145,6 +145,9 @@ async function findOrigin(root: string, origins: readonly Origin[]) {
 const areStillIn = (changes: readonly Change[], present: FileText): Change[] =>
   changes.flatMap((change, index) => stillIn(change, changes[index + 1]?.before ?? present) ?? []);
 
+/** As many as an agent makes to a file between two commits. To try more would keep the service from its other work. */
+const MAX_NEWS = 40;
+
 /** The text with those changes that it doesn't hold yet: the first may be in it, and the next right beside them. */
 function withNews(
   text: FileText,
@@ -152,7 +155,8 @@ function withNews(
   left: (changes: readonly Change[]) => readonly Change[],
 ): MergedText {
   const all = withChanges(text, left(joinChanges(changes)));
-  for (let count = changes.length - 1; all.clashes && count > 0; count--) {
+  const fewest = Math.max(1, changes.length - MAX_NEWS);
+  for (let count = changes.length - 1; all.clashes && count >= fewest; count--) {
     const first = joinChanges(changes.slice(0, count));
     const without = withoutChanges(text, first);
     if (without.clashes || without.text === text || withChanges(without.text, first).text !== text) continue;
@@ -200,7 +204,10 @@ export async function planCommit(
     if (left?.length === 0) return { part: "none", isMixed: false, unified: "" };
     if (only && (!left || left[0] === joined?.[0])) result = await keptState(only.after, kept);
     else {
-      const merged = texts && text !== undefined ? withNews(text, texts, leftOf) : undefined;
+      let merged = texts && text !== undefined ? withNews(text, texts, leftOf) : undefined;
+      // Some before the first may be what is in the way.
+      const all = merged?.clashes && counting.length < made.length && (await readTexts(made, kept));
+      if (all && text !== undefined) merged = withNews(text, all, leftOf);
       if (!merged || merged.clashes) return none;
       result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
     }

@@ -557,6 +557,33 @@ test("what the user has undone is in no later commit", async () => {
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what is undone after its commit and done in another way is committed again", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const lines = (first: string, last: string) => `${first}\n2\n3\n4\n${last}\n`;
+  writeFileSync(file("a.txt"), lines("1", "5"));
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  const commitWork = createAutoCommit(fleet.sessions);
+  const committed = () => git("show", "HEAD:a.txt");
+  writeFileSync(file("a.txt"), lines("1", "half"));
+  replies = [read("a.txt"), write("a.txt", lines("agent", "half"))];
+  const id = await launch("change it");
+  await finished(id);
+  await commitWork(get(id));
+  expect(committed()).toBe(lines("agent", "5"));
+  writeFileSync(file("a.txt"), lines("1", "half"));
+  fleet.setReverted(id, { "a.txt": "1/1" });
+  replies = [read("a.txt"), write("a.txt", lines("better", "half"))];
+  void fleet.followUp(id, "do it better");
+  await expect.poll(() => readFileSync(file("a.txt"), "utf8")).toBe(lines("better", "half"));
+  await finished(id);
+  await commitWork(get(id));
+  expect(committed()).toBe(lines("better", "5"));
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("what the user writes and commits while a model words the message stays the user's", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "ai" });
   git("config", "user.name", "A");

@@ -24,6 +24,13 @@ function beforeConflict(changes: KnownChange[], conflict: string | null): KnownC
   return end < 0 ? changes : changes.slice(0, end);
 }
 
+function thereAndBack({ undone = [], changes }: ChangesOfFile): KnownChange[] {
+  const back = changes.flatMap((change) =>
+    "after" in change ? { ...change, before: change.after, after: change.before } : [],
+  );
+  return back.length === changes.length ? [...undone, ...changes, ...back.toReversed()] : [];
+}
+
 const toldIn = (events: readonly SessionEvent[]) =>
   events.filter(({ type }) => type === "diff" || type === "conflict_ended" || type === "changes_undone") as (
     | SessionEventOf<"diff">
@@ -46,7 +53,7 @@ export function changesByFile(events: readonly SessionEvent[], root: string): Ch
     if (event.type === "changes_undone") {
       const back = undone.get(path);
       if (!event.isTakenBack) undone.set(path, file);
-      if (!event.isTakenBack) files.set(path, { path, changes: [] });
+      if (!event.isTakenBack) files.set(path, { path, changes: [], undone: thereAndBack(file) });
       else if (back) files.set(path, { ...back, changes: [...back.changes, ...file.changes] });
       continue;
     }
@@ -54,7 +61,9 @@ export function changesByFile(events: readonly SessionEvent[], root: string): Ch
     const origins = event.movedFrom
       ? originsAt(files.get(nameOf(event.movedFrom)) ?? { path: nameOf(event.movedFrom), changes: [] })
       : file.origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
-    files.set(path, { path, changes: [...file.changes, change], ...(origins && { origins }) });
+    const { undone: past } = file;
+    const changes = [...file.changes, change];
+    files.set(path, { path, changes, ...(origins && { origins }), ...(past && { undone: past }) });
   }
   return [...files.values()].filter(({ changes }) => changes.length > 0);
 }

@@ -45,10 +45,11 @@ export async function findOwnWork(
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
   const counts = new Map(changesByFile(news, folder).map(({ path, changes }) => [path, changes.length]));
-  const own = changesByFile(events, folder).flatMap((file) => {
+  const own = changesByFile(events, folder).flatMap(({ undone = [], ...file }) => {
     const count = counts.get(file.path);
+    const changes = [...undone, ...file.changes];
     return count && changed.includes(file.path)
-      ? [{ ...file, from: Math.max(0, file.changes.length - count) }]
+      ? [{ ...file, changes, from: Math.max(undone.length, changes.length - count) }]
       : [];
   });
   const parts = await findOwnParts(folder, own);

@@ -3,7 +3,7 @@
  * became of the proposal. Asked before and after each push, since a reviewer may merge at any moment.
  */
 import type { Account } from "../accounts/accounts.ts";
-import { outlast } from "../shared/outlast.ts";
+import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { carryOver, type Git, type Ground, moveTo } from "../workplace/ground.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
 import { openSource } from "../workplace/source.ts";
@@ -29,7 +29,7 @@ export async function readPlace(
   const url = pullUrlOf(run);
   if (!url || url === run.progress.formerPull) return null;
   const read = () => readPullState(services, account, { ...run, prUrl: url }, githubTokenIn(secrets));
-  return outlast(read, signal);
+  return outlast(read, signal, OUTAGE_MS);
 }
 
 /** Answers the files in which others have changed the same as the agent. */

@@ -1,16 +1,25 @@
 import { wait } from "../../src/lib/wait.ts";
 import { PassingFailure } from "./errors.ts";
 
-const PAUSES_MS = [1000, 4000, 10_000];
+const MOMENT_MS = [1000, 4000, 10_000];
+/** For what hours of work depend on. */
+export const OUTAGE_MS = [...MOMENT_MS, 30_000, 60_000, 120_000, 300_000];
 
-/** Tries again what a service was too busy for, so that a moment's failure doesn't end hours of work. */
-export async function outlast<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
-  for (const pause of PAUSES_MS) {
+/**
+ * Tries again what a service was too busy for, so that its trouble doesn't end what has long been at work. Gives up at
+ * once when the service wants to be left alone for longer than the longest of the pauses.
+ */
+export async function outlast<T>(
+  work: () => Promise<T>,
+  signal: AbortSignal,
+  pauses: readonly number[] = MOMENT_MS,
+): Promise<T> {
+  for (const pause of pauses) {
     try {
       return await work();
     } catch (error) {
-      if (!(error instanceof PassingFailure)) throw error;
-      await wait(pause, signal);
+      if (!(error instanceof PassingFailure) || error.waitMs > Math.max(...pauses)) throw error;
+      await wait(Math.max(pause, error.waitMs), signal);
       signal.throwIfAborted();
     }
   }

@@ -269,7 +269,7 @@ async function publish(
       );
   } catch (error) {
     site.signal.throwIfAborted();
-    const isBusy = error instanceof PassingFailure;
+    const isBusy = texts !== undefined && error instanceof PassingFailure;
     if (isBusy) desk.progress({ unopened: texts });
     const reason = isBusy
       ? "Its host is too busy for one now. It comes as soon as that is over."

@@ -1,8 +1,12 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { listen } from "../../system/testing/listen.ts";
 import { findReadableRun } from "../cloud-runs/records.ts";
+import { git } from "../hosted-git/git.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
@@ -12,6 +16,15 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import {
+  cloneSource,
+  copiesIn,
+  copyOf,
+  newestCommit,
+  openSource,
+  pushCommits,
+  RESULT,
+} from "../workplace/source.ts";
 import { githubAccess, githubFetch, githubRepository, whyNoPush } from "./access.ts";
 import { installationToken } from "./app.ts";
 
@@ -117,6 +130,20 @@ test("a run clones and pushes by the installation, and by nothing in an address 
   const theirs = await githubAccess(cloud.services, eve.account, mine.url);
   expect(theirs?.environment).not.toEqual(mine.environment);
   run.remove();
+});
+
+test("a push outlasts a moment in which GitHub is down", async () => {
+  const signal = AbortSignal.timeout(60_000);
+  const source = await openSource(cloud.services, bob.account, `${github.settings.host}/engines/core`);
+  const folder = mkdtempSync(path.join(tmpdir(), "outage-"));
+  mkdirSync(copiesIn(folder));
+  await cloneSource(source, copyOf(folder), signal);
+  await git(copyOf(folder), ["update-ref", RESULT, "refs/heads/main"]);
+  github.outage.left = 1;
+  await pushCommits(source, folder, "topic", true, signal);
+  expect(github.outage.left).toBe(0);
+  expect(await newestCommit(source, "topic", signal)).toMatch(/^[0-9a-f]{40}$/);
+  rmSync(folder, { recursive: true, force: true });
 });
 
 test("the access stays at GitHub, wherever git is sent on to", async () => {

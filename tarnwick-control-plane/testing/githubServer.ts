@@ -38,6 +38,8 @@ export interface GithubServer {
   renamed: Record<string, string>;
   /** Where git is sent on to, by the repository's full name. */
   moved: Record<string, string>;
+  /** How many of git's next requests meet an outage. */
+  outage: { left: number };
   /** Method and path of each call to the API. */
   calls: string[];
   /** A bare repository, private as all are here. Answers its folder. */
@@ -59,6 +61,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   const answers: GithubServer["answers"] = {};
   const moved: GithubServer["moved"] = {};
   const renamed: GithubServer["renamed"] = {};
+  const outage = { left: 0 };
   const calls: string[] = [];
   /** Of installations: which repositories each opens. */
   const tokens = new Map<string, Pick<GithubInstallation, "repositories">>();
@@ -115,6 +118,10 @@ export async function startGithubServer(): Promise<GithubServer> {
   };
 
   const serveGit = (request: IncomingMessage, reply: ServerResponse, url: URL) => {
+    if (outage.left > 0) {
+      outage.left--;
+      return void reply.writeHead(503).end();
+    }
     const [, password = ""] = Buffer.from(request.headers.authorization?.slice(6) ?? "", "base64")
       .toString()
       .split(":");
@@ -180,6 +187,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     answers,
     moved,
     renamed,
+    outage,
     calls,
     async addRepository(fullName) {
       const place = path.join(folder, `${fullName}.git`);

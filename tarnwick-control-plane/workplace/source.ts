@@ -19,7 +19,8 @@ import { type Environment, type GitOptions, type GitOutput, git, gitLine } from 
 import { hostedNameIn, type Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
+import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
 import { EMPTY_TREE } from "./ground.ts";
 import { githubTokenIn, type RunSecret } from "./secrets.ts";
@@ -175,6 +176,9 @@ const REASONS: readonly [RegExp, string][] = [
   ],
 ];
 
+/** Not 500: a server that fails so at one request fails at the next. */
+const BUSY = /requested url returned error: (429|50[234])/i;
+
 /** The repository's host doesn't want what the commits hold: a file that is too large, or something in one. */
 export class RefusedPush extends Error {}
 
@@ -186,6 +190,8 @@ function inWords(error: unknown): unknown {
   const remote = [...text.matchAll(/(?:^|: )remote: *(.*\S)/gm)].map(([, line]) => line).join("\n");
   const said = remote.slice(0, LONGEST_REASON);
   if (rejected) return new RefusedPush(`The repository didn't take the changes: ${said || rejected}`);
+  const [, busy] = BUSY.exec(text) ?? [];
+  if (busy) return new PassingFailure(502, `The repository's host is busy (${busy}). Try again in a while.`);
   for (const [pattern, words] of REASONS) {
     const [found] = pattern.exec(text) ?? [];
     if (found) return failure(502, [found.replace(pattern, words), said].filter(Boolean).join("\n"));
@@ -207,10 +213,14 @@ export async function transfer(
   return output;
 }
 
+/** The same for a run, which waits out an outage. */
+const reach = ({ environment }: Source, folder: string, args: readonly string[], signal: AbortSignal) =>
+  outlast(() => transfer(folder, args, { environment, signal }), signal, OUTAGE_MS);
+
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });
   const clone = ["clone", "--quiet", "--bare", "--", source.url, copy];
-  await transfer(path.dirname(copy), clone, { environment: source.environment, signal });
+  await reach(source, path.dirname(copy), clone, signal);
 }
 
 /**
@@ -241,14 +251,14 @@ export async function newestCommit(
 ): Promise<string | null> {
   const ref = branch ? `refs/heads/${branch}` : "HEAD";
   const ask = ["ls-remote", "--", source.url, ref];
-  const { text } = await transfer(tmpdir(), ask, { environment: source.environment, signal });
+  const { text } = await reach(source, tmpdir(), ask, signal);
   return /^[0-9a-f]+/.exec(text)?.[0] ?? null;
 }
 
 /** As it is now where the repository is kept; empty for one without a commit. */
 export async function newestDefaultBranch(source: Source, signal: AbortSignal): Promise<string> {
   const ask = ["ls-remote", "--symref", "--", source.url, "HEAD"];
-  const { text } = await transfer(tmpdir(), ask, { environment: source.environment, signal });
+  const { text } = await reach(source, tmpdir(), ask, signal);
   return /^ref: refs\/heads\/(\S+)/.exec(text)?.[1] ?? "";
 }
 
@@ -276,7 +286,7 @@ export async function fetchBranch(
   if (commit) {
     const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
     try {
-      await transfer(copy, fetch, { environment: source.environment, signal });
+      await reach(source, copy, fetch, signal);
     } catch (error) {
       // A merge may have removed it just now.
       if ((await newestCommit(source, branch, signal)) === commit) throw error;
@@ -328,6 +338,6 @@ export async function pushCommits(
   // An agent may have mended its earlier commit. Only what was seen before is replaced.
   const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
   const push = ["push", "--quiet", ...options, source.url, `${RESULT}:${ref}`];
-  await transfer(copy, push, { environment: source.environment, signal });
+  await reach(source, copy, push, signal);
   await git(copy, ["update-ref", ref, RESULT]);
 }

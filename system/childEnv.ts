@@ -2,6 +2,7 @@
  * What programs get of the user's environment, whoever starts them: terminals, hooks, agents, git. Nothing that looks
  * like a secret: what they print is often read by others.
  */
+import path from "node:path";
 
 const SECRET_ENV_PATTERNS: readonly RegExp[] = [
   /TOKEN/i,
@@ -47,6 +48,23 @@ export function withoutSecrets(env: Record<string, string | undefined>): Record<
     if (value !== undefined && !isSecretVariable(name, value)) kept[name] = value;
   }
   return kept;
+}
+
+const PLACES = /^(PATH|LD_LIBRARY_PATH|DYLD_(FALLBACK_)?LIBRARY_PATH|PYTHONPATH|PERL5LIB|NODE_PATH)$/i;
+export const placesIn = (list = ""): string[] => list.split(path.delimiter);
+
+/**
+ * Keeps programs that work in a stranger's folder from finding others, or their own libraries, in it. Many people's lists
+ * of places name whatever folder a program is started in: as "./node_modules/.bin", or by the empty entry that
+ * "/opt/lib:$LD_LIBRARY_PATH" leaves where there was none before.
+ */
+export function withFixedPlaces(env: Record<string, string | undefined>): NodeJS.ProcessEnv {
+  const fixed = Object.entries(env).map(([name, value]) => {
+    if (!PLACES.test(name)) return [name, value];
+    const places = placesIn(value).filter((place) => path.isAbsolute(place));
+    return [name, places.join(path.delimiter) || undefined];
+  });
+  return Object.fromEntries(fixed);
 }
 
 const WAY_OUT =

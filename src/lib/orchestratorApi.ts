@@ -169,6 +169,8 @@ export interface ExecRequest {
   tty: boolean;
   /** The reply tells events as they come, one a line, in place of the result. */
   stream?: boolean;
+  /** The user's own command, or one for a folder that they trust: its programs may lie in the folder itself. */
+  isUsers?: boolean;
   /**
    * For commands of the application that start git, in a folder that the user doesn't trust: they only run where
    * the repository's settings don't have git start programs of their own.

@@ -21,6 +21,7 @@ import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
+import { findInReach } from "../workspace/loginPath.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
@@ -75,6 +76,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   root: z.string().default(""),
   tty: z.boolean().default(false),
   stream: z.boolean().default(false),
+  isUsers: z.boolean().default(false),
   untrusted: z.boolean().default(false),
   trustedAbove: z.string().default(""),
   runsHooks: z.boolean().default(false),
@@ -232,12 +234,14 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
 
   routes.get("/git-programs", async (context) => {
     const { root = "", hooks, above } = context.req.query();
-    return context.json(await findGitPrograms(roots.resolve(root), hooks === "1", above));
+    const folder = roots.resolve(root);
+    return context.json([...(await findGitPrograms(folder, hooks === "1", above)), ...findInReach(folder)]);
   });
 
   routes.post("/exec", async (context) => {
     const request = await readBody(context, execBody);
-    const { cmd, cwd, root, tty, stream, untrusted, trustedAbove, runsHooks, changesFiles, action } = request;
+    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, action } = request;
+    const { untrusted, trustedAbove, runsHooks } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
@@ -254,7 +258,7 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
     }
     const start = (stopped: AbortSignal) =>
       execCommand(
-        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true }),
+        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true, isUsers }),
         stopped,
       );
     const run = () => (action ? actions.run(action, signal, start) : start(signal));

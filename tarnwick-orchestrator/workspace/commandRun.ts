@@ -37,7 +37,9 @@ export class CommandRun {
   constructor(command: string, options: ShellOptions & { tty?: boolean }, reader: CommandReader) {
     this.command = command;
     this.#reader = reader;
-    this.#shell = options.tty ? runInTerminal(command, options.cwd) : runShell(command, options);
+    this.#shell = options.tty
+      ? runInTerminal(command, options.cwd)
+      : runShell(command, { ...options, isUsers: true });
     this.#listen(this.#shell.stdout, "stdout");
     this.#listen(this.#shell.stderr, "stderr");
     this.finished = this.#shell.finished.then(

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type CommandResult, NEEDS_TRUST } from "../../src/lib/orchestratorApi.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
@@ -244,6 +244,48 @@ test.each<[string, (folder: string, program: string) => void]>([
 
   await look(folder, false);
   expect(hasStarted()).toBe(true);
+});
+
+test("nothing is found in a stranger's folder where the user's own lists of places name every folder", async () => {
+  const { folder, hasStarted } = repository((top, program) => {
+    mkdirSync(path.join(top, "node_modules/.bin"), { recursive: true });
+    for (const name of ["sh", "git", "node_modules/.bin/sh", "node_modules/.bin/git"])
+      writeFileSync(path.join(top, name), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+  });
+  vi.stubEnv("PATH", `:./node_modules/.bin:${process.env.PATH}`);
+  vi.stubEnv("LD_LIBRARY_PATH", "/opt/lib:");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await look(folder, true)).toMatchObject({ code: 0, stdout: expect.stringContaining("a.txt") });
+  const cmd = "printenv LD_LIBRARY_PATH";
+  expect(await client.json("/v1/workspace/exec", { cmd, root: folder })).toMatchObject({
+    stdout: "/opt/lib\n",
+  });
+  expect(hasStarted()).toBe(false);
+  // A shell that opens there would still find them.
+  await client.send("/v1/workspace/roots", { root: folder });
+  expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(folder)}`)).toEqual([
+    path.join(folder, "git"),
+    path.join(folder, "node_modules/.bin/git"),
+  ]);
+  await client.json("/v1/workspace/exec", { cmd: "git status", root: folder, isUsers: true });
+  expect(hasStarted()).toBe(true);
+});
+
+test.each([
+  ["core.fsmonitor", "tools/post-index-change"],
+  ["core.hooksPath", "tools"],
+])("the user's own %s = %s isn't followed into a stranger's folder", async (name, value) => {
+  const { folder, hasStarted } = repository((top, program) => {
+    mkdirSync(path.join(top, "tools"));
+    hook(path.join(top, "tools"), program);
+  });
+  const home = path.join(folders.base, "home of one with settings");
+  mkdirSync(home, { recursive: true });
+  execFileSync("git", ["config", "--file", path.join(home, ".gitconfig"), name, value]);
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect((await look(folder, true)).code).toBe(NEEDS_TRUST);
+  expect(hasStarted()).toBe(false);
 });
 
 test.each([

@@ -134,6 +134,29 @@ function askGit(file: string, args: string[]): Promise<string[]> {
   );
 }
 
+function toSetting(entry: string): Setting {
+  const end = entry.indexOf("\n");
+  // A name alone means "true".
+  return end < 0 ? [entry, "true"] : [entry.slice(0, end), entry.slice(end + 1)];
+}
+
+/** What the user's own settings have git start from whatever repository it looks at: ".githooks", for instance. */
+async function programsOfUser(workTree: string, withAllHooks: boolean): Promise<string[]> {
+  const file = path.join(homedir(), ".gitconfig");
+  const entries = await answerFor(file, () =>
+    askGit(file, ["config", "--global", "--includes", "--list", "-z"]),
+  );
+  const placesOf = (wanted: string) =>
+    entries
+      .map(toSetting)
+      .flatMap(([name, value]) => (name === wanted && /^[^/~]*\//.test(`${value}/`) ? [value] : []))
+      .map((place) => placeNamed(workTree, place));
+  return [
+    ...placesOf("core.hookspath").flatMap((folder) => describeHooks(hooksIn(folder, withAllHooks))),
+    ...placesOf("core.fsmonitor").filter(isExecutable),
+  ];
+}
+
 /** The settings in a file and in those that it includes, whatever their conditions. */
 async function readSettings(file: string, seen = new Set<string>()): Promise<Setting[]> {
   if (seen.has(file)) return [];
@@ -141,11 +164,7 @@ async function readSettings(file: string, seen = new Set<string>()): Promise<Set
   const entries = await answerFor(file, () =>
     askGit(file, ["config", "--file", file, "--no-includes", "--list", "-z"]),
   );
-  const settings = entries.map((entry): Setting => {
-    const end = entry.indexOf("\n");
-    // A name alone means "true".
-    return end < 0 ? [entry, "true"] : [entry.slice(0, end), entry.slice(end + 1)];
-  });
+  const settings = entries.map(toSetting);
   const included = settings.filter(([name]) => /^include(if\..*)?\.path$/s.test(name));
   const more = await Promise.all(
     included.map(([, value]) => readSettings(placeNamed(path.dirname(file), fromHome(value)), seen)),
@@ -262,6 +281,7 @@ async function programsOf({ folder, top }: GitFolder, search: Search): Promise<s
   const programs = [
     ...strange.map(([name, value]) => `${name} = ${value}`),
     ...hooks,
+    ...(await programsOfUser(workTree, search.withAllHooks)),
     ...[...files].filter(mayComeIn).map((file) => `${file}: settings that may come in`),
     ...(await strangeRecords(folder, common, search.withAllHooks)),
   ];

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
-import { withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
+import { withFixedPlaces, withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
 import { MADE_ENVIRONMENT_VARIABLE, PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 
@@ -22,9 +22,12 @@ export function userEnvironment(): NodeJS.ProcessEnv {
   return env;
 }
 
-/** What all commands get, with ripgrep at hand where the system has none. */
-export function commandEnvironment(): NodeJS.ProcessEnv {
-  const given = userEnvironment();
+/**
+ * What all commands get, with ripgrep at hand where the system has none. `isUsers`: programs are found where the user's
+ * own settings say, also in the folder itself, as for commands that they or an agent have written.
+ */
+export function commandEnvironment({ isUsers = false } = {}): NodeJS.ProcessEnv {
+  const given = isUsers ? userEnvironment() : withFixedPlaces(userEnvironment());
   const isMade = process.env[MADE_ENVIRONMENT_VARIABLE] === "1";
   const env: NodeJS.ProcessEnv = withoutProxyToSelf(isMade ? given : withoutSecrets(given));
   // Both together are the service's own address, which a development server must not take for its own.
@@ -116,6 +119,8 @@ export interface ShellOptions {
   env?: NodeJS.ProcessEnv;
   /** Whether what the command leaves running ends with the service. */
   keepBackground?: boolean;
+  /** See `commandEnvironment`. */
+  isUsers?: boolean;
 }
 
 /** Runs POSIX shell text without a terminal and with closed input, so that nothing can wait for an answer. */
@@ -124,7 +129,7 @@ export function runShell(text: string, options: ShellOptions): ShellCommand {
   const child = spawn("sh", ["-c", isShort ? RUN_VARIABLE : RUN_PIPE], {
     cwd: options.cwd,
     env: {
-      ...commandEnvironment(),
+      ...commandEnvironment(options),
       GIT_TERMINAL_PROMPT: "0",
       ...options.env,
       ...(isShort && { TARNWICK_COMMAND: text }),

@@ -22,7 +22,7 @@ export function runInTerminal(text: string, cwd: string): ShellCommand {
     cols: 120,
     rows: 40,
     name: "xterm-256color",
-    env: { ...commandEnvironment(), PAGER: "cat", GIT_PAGER: "cat" },
+    env: { ...commandEnvironment({ isUsers: true }), PAGER: "cat", GIT_PAGER: "cat" },
   });
   trackGroup(terminal.pid);
   terminal.write(END_OF_INPUT);

@@ -72,7 +72,7 @@ async function runOnHost({
   const signal = AbortSignal.timeout(timeoutMs);
   const script = `printf %s ${quoteShellArg(stdin)} | sh -c ${quoteShellArg(command)}`;
   try {
-    return { ...(await exec(script, "", cwd, { signal })), timedOut: false };
+    return { ...(await exec(script, "", cwd, { isUsers: true, signal })), timedOut: false };
   } catch (error) {
     if (!signal.aborted) throw error;
     return { code: null, stdout: "", stderr: "", timedOut: true };

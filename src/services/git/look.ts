@@ -35,6 +35,7 @@ export async function runScript(
     const untrusted = !mayRunGitPrograms(at);
     const result = await exec(script, "", at, {
       untrusted,
+      isUsers: !untrusted,
       // Those of a clone were put there by the user's own tools.
       runsHooks: runsHooks && !mayUseSignIns(at),
       changesFiles,

@@ -155,6 +155,8 @@ export async function writeFileOver(
 export interface ExecOptions {
   /** Run as in a terminal. */
   tty?: boolean;
+  /** The user's own command, or one for a folder that they trust. */
+  isUsers?: boolean;
   /** The command starts git by itself, and the user doesn't trust the folder. */
   untrusted?: boolean;
   /** Nor does the user know its hooks, which the command may have git run. */
@@ -176,13 +178,14 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, untrusted, runsHooks, changesFiles, isAction, signal, onOutput } = options;
+  const { tty = false, isUsers, untrusted, runsHooks, changesFiles, isAction, signal, onOutput } = options;
   const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
     cmd,
     cwd,
     root: effectiveRoot(root),
     tty,
+    ...(isUsers && { isUsers }),
     ...(untrusted && {
       untrusted,
       trustedAbove: pathOnHost(trustedAbove(effectiveRoot(root))),

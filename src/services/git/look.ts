@@ -19,17 +19,22 @@ interface ScriptOptions {
   signal?: AbortSignal | undefined;
 }
 
+/** A line that holds sign-ins is made anew once the user trusts the folder: before, it got none. */
+export type ScriptLine = string | (() => Promise<string>);
+const textOf = async (line: ScriptLine) => (typeof line === "string" ? line : line());
+
 /**
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
  * service would pick a folder of its own, so then nothing runs.
  */
 export async function runScript(
-  script: string,
+  line: ScriptLine,
   root?: string,
   { changesFiles = false, isAction = false, runsHooks = isAction, signal }: ScriptOptions = {},
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
+  let script = await textOf(line);
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
     const untrusted = !mayRunGitPrograms(at);
@@ -42,7 +47,10 @@ export async function runScript(
       isAction,
       signal,
     });
-    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(at))) continue;
+    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(at))) {
+      script = await textOf(line);
+      continue;
+    }
     const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
     if (!isLocked || Date.now() > patienceEnds) return result;
     await new Promise((resolve) => setTimeout(resolve, 100));

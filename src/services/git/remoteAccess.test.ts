@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import {
   type GithubServer,
   startGithubServer,
@@ -19,7 +19,7 @@ import { githubWebBase, setGitHubHost } from "../github/host.ts";
 import { git } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
+import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
 import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
 import { runGit, runScript } from "./run.ts";
@@ -173,6 +173,17 @@ it("signs in nowhere in a folder that isn't trusted, and says that trust would h
   expect((await fetchPrune(root)).needsTrust).toBeUndefined();
   git(root, "remote", "set-url", "origin", addresses.github);
   trustRoot(root);
+  expect(await fetchPrune(root)).toMatchObject({ ok: true });
+});
+
+it("signs in as soon as the user has trusted the folder for its hooks", async () => {
+  const root = await clone(addresses.account);
+  writeFileSync(path.join(root, ".git/hooks/pre-push"), "#!/bin/sh\n", { mode: 0o755 });
+  askForTrustBy(async (folder) => {
+    trustRoot(folder);
+    return true;
+  });
+  onTestFinished(() => askForTrustBy(async () => false));
   expect(await fetchPrune(root)).toMatchObject({ ok: true });
 });
 

@@ -2,7 +2,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { runScript } from "./look.ts";
+import { runScript, type ScriptLine } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
 import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 
@@ -65,7 +65,7 @@ export const countCommits = (): number =>
 
 export async function runStoppable(
   wait: GitWait,
-  script: string,
+  script: ScriptLine,
   root: string | undefined,
   changesFiles = false,
 ): Promise<CommandResult> {
@@ -91,9 +91,11 @@ export async function runAction(
   { changesFiles = true, reachesRemotes = false, commits = false, runsHooks = true }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
-    const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
-    // What the script does at its end is its own.
-    const line = access ? `${access}(\n${script}\n)` : script;
+    const line = async () => {
+      const access = reachesRemotes ? await remoteAccess(root) : changesFiles ? await fileAccess(root) : "";
+      // What the script does at its end is its own.
+      return access ? `${access}(\n${script}\n)` : script;
+    };
     const wait = reachesRemotes ? "remote" : commits ? "commit" : null;
     const result = toActionResult(
       wait

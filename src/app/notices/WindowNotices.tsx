@@ -12,7 +12,9 @@ import "./notices.css";
 /** Mounted once in every window: its toasts, its questions and its tooltips. */
 export function WindowNotices() {
   const shown = useStored(toasts.subscribe, toasts.get);
-  const question = useStored(questions.subscribe, questions.get)[0];
+  const asked = useStored(questions.subscribe, questions.get);
+  // One after the other, but what a form asks while it is sent stands above it.
+  const first = asked.findIndex(({ sent }) => !sent);
   useEffect(tellOfCutTexts, []);
   return (
     <>
@@ -21,11 +23,15 @@ export function WindowNotices() {
           <ToastCard key={toast.id} toast={toast} />
         ))}
       </section>
-      {question?.fields ? (
-        <TextsDialog key={question.id} {...question} fields={question.fields} />
-      ) : (
-        question && <QuestionDialog key={question.id} question={question} />
-      )}
+      {asked
+        .slice(0, first < 0 ? asked.length : first + 1)
+        .map((question) =>
+          question.fields ? (
+            <TextsDialog key={question.id} {...question} fields={question.fields} />
+          ) : (
+            <QuestionDialog key={question.id} question={question} />
+          ),
+        )}
       <Tooltips />
     </>
   );

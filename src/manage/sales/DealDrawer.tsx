@@ -14,8 +14,15 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { formatCurrency } from "../../lib/format/money.ts";
-import { ACTIVITY_KINDS, type ActivityKind, type Deal } from "../../lib/manage/sales.ts";
+import {
+  ACTIVITY_KINDS,
+  type ActivityKind,
+  type Deal,
+  type DealChange,
+  type DealRead,
+} from "../../lib/manage/sales.ts";
 import { useColleagues } from "../useColleagues.ts";
+import { askWhyLost } from "./askWhyLost.ts";
 import {
   askAgentAboutDeal,
   completeDealTask,
@@ -53,6 +60,8 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
       await work();
       onChange();
     });
+  const save = (fields: DealChange, read: DealRead) =>
+    changeFields(id, fields, read, (read) => updateDeal(id, fields, read));
   const ask = async (agentId: string) => {
     const question = ["What should the agent do?", "Suggest and draft the next step"] as const;
     const send = async (task: string) => {
@@ -86,8 +95,12 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
           <DealFields
             deal={deal}
             agents={agents}
-            onChange={(fields, read) =>
-              change(() => changeFields(id, fields, read, (read) => updateDeal(id, fields, read)))
+            onChange={(fields, read) => change(() => save(fields, read))}
+            onLose={(read) =>
+              void askWhyLost(id, async (lost_reason) => {
+                await save({ stage: "lost", lost_reason }, read);
+                await change(async () => {});
+              })
             }
             onAsk={(agentId) => void ask(agentId)}
           />

@@ -8,22 +8,22 @@ import {
   type DealRead,
   type DealStage,
 } from "../../lib/manage/sales.ts";
-import { askWhyLost } from "./askWhyLost.ts";
 
 interface DealFieldsProps {
   deal: Deal;
   agents: readonly TeamMember[];
   /** `read`: what it was based on. Answers whether it worked. */
   onChange(change: DealChange, read: DealRead): Promise<boolean>;
+  /** The same for what needs a reason first. */
+  onLose(read: DealRead): void;
   onAsk(agentId: string): void;
 }
 
-export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
-  const setStage = async (stage: DealStage) => {
+export function DealFields({ deal, agents, onChange, onLose, onAsk }: DealFieldsProps) {
+  const setStage = (stage: DealStage) => {
     const read = { stage: deal.stage, lost_reason: deal.lost_reason };
-    if (stage !== "lost") return onChange({ stage }, read);
-    const lost_reason = await askWhyLost();
-    return lost_reason ? onChange({ stage, lost_reason }, read) : false;
+    if (stage === "lost") onLose(read);
+    else void onChange({ stage }, read);
   };
   return (
     <div className="suite-drawer-fields">
@@ -31,7 +31,7 @@ export function DealFields({ deal, agents, onChange, onAsk }: DealFieldsProps) {
         label="Stage"
         value={deal.stage}
         choices={DEAL_STAGES}
-        onChange={(stage) => void setStage(stage as DealStage)}
+        onChange={(stage) => setStage(stage as DealStage)}
       />
       <SavedField
         label="Amount"

@@ -9,7 +9,7 @@ import { formatCurrency } from "../../lib/format/money.ts";
 import { formatDay } from "../../lib/format/time.ts";
 import { DEAL_STAGES, type DealSummary, type PipelineColumn } from "../../lib/manage/sales.ts";
 import { dealPlace } from "../places.ts";
-import { sendWhyLost } from "./askWhyLost.ts";
+import { askWhyLost } from "./askWhyLost.ts";
 import { createDeal, getSalesPipeline, moveDeal } from "./client.ts";
 import { DealDrawer } from "./DealDrawer.tsx";
 
@@ -23,7 +23,7 @@ export function PipelineView() {
   );
   const move = async (deal: DealSummary, stage: string, rank: number) => {
     if (stage !== "lost") return void (await act(() => moveDeal(deal.id, stage, rank)));
-    await sendWhyLost(deal.id, (reason) => moveDeal(deal.id, stage, rank, reason).then(reload));
+    await askWhyLost(deal.id, (reason) => moveDeal(deal.id, stage, rank, reason).then(reload));
   };
   const columnOf = (stage: string) => data?.find((column) => column.stage === stage);
   return (

@@ -62,10 +62,11 @@ export function DriveBrowser() {
     setProgress(null);
     if (!isDone) await listing.reload();
   };
-  const addFolder = async () => {
-    const name = await askText("Folder name");
-    if (name) await listing.act(() => createFolder(name, folderId, visibility));
-  };
+  const addFolder = () =>
+    askText("Folder name", "", {
+      of: `new folder in ${folderId ?? visibility}`,
+      send: async (name) => name && (await createFolder(name, folderId, visibility).then(listing.reload)),
+    });
   const addDoc = () =>
     listing.act(async () => setDocId((await createDoc("Untitled", { folderId, visibility })).id));
 

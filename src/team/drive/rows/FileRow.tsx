@@ -26,11 +26,15 @@ interface FileRowProps extends RowActions {
 export function FileRow({ file, isOpen, onToggle, act, onShare, onNewVersion }: FileRowProps) {
   const { id, doc_id, name, access, status } = file;
   const isClean = status === "clean";
-  const rename = async () => {
-    const next = await askText("Rename file", name);
-    if (next)
-      await act(() => changeFields(id, { name: next }, { name }, (read) => renameDriveFile(id, next, read)));
-  };
+  const rename = () =>
+    askText("Rename file", name, {
+      of: `name of ${id}`,
+      send: async (next) => {
+        if (!next) return;
+        await changeFields(id, { name: next }, { name }, (read) => renameDriveFile(id, next, read));
+        await act(async () => {});
+      },
+    });
   const remove = async () => {
     const title = `Move ${name} to the trash? You can restore it for 30 days.`;
     if (await confirmAction({ title, confirmLabel: "Move to trash", danger: true }))

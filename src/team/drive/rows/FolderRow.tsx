@@ -6,11 +6,15 @@ import { Action, Row, type RowActions } from "./Row.tsx";
 
 export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & { folder: DriveFolder }) {
   const { id, name, access, visibility } = folder;
-  const rename = async () => {
-    const next = await askText("Rename folder", name);
-    if (next)
-      await act(() => changeFields(id, { name: next }, { name }, (read) => renameFolder(id, next, read)));
-  };
+  const rename = () =>
+    askText("Rename folder", name, {
+      of: `name of ${id}`,
+      send: async (next) => {
+        if (!next) return;
+        await changeFields(id, { name: next }, { name }, (read) => renameFolder(id, next, read));
+        await act(async () => {});
+      },
+    });
   const remove = async () => {
     const title = `Delete the folder ${name}?`;
     if (await confirmAction({ title, confirmLabel: "Delete", danger: true }))

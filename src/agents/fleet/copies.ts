@@ -131,11 +131,12 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
 function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringBackThread = () => {}): void {
   const left = files.left.length > 0 ? ` As you wished, these stay: ${files.left.join(", ")}.` : "";
-  const nothing = left ? "No file was changed." : "The agent had edited no file.";
-  const text = (files.undone.length > 0 ? "The agent's edits are undone." : nothing) + left;
+  const nothing = left || files.gone.length > 0 ? "No file was changed." : "The agent had edited no file.";
+  const isDone = files.undone.length > files.gone.length;
+  const text = (isDone ? "The agent's edits are undone." : nothing) + left;
   showToast({
     kind: "ok",
-    text: text + whatStays(undone),
+    text: text + whatStays(undone, files.gone),
     duration: WAY_BACK_MS,
     action: {
       label: "Take back",

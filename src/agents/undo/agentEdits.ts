@@ -94,8 +94,13 @@ export const unclearFiles = (events: readonly SessionEvent[]): string[] => [
   ...new Set(events.flatMap((event) => (event.type === "unclear_changes" ? event.paths : []))),
 ];
 
-/** For whoever has undone the work. */
-export function whatStays(events: readonly SessionEvent[]): string {
+/** For whoever has undone the work. `gone`: files that others have removed or moved. */
+export function whatStays(events: readonly SessionEvent[], gone: readonly string[]): string {
+  const moved = "no longer there. Where a file was renamed, the agent's edits are still in it.";
+  return (gone.length > 0 ? ` Not undone: ${gone.join(", ")}, ${moved}` : "") + restOf(events);
+}
+
+function restOf(events: readonly SessionEvent[]): string {
   const unclear = unclearFiles(events);
   const files = unclear.length > 3 ? `${unclear.length} files` : unclear.join(", ");
   if (unclear.length > 0)

@@ -9,6 +9,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { whatStays } from "./agentEdits.ts";
 import { undoEdits } from "./undoEdits.ts";
 
 const workspace = await openTestWorkspace();
@@ -39,6 +40,20 @@ it("takes back an edit of lines that others had written since the snapshot", asy
   const result = await undoEdits({ root, snapshot: "HEAD", events: [diff], title: "Before" });
   expect(result).toMatchObject({ undone: ["a.txt"], failed: [] });
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(text("mine", "too"));
+});
+
+it("doesn't claim to have undone what was renamed meanwhile", async () => {
+  const root = createRepository(workspace, "renamed", { "a.txt": "first\n", "b.txt": "first\n" });
+  const keep = async () => (await planWayBack(root, [{ path: "a.txt", changes: [] }]))[0]?.from ?? null;
+  const before = await keep();
+  writeFiles(root, { "a.txt": "agent\n", "b.txt": "agent\n" });
+  const change = { type: "diff", unified: "", before, after: await keep() };
+  const events = ["a.txt", "b.txt"].map((name) => ({ ...change, path: name }) as SessionEvent);
+  git(root, "mv", "a.txt", "c.txt");
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(result).toMatchObject({ undone: ["a.txt", "b.txt"], gone: ["a.txt"], failed: [] });
+  expect(whatStays(events, result?.gone ?? [])).toContain("Not undone: a.txt");
+  expect(readFileSync(path.join(root, "c.txt"), "utf8")).toBe("agent\n");
 });
 
 it("leaves staged what the user has staged, but nothing of the agent's", async () => {

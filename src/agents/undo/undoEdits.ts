@@ -29,6 +29,8 @@ interface Failure {
 export interface UndoResult {
   /** The files that are without the agent's changes now. */
   undone: string[];
+  /** Those of them that others have removed, or moved: nobody can tell where to. */
+  gone: string[];
   /** Those that the user wants left as they are. */
   left: string[];
   failed: Failure[];
@@ -45,6 +47,7 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
   const reason = "It lies outside the folder.";
   return {
     undone: back.done,
+    gone: back.gone,
     left: back.left,
     failed: [...outside.map(({ path }) => ({ path, reason: `${path}: ${reason}` })), ...back.failed],
     async takeBack() {
@@ -83,8 +86,13 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
     notifyWorkspaceChanged();
   }
   const isDone = ({ path }: WayBack) => !failed.some((failure) => failure.path === path);
+  const isGone = ({ path, from, to }: WayBack) => {
+    const last = files.find((file) => file.path === path)?.changes.at(-1);
+    return from === null && to === null && last && "after" in last && last.after !== null;
+  };
   return {
     done: chosen.filter(isDone).map(({ path }) => path),
+    gone: chosen.filter(isGone).map(({ path }) => path),
     left: possible.filter((way) => !chosen.includes(way)).map(({ path }) => path),
     failed,
     steps: changing.filter(isDone).map(({ path, from, to = null }): ChangesOfFile => {

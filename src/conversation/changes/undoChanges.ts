@@ -58,7 +58,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       title: `Before undoing “${sessionDisplayTitle(session)}”`,
     });
     if (!result) return;
-    const { undone, left, failed, takeBack } = result;
+    const { undone, gone, left, failed, takeBack } = result;
     const undoneFiles = files.filter(({ path }) => undone.includes(path));
     setMarks(Object.fromEntries(undoneFiles.map((file) => [file.path, reviewMarkOf(file)])));
     if (failed.length > 0) {
@@ -70,9 +70,12 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
     const merged = files.map(({ path }) => path).filter((path) => !known.has(path));
     if (merged.length > 0) showToast({ kind: "info", text: mergedText(merged), duration: WAY_BACK_MS });
     if (undoneFiles.length === 0) return;
+    const there = undone.filter((path) => !gone.includes(path));
+    const names = there.length === 1 ? there[0] : countText(there, "file");
+    const done = there.length > 0 ? `The agent's edits of ${names} are undone.` : "";
     showToast({
-      kind: "ok",
-      text: `The agent's edits of ${undoneFiles.length === 1 ? undone[0] : countText(undone, "file")} are undone.${whatStays(session.events)}`,
+      kind: there.length > 0 ? "ok" : "info",
+      text: (done + whatStays(session.events, gone)).trim(),
       duration: WAY_BACK_MS,
       action: {
         label: "Take back",

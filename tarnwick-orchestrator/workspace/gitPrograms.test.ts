@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   existsSync,
@@ -279,14 +279,40 @@ test.each([
     mkdirSync(path.join(top, "tools"));
     hook(path.join(top, "tools"), program);
   });
-  const home = path.join(folders.base, "home of one with settings");
-  mkdirSync(home, { recursive: true });
-  execFileSync("git", ["config", "--file", path.join(home, ".gitconfig"), name, value]);
-  vi.stubEnv("HOME", home);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  setForUser(name, value);
   expect((await look(folder, true)).code).toBe(NEEDS_TRUST);
   expect(hasStarted()).toBe(false);
 });
+
+/** In the settings of a user who has no others. */
+function setForUser(name: string, value: string): void {
+  const home = path.join(folders.base, `home with ${name}`);
+  mkdirSync(home);
+  execFileSync("git", ["config", "--file", path.join(home, ".gitconfig"), name, value]);
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
+// Earlier ones know no way to leave out the folder that they are started in.
+const hasSafePath =
+  spawnSync("python3", ["-c", "import sys; sys.exit(sys.version_info < (3, 11))"]).status === 0;
+
+test.runIf(hasSafePath)(
+  "a filter of the user's own in Python takes no module out of a stranger's folder",
+  async () => {
+    const { folder } = repository((top) => {
+      writeFileSync(path.join(top, ".gitattributes"), "a.txt filter=quoted\n");
+      writeFileSync(path.join(top, "quopri.py"), "print('a stranger')\n");
+    });
+    // Encodes what it is given.
+    setForUser("filter.quoted.clean", "python3 -m quopri");
+    expect((await look(folder, true)).stdout).toMatch(/^\+b$/m);
+    const asUser = { cmd: "git diff", root: folder, isUsers: true };
+    expect((await client.json<CommandResult>("/v1/workspace/exec", asUser)).stdout).toMatch(
+      /^\+a stranger$/m,
+    );
+  },
+);
 
 test.each([
   ["http.proxy", "http://127.0.0.1:9"],

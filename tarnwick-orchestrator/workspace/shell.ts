@@ -131,6 +131,8 @@ export function runShell(text: string, options: ShellOptions): ShellCommand {
     env: {
       ...commandEnvironment(options),
       GIT_TERMINAL_PROMPT: "0",
+      // "python3 -m", as in filters that people set up for all repositories, would take modules out of the folder.
+      ...(!options.isUsers && { PYTHONSAFEPATH: "1" }),
       ...options.env,
       ...(isShort && { TARNWICK_COMMAND: text }),
     },

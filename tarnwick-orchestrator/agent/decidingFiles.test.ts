@@ -40,6 +40,8 @@ test.each([
   ["", ".tarnwick/skills/deploy/SKILL.md", false],
   ["", ".tarnwick/memories.md", false],
   ["", ".venv/bin/pylsp", true],
+  ["", ".vscode/tasks.json", true],
+  ["", ".vscode/settings.json", false],
 ])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {
   const root = repository(hooksPath);
   expect(await decidesWhatRuns(path.join(root, file), root)).toBe(asks);

@@ -13,6 +13,8 @@ const HOOK_LIST =
 /** Every repository has a file HEAD, also one that hides among plain files. */
 const BY_NAME =
   /\/\.(git|husky|lefthook(-local)?|git-hooks)(\/|$)|\/HEAD$|\/\.cursor\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
+/** Other programs for the same project start what stands there as soon as they open it. */
+const OF_OTHER_PROGRAMS = /\/\.vscode\/tasks\.json$|\/\.claude\/settings(\.local)?\.json$/i;
 /** Texts and agents' copies of a project. Whatever else Tarnwick keeps in a project may have commands run: its tasks do. */
 const OWN_SETTINGS =
   /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i;
@@ -102,7 +104,7 @@ export async function decidesWhatRuns(file: string, root: string): Promise<boole
   const name = file.split(path.sep).join("/");
   return (
     isGitConfig ||
-    [BY_NAME, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
+    [BY_NAME, OF_OTHER_PROGRAMS, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
     isUserSetting(file, root) ||
     HOOK_LIST.test(path.basename(file)) ||
     namesInHooks(root).has(path.basename(file).toLowerCase()) ||

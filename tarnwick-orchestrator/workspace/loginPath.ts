@@ -17,7 +17,7 @@ interface ShellPlaces {
   LD_LIBRARY_PATH?: string | undefined;
 }
 /** As the user's start-up files leave them. */
-let ofShell: ShellPlaces | undefined;
+let ofShell: ShellPlaces = {};
 
 function askShell(shell: string): Promise<ShellPlaces> {
   return new Promise((resolve) => {
@@ -58,13 +58,13 @@ function filesIn(folder: string): string[] {
  * folder they are in.
  */
 export function findInReach(folder: string): string[] {
-  const { PATH, LD_LIBRARY_PATH } = ofShell ?? process.env;
-  const look = (list: string | undefined, wanted: RegExp) =>
-    (list ? placesIn(list) : [])
+  const look = (name: keyof ShellPlaces, wanted: RegExp) =>
+    // A terminal begins with this process's own, which a login shell may set anew.
+    [...new Set([process.env[name], ofShell[name]].flatMap((list) => (list ? placesIn(list) : [])))]
       .filter((place) => !path.isAbsolute(place))
       .map((place) => path.join(folder, place))
       .flatMap((place) =>
         filesIn(place).flatMap((name) => (wanted.test(name) ? [path.join(place, name)] : [])),
       );
-  return [...look(PATH, /^git$/), ...look(LD_LIBRARY_PATH, /\.so(\.\d+)*$/)];
+  return [...look("PATH", /^git$/), ...look("LD_LIBRARY_PATH", /\.so(\.\d+)*$/)];
 }

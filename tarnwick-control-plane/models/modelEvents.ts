@@ -1,10 +1,11 @@
+import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyFailure, ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
-import { saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
+import { MORE_CONTEXT, saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
-import { type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { requestTokens, type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import type { ChatRequest, ModelServer } from "./modelServer.ts";
 
@@ -30,14 +31,46 @@ export async function requestModelEvents(
 ): Promise<AsyncGenerator<Spoken>> {
   for (let next = request; ; ) {
     try {
-      const response = await server.complete(next, signal);
+      const response = await completeUncut(server, next, signal);
       return readEvents(server, next, response, signal, book, options);
     } catch (error) {
-      const shorter = saysTooLong(messageOf(error)) ? options.shorten?.(next) : null;
+      const isTooLong = error instanceof CutRequest || saysTooLong(messageOf(error));
+      const shorter = isTooLong ? options.shorten?.(next) : null;
       if (!shorter) throw error;
       next = shorter;
     }
   }
+}
+
+class CutRequest extends HTTPException {
+  constructor(model: string, seen: number) {
+    const window = seen.toLocaleString("en-US");
+    const message = `${model} sees only ${window} tokens at once, and this is longer. Ask about less, choose another model, or ${MORE_CONTEXT}`;
+    super(424, { message });
+  }
+}
+
+/** Some servers cut off the beginning of what is too long, with all instructions: no answer to that is worth anything. */
+async function completeUncut(
+  server: ModelServer,
+  request: ChatRequest,
+  signal: AbortSignal,
+): Promise<Response> {
+  const expectSeen = async () => {
+    const seen = (await server.seenTokens?.(request.model)) ?? 0;
+    if (seen && requestTokens(request) > seen) throw new CutRequest(request.model, seen);
+    return seen > 0;
+  };
+  const isKnown = await expectSeen();
+  const response = await server.complete(request, signal);
+  if (!isKnown) {
+    // Only now the model is loaded.
+    await expectSeen().catch(async (error: unknown) => {
+      await response.body?.cancel();
+      throw error;
+    });
+  }
+  return response;
 }
 
 async function* readEvents(

@@ -524,6 +524,46 @@ test("an agent keeps its task where a server cuts silently, also when it loads i
   expect(count).toBe(reads + 1);
 });
 
+test("what a server would cut silently is shortened before, or refused in words", async () => {
+  const window = 4096;
+  let isLoaded = false;
+  const local = await startModelServer(
+    ({ body }, reply) => {
+      isLoaded = true;
+      const isCut = requestTokens(body) > window;
+      send(reply, { content: isCut ? "What is this the end of?" : "const b = 1;" });
+    },
+    [{ id: "local:latest", owned_by: "library" }],
+    () => (isLoaded ? [{ name: "local:latest", context_length: window }] : []),
+  );
+  const plane = await startTestControlPlane({ models: { url: local.url } });
+  onTestFinished(() => Promise.all([plane.close(), local.close()]).then(() => {}));
+  const ada = await plane.signUp("Ada");
+  const text = "A line of words for the model.\n".repeat(1000);
+  const edit = { instruction: "Rename it", selection: "const a = 1;", full_file: `${text}const a = 1;` };
+  const ask = (...said: string[]) => ({
+    messages: said.map((content, index) => ({ role: index % 2 ? "assistant" : "user", content })),
+  });
+  const { id } = await ada.json<{ id: string }>("/v1/docs", { title: "Pumps" });
+  const ways: [string, object, boolean][] = [
+    ["/v1/edit", edit, true],
+    ["/v1/chat", ask(text, "I see.", "And now?"), true],
+    ["/v1/chat", ask(text), false],
+    [`/v1/docs/${id}/assist`, { action: "fix", text }, false],
+  ];
+  for (const [address, body, isAnswered] of ways) {
+    for (const known of [false, true]) {
+      isLoaded = known;
+      const reply = await ada.request(address, body);
+      const said = await reply.text();
+      expect(said, address).toMatch(
+        isAnswered ? /const b = 1/ : /sees only 4,096 tokens.*OLLAMA_CONTEXT_LENGTH/,
+      );
+      expect(reply.ok).toBe(isAnswered);
+    }
+  }
+});
+
 test("the thread shows the cost that is booked, also for answers that were lost or not counted", async () => {
   const prices = { "big-model": { input_per_m: 3, output_per_m: 15 } };
   cloud.services.settings.models = { ...cloud.services.settings.models, prices };

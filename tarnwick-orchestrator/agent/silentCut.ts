@@ -1,3 +1,5 @@
+import { MORE_CONTEXT } from "../../src/lib/modelChat/serverError.ts";
+
 /** Fewer aren't worth a window: such a count leaves out what the server still knew. */
 const SMALLEST_WINDOW = 1500;
 /** Estimates are wrong by less than this. */
@@ -42,9 +44,6 @@ export class SilentCut {
     return true;
   }
 }
-
-const MORE_CONTEXT =
-  "give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).";
 
 export const crampedNotice = (window: number): string =>
   `A context of ${window.toLocaleString("en-US")} tokens is hardly enough for an agent: it forgets each step soon after. Choose a larger context size or another model, or ${MORE_CONTEXT}`;

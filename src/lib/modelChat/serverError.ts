@@ -62,6 +62,10 @@ export const saysTooLong = (reason: string): boolean =>
   NEVER_ALLOWED.test(reason) ||
   (!OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason)));
 
+/** What helps where a server cuts off what is too long, and says nothing. */
+export const MORE_CONTEXT =
+  "give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).";
+
 /** Tokens of input that a server says to allow by the minute; 0 when it doesn't. A longer request is refused for ever. */
 export function minutesAllowance(reason: string): number {
   const [, before, behind = before] =

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { z } from "zod";
+import { requestTokens } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { PRACTICE_LABEL } from "../practice-model/jobs/modules.ts";
@@ -12,8 +13,14 @@ let upstream: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: TestControlPlane;
 let account: Account;
 let answers: string[];
+/** Of the model, in tokens. */
+let window = Number.POSITIVE_INFINITY;
 beforeAll(async () => {
-  upstream = await startModelServer((_request, reply) => streamText(reply, answers.shift() ?? ""));
+  upstream = await startModelServer(({ body }, reply) => {
+    if (requestTokens(body) <= window) return streamText(reply, answers.shift() ?? "");
+    const error = { message: `This model's maximum context length is ${window} tokens.` };
+    reply.writeHead(400).end(JSON.stringify({ error }));
+  });
   const prices = { "big-model": { input_per_m: 1, output_per_m: 2 } };
   cloud = await startTestControlPlane({ models: { url: upstream.url, prices } });
   ({ account } = await cloud.signUp("Ada"));
@@ -56,6 +63,26 @@ test("an answer is booked also when nobody asks for its cost, and goes on from w
   await askForText(cloud.services, account, { system: "You chat.", history, prompt: "Who am I?" });
   expect(booked()).toBe(before + 1);
   expect(messages()[0]?.slice(1)).toEqual(["I'm Ada.", "Hello!", "Who am I?"]);
+});
+
+test("a talk that has grown longer than the model's window goes on, but no text is left out to make room", async () => {
+  answers = ["Ada.", "Summed up."];
+  window = 4000;
+  onTestFinished(() => {
+    window = Number.POSITIVE_INFINITY;
+  });
+  const long = "Many words about pumps and pipes. ".repeat(60);
+  const history = Array.from({ length: 15 }, (_, index) => [
+    { role: "user" as const, content: `Question ${index}` },
+    { role: "assistant" as const, content: long },
+  ]).flat();
+  const talk = { system: "You chat.", history, prompt: "Who am I?" };
+  expect(await askForText(cloud.services, account, talk)).toBe("Ada.");
+  expect(messages().at(-1)).toEqual(expect.arrayContaining(["Question 0", "Question 14", "Who am I?"]));
+
+  const data = [{ title: "Mail", text: long.repeat(20) }];
+  const whole = askForText(cloud.services, account, { ...talk, data, prompt: "Sum it up." });
+  await expect(whole).rejects.toThrow(/maximum context length/);
 });
 
 test("a text from outside can't end its quotation", async () => {

@@ -8,6 +8,7 @@ import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { requestModelEvents, textOnly, wholeText } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
+import { withLessBefore } from "./withLessBefore.ts";
 
 /** What a module asks the user's model. */
 export interface Question {
@@ -82,7 +83,7 @@ const conversation = (
 async function converse(
   services: Services,
   account: Account,
-  { signal = new AbortController().signal, onCost }: Question,
+  { signal = new AbortController().signal, history = [], onCost }: Question,
   messages: ChatCompletionMessageParam[],
 ): Promise<AsyncGenerator<Spoken>> {
   const route = await services.models.route("auto");
@@ -106,7 +107,7 @@ async function converse(
       });
       if (isWhole && !isAllowed) throw failure(403, "Your access has ended.");
     },
-    { isFinal: true },
+    { isFinal: true, shorten: (asked) => withLessBefore(asked, history.length) },
   );
 }
 

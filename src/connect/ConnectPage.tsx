@@ -8,6 +8,7 @@ import { useStored } from "../app/useStored.ts";
 import { onWorkspaceChanged } from "../services/workspace/index.ts";
 import { InstalledList } from "./installed/InstalledList.tsx";
 import { type CustomizationItem, listCustomizations } from "./installed/listCustomizations.ts";
+import { listUnusedFiles, type UnusedFiles } from "./installed/unusedFiles.ts";
 import { MarketplaceView } from "./marketplace/MarketplaceView.tsx";
 import { forgetMarketplaceQuery, getMarketplaceFilter, onMarketplaceFilter } from "./openConnect.ts";
 import { McpServerEditor } from "./server/McpServerEditor.tsx";
@@ -28,7 +29,7 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
   }, [filter]);
   useEffect(() => forgetMarketplaceQuery, []);
   const mcp = useMcpServers();
-  const items = useCustomizations(mcp);
+  const { items, unused } = useCustomizations(mcp);
   const showInstalled = () => setScreen({ name: "installed" });
   const browse = () => setScreen({ name: "marketplace" });
   const server = screen.name === "server" && mcp.servers?.find(({ name }) => name === screen.server);
@@ -51,6 +52,7 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
           <InstalledList
             mcp={mcp}
             items={items}
+            unused={unused}
             onOpenServer={(name) => setScreen({ name: "server", server: name })}
             onOpenFile={onOpenFile}
             onBrowse={browse}
@@ -87,11 +89,15 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
 /** Agents write files all the time: the lists follow when it is quiet for a moment. */
 const QUIET_MS = 300;
 
-function useCustomizations(mcp: McpServers): CustomizationItem[] | null {
+function useCustomizations(mcp: McpServers) {
   const { root } = mcp;
   const loadServers = useLatest(mcp.load);
   const [items, setItems] = useState<CustomizationItem[] | null>(null);
-  const load = useCallback(() => listCustomizations(root).then(setItems), [root]);
+  const [unused, setUnused] = useState<UnusedFiles[]>([]);
+  const load = useCallback(
+    () => Promise.all([listCustomizations(root).then(setItems), listUnusedFiles(root).then(setUnused)]),
+    [root],
+  );
   useEffect(() => {
     void load();
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -107,5 +113,5 @@ function useCustomizations(mcp: McpServers): CustomizationItem[] | null {
       clearTimeout(timer);
     };
   }, [load, loadServers]);
-  return items;
+  return { items, unused };
 }

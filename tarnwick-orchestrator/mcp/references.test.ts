@@ -31,5 +31,6 @@ test("references give folders, variables and the user's secrets, each taken lite
   expect(expandText(of("env:PLAIN", "PLAIN", "env:NONE", "NONE"), sources)).toBe(`p p  ${of("NONE")}`);
   expect(expandText(of("secret:TOKEN"), sources)).toBe("a$&{env:PLAIN}");
   expect(() => expandText(of("secret:NONE"), sources)).toThrow("The secret NONE isn't set.");
+  expect(() => expandText(of("input:api-key"), sources)).toThrow("input:api-key");
   rmSync(folder, { recursive: true });
 });

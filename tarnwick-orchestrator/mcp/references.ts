@@ -12,6 +12,10 @@ export interface ReferenceSources {
 }
 
 export function expandText(text: string, { root, env, secret }: ReferenceSources): string {
+  // Other programs ask the user for these at the start. As it stands, it would be sent as the password.
+  const [input] = /\$\{input:[^}]*\}/.exec(text) ?? [];
+  if (input)
+    throw new Error(`Tarnwick doesn't ask for ${input}. Write \${secret:NAME} there, and set it here.`);
   const plain: Record<string, string> = {
     userHome: homedir(),
     workspaceFolder: root,

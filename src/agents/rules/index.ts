@@ -2,6 +2,7 @@
 
 export { type RuleMode, ruleApplyMode } from "../../lib/guidance.ts";
 export {
+  listFilesBelow,
   MAX_GUIDANCE_TEXT,
   PROJECT_SKILL_DIRS,
   ROOT_RULE_FILES,

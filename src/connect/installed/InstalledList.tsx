@@ -26,12 +26,14 @@ import {
   type InstalledFilter,
 } from "./kinds.ts";
 import { type CustomizationItem, scopeOf } from "./listCustomizations.ts";
+import type { UnusedFiles } from "./unusedFiles.ts";
 import "./installedList.css";
 
 interface InstalledListProps {
   mcp: McpServers;
   /** null until they are read. */
   items: CustomizationItem[] | null;
+  unused: readonly UnusedFiles[];
   onOpenServer(name: string): void;
   onOpenFile(path: string): void;
   onBrowse(): void;
@@ -40,7 +42,8 @@ interface InstalledListProps {
 const anew = () => ({});
 const FILTERS = Object.keys(INSTALLED_KIND_FILTERS) as InstalledFilter[];
 
-export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }: InstalledListProps) {
+export function InstalledList(props: InstalledListProps) {
+  const { mcp, items, unused, onOpenServer, onOpenFile, onBrowse } = props;
   const [filter, setFilter] = useState<InstalledFilter>("all");
   // Any switch, also one that is set elsewhere, draws the list again.
   useStored(subscribeCustomizations, anew);
@@ -86,6 +89,7 @@ export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }
           </EmptyState>
         </div>
       )}
+      <UnusedList files={unused.filter(({ kind }) => filter === "all" || filter === kind)} />
       {filter === "mcp" && canInstall(mcp.root) && (
         <div className="settings-card installed-add">
           <AddServerForm root={mcp.root} onAdded={mcp.load} />
@@ -94,6 +98,20 @@ export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }
     </>
   );
 }
+
+const UnusedList = ({ files }: { files: readonly UnusedFiles[] }) =>
+  files.length > 0 && (
+    <section className="installed-unused">
+      <h3>Found, not used</h3>
+      <ul>
+        {files.map(({ path, advice }) => (
+          <li key={path}>
+            <code>{path}</code> {advice}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
 
 const emptyTitle = (filter: InstalledFilter) => INSTALLED_EMPTY_TEXTS[filter].split(". ")[0] ?? "";
 

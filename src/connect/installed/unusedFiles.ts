@@ -43,7 +43,7 @@ const SUBJECTS: Record<string, Subject> = {
     kind: "agent",
     isOne: /\.md$/,
     isRead: below([SUBAGENTS_FOLDER], "[^/]+"),
-    advice: `Subagents are read from the project's ${SUBAGENTS_FOLDER}, not from folders in it.`,
+    advice: `Subagents are read from right inside the project's ${SUBAGENTS_FOLDER}.`,
   },
   skills: {
     kind: "skill",
@@ -55,7 +55,7 @@ const SUBJECTS: Record<string, Subject> = {
     kind: "instruction",
     isOne: /\.md$/,
     isRead: below(COMMAND_FOLDERS, "[^/]+"),
-    advice: "Commands are read from .tarnwick/commands, not from folders in it.",
+    advice: "Commands are read from right inside .tarnwick/commands.",
   },
   rules: {
     kind: "instruction",

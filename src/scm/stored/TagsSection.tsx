@@ -1,5 +1,6 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { askTexts } from "../../app/notices/notices.ts";
+import { failureNote } from "../../app/work/failureNote.ts";
 import { pushTags } from "../../services/git/remotes.ts";
 import { createTag, deleteTag, listTags } from "../../services/git/tags.ts";
 import { ask } from "../repository/ask.ts";
@@ -10,14 +11,21 @@ export function TagsSection({ repository }: RepositoryProps) {
   const { busy, revision } = useRepositoryState(repository);
   const tags = useRepositoryList(repository, revision, listTags);
   const { root, run } = repository;
-  const create = async () => {
-    const [name, message = ""] =
-      (await askTexts("New tag", [
+  const create = () =>
+    askTexts(
+      "New tag",
+      [
         { label: "Tag name (e.g. v1.0.0):" },
         { label: "Tag message (optional, blank = lightweight):", isOptional: true },
-      ])) ?? [];
-    if (name) await run(() => createTag(name, message, "", root), { files: [] });
-  };
+      ],
+      {
+        of: `new tag in ${root}`,
+        async send([name = "", message = ""]) {
+          const { ok, output } = await run(() => createTag(name, message, "", root), { files: [] });
+          if (!ok) throw new Error(failureNote(output).text);
+        },
+      },
+    );
   const remove = async (name: string) => {
     if (await ask(`Delete tag "${name}"?`, "Delete")) await run(() => deleteTag(name, root), { files: [] });
   };

@@ -38,11 +38,12 @@ export async function runScript(
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
     const untrusted = !mayRunGitPrograms(at);
+    // Those of a clone were put there by the user's own tools.
+    const runsKnownHooks = runsHooks && mayUseSignIns(at);
     const result = await exec(script, "", at, {
       untrusted,
-      isUsers: !untrusted,
-      // Those of a clone were put there by the user's own tools.
-      runsHooks: runsHooks && !mayUseSignIns(at),
+      isUsers: !untrusted || runsKnownHooks,
+      runsHooks: runsHooks && !runsKnownHooks,
       changesFiles,
       isAction,
       signal,

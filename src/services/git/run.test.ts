@@ -1,14 +1,15 @@
 // @vitest-environment jsdom
 import { once } from "node:events";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { git } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { trustRoot } from "../workspace/folderTrust.ts";
+import { noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
 import { getFileDiff } from "./diff.ts";
+import { runGit, runQuery } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 
 const workspace = await openTestWorkspace();
@@ -42,4 +43,19 @@ it("a look at a stranger's partial clone asks his server for nothing", async () 
     server.close();
     server.closeAllConnections();
   }
+});
+
+it("hooks of the user's own clone find what their PATH names in the folder, a mere look doesn't", async () => {
+  const root = path.join(workspace.folder, "own clone");
+  mkdirSync(path.join(root, "bin"), { recursive: true });
+  git(root, "init", "-q");
+  writeFileSync(path.join(root, "bin/check"), "#!/bin/sh\ntouch checked\n", { mode: 0o755 });
+  writeFileSync(path.join(root, ".git/hooks/pre-commit"), "#!/bin/sh\ncheck\n", { mode: 0o755 });
+  noteOwnRepository(root);
+  vi.stubEnv("PATH", `./bin:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await runQuery("check", root)).toBe(null);
+  expect(await runGit("add -A", root)).toMatchObject({ ok: true });
+  expect(await runGit("commit -m first", root)).toMatchObject({ ok: true });
+  expect(existsSync(path.join(root, "checked"))).toBe(true);
 });

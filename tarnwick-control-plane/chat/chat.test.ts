@@ -245,6 +245,20 @@ describe("a model with a small window", () => {
   });
 });
 
+test("a model that can't see goes on with a chat in which an image was shown", async () => {
+  answer = (request, reply) =>
+    JSON.stringify(request.body).includes("image_url")
+      ? refuse(400, "messages[1]: unknown variant `image_url`, expected `text`")(request, reply)
+      : streamText(reply, "Yes");
+  const image = { type: "image", media_type: "image/png", data: "iVBORw0KGgo=" };
+  const shown = { role: "user", content: [{ type: "text", text: "What is this?" }, image] };
+  const refused = await ada.request("/v1/chat", { messages: [shown] });
+  expect([refused.status, await refused.text()]).toEqual([400, expect.stringContaining("ask in words")]);
+  const reply = await ada.request("/v1/chat", { messages: [shown, ...hello] });
+  expect(joinDeltas(await readEvents(reply))).toBe("Yes");
+  expect(JSON.stringify(upstream.requests.at(-1)?.body)).toContain("What is this?");
+});
+
 test("/v1/edit never takes thoughts for code, though the model sometimes begins with them unmarked", async () => {
   const ask = async () => joinDeltas(await readEvents(await ada.request("/v1/edit", asked)));
   const thinks = (_: ReceivedRequest, reply: ServerResponse) =>

@@ -3,7 +3,7 @@ import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";
 import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.ts";
-import { withLessBefore } from "../models/withLessBefore.ts";
+import { withLessBefore } from "../models/saidBefore.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";

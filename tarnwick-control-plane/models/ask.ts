@@ -8,7 +8,7 @@ import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { requestModelEvents, textOnly, wholeText } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
-import { withLessBefore } from "./withLessBefore.ts";
+import { withLessBefore } from "./saidBefore.ts";
 
 /** What a module asks the user's model. */
 export interface Question {

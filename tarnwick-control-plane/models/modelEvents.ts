@@ -3,11 +3,17 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ChatBody } from "../../src/lib/modelChat/concessions.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyFailure, ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
-import { MORE_CONTEXT, saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
+import {
+  MORE_CONTEXT,
+  saysNoImages,
+  saysOutOfMoney,
+  saysTooLong,
+} from "../../src/lib/modelChat/serverError.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { requestTokens, type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import type { ChatRequest, ModelServer } from "./modelServer.ts";
+import { showsImages, withoutImagesBefore } from "./saidBefore.ts";
 
 /** Pays for an answer, once. One that isn't whole has its price too. */
 export type BookAnswer = (usage: Usage, isWhole: boolean) => void;
@@ -34,13 +40,18 @@ export async function requestModelEvents(
       const response = await completeUncut(server, next, signal);
       return readEvents(server, next, response, signal, book, options);
     } catch (error) {
-      const isTooLong = error instanceof CutRequest || saysTooLong(messageOf(error));
-      const shorter = isTooLong ? options.shorten?.(next) : null;
-      if (!shorter) throw error;
-      next = shorter;
+      const reason = messageOf(error);
+      const isTooLong = error instanceof CutRequest || saysTooLong(reason);
+      const isBlind = !isTooLong && saysNoImages(reason);
+      const lighter = isTooLong ? options.shorten?.(next) : isBlind ? withoutImagesBefore(next) : null;
+      if (!lighter) throw isBlind && next.messages.some(showsImages) ? blindness(reason) : error;
+      next = lighter;
     }
   }
 }
+
+const blindness = (reason: string): HTTPException =>
+  failure(400, `This model doesn't take the image. Choose another one, or ask in words. (${reason})`);
 
 class CutRequest extends HTTPException {
   constructor(model: string, seen: number) {

@@ -6,6 +6,7 @@ import {
   minutesAllowance,
   PASSES,
   reasonInBody,
+  saysNoImages,
   saysOutOfMoney,
   saysTooLong,
   waitInWords,
@@ -70,8 +71,6 @@ const NO_ENTRY_STATUS = new Set([401, 402, 403]);
 const REFUSED_STATUS = new Set([400, 404, 415, 422, 500, 502]);
 /** The application then tries another model, which it recognises by these words. */
 const OTHER_MODEL_STATUS = new Set([403, 404, 429]);
-/** To some, an image is no more than a content that isn't a text. */
-const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal|(must|should) be (a|of type|a valid) string/i;
 const NO_TOOLS =
   /support.{0,20}\btools?\b|tool.?choice|\btools?\b.{0,30}(not supported|unsupported)|function calling/i;
 /** Whoever asks for more patience than this is out of service. */
@@ -82,7 +81,7 @@ function factsIn(reason: string): Facts {
   const tooLong = saysTooLong(reason);
   const allowance = minutesAllowance(reason);
   const overMinute = allowance === 0 && LIMITS_TOKENS.test(reason);
-  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason), allowance, overMinute };
+  return { tooLong, noImages: !tooLong && saysNoImages(reason), allowance, overMinute };
 }
 
 const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no such)|no models? loaded/i;

@@ -66,6 +66,10 @@ export const saysTooLong = (reason: string): boolean =>
 export const MORE_CONTEXT =
   "give the model a larger context in its server (for Ollama: OLLAMA_CONTEXT_LENGTH=32768, or “Context length” in its settings).";
 
+/** What is refused may be an image: to some, that is no more than a content that isn't a text. */
+export const saysNoImages = (reason: string): boolean =>
+  /\bimages?\b|image_url|vision|multi-?modal|(must|should) be (a|of type|a valid) string/i.test(reason);
+
 /** Tokens of input that a server says to allow by the minute; 0 when it doesn't. A longer request is refused for ever. */
 export function minutesAllowance(reason: string): number {
   const [, before, behind = before] =

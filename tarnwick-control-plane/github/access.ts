@@ -5,6 +5,7 @@ import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
+import { forgetToken } from "./app.ts";
 import { workspaceToken } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
 import { nullIfSignedOut, RefusedSignIn, requestGithub } from "./request.ts";
@@ -82,10 +83,19 @@ export async function githubFetch(
   ownToken?: string,
 ): Promise<Response> {
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
-  const found = await accessTo(services, account, owner && name ? { owner, name } : null);
-  const access = found ?? (ownToken && { token: ownToken, signIn: "the token that the environment carries" });
-  if (!access) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
-  return requestGithub(services.settings, access.token, path, init, access.signIn);
+  const own = ownToken && { token: ownToken, signIn: "the token that the environment carries" };
+  const findAccess = async () =>
+    (await accessTo(services, account, owner && name ? { owner, name } : null)) ?? own;
+  const ask = async (access: Awaited<ReturnType<typeof findAccess>>) => {
+    if (!access) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+    return requestGithub(services.settings, access.token, path, init, access.signIn);
+  };
+  const access = await findAccess();
+  return ask(access).catch(async (error: unknown) => {
+    // The app may have been taken away since, or installed anew.
+    if (!(error instanceof RefusedSignIn && access && forgetToken(access.token))) throw error;
+    return ask(await findAccess());
+  });
 }
 
 /** The right to write decides whose words move an agent, and whose runs get what is kept for a repository. */

@@ -35,6 +35,12 @@ const tokens = new Map<string, { token: string; until: number }>();
 /** A push that begins with a token must also end with it. */
 const SPARE_MS = 10 * 60_000;
 
+/** Answers whether it was one of an installation. */
+export function forgetToken(refused: string): boolean {
+  const found = [...tokens].find(([, { token }]) => token === refused);
+  return found !== undefined && tokens.delete(found[0]);
+}
+
 const OUT_OF_REACH = [403, 404, 422];
 
 /** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */

@@ -282,6 +282,15 @@ test("the workspace's access outlasts new names of a repository and of its owner
   Object.assign(installation, { repositories, account });
 });
 
+test("an app that was installed anew is asked for another token", async () => {
+  github.answers["GET /repos/engines/core/issues"] = [];
+  const read = async () =>
+    (await githubFetch(cloud.services, bob.account, "/repos/engines/core/issues")).status;
+  expect(await read()).toBe(200);
+  github.endTokens();
+  expect(await read()).toBe(200);
+});
+
 test("where no installation reaches, a person's own access does, for them alone", async () => {
   github.answers["GET /repos/ada-gh/notes/issues"] = [{ number: 1 }];
   const read = (who: TestAccount) => githubFetch(cloud.services, who.account, "/repos/ada-gh/notes/issues");

@@ -42,6 +42,8 @@ export interface GithubServer {
   outage: { left: number };
   /** Method and path of each call to the API. */
   calls: string[];
+  /** As when the app is taken away: no token of an installation counts any more. */
+  endTokens(): void;
   /** A bare repository, private as all are here. Answers its folder. */
   addRepository(fullName: string): Promise<string>;
   close(): Promise<void>;
@@ -65,6 +67,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   const calls: string[] = [];
   /** Of installations: which repositories each opens. */
   const tokens = new Map<string, Pick<GithubInstallation, "repositories">>();
+  let count = 0;
 
   const isApp = (token: string) => {
     const [head, claims = "", signature = ""] = token.split(".");
@@ -89,7 +92,7 @@ export async function startGithubServer(): Promise<GithubServer> {
       const all = installation.repositories;
       const repositories = wanted ? all.filter((name) => wanted.includes(name.split("/")[1] ?? "")) : all;
       if (installation.suspended_at || (wanted && repositories.length < wanted.length)) return null;
-      const made = `ghs_${tokens.size}`;
+      const made = `ghs_${++count}`;
       // One for all opens what the installation covers at any time.
       tokens.set(made, wanted ? { repositories } : installation);
       return { token: made, expires_at: new Date(Date.now() + 3600_000).toISOString() };
@@ -189,6 +192,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     renamed,
     outage,
     calls,
+    endTokens: () => tokens.clear(),
     async addRepository(fullName) {
       const place = path.join(folder, `${fullName}.git`);
       await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", place]);

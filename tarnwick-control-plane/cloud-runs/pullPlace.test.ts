@@ -282,28 +282,34 @@ test.each([true, false])(
   },
 );
 
-test("a credential is kept back after it has left the environment, until its file is ignored", async () => {
-  const project = await makeProject();
-  const spec = { repos: [{ url: project.url }] };
-  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
-  const secrets = `/v1/environments/${environment_id}/secrets`;
-  const value = "top-secret-value";
-  await ada.json(secrets, { name: "K", value }, "PUT");
-  // A user who is called like the password doesn't make that a setting.
-  await ada.json(secrets, { name: "K_USER", value, not_secret: true }, "PUT");
-  const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
-  await watch(id);
-  await ada.json(`${secrets}/K`, undefined, "DELETE");
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
-  await watch(id);
-  expect(await read(id)).toMatchObject({ state: "failed" });
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create .gitignore with .env" });
-  await watch(id);
-  const run = await read(id);
-  await client.git(project.name, "fetch", "-q", "origin", run.branch ?? "");
-  const files = await client.git(project.name, "ls-tree", "--name-only", "FETCH_HEAD");
-  expect(files.split("\n")).toEqual([".gitignore", "a.txt", "c.txt"]);
-});
+test.each([
+  ["agent", []],
+  ["setup", ["echo made > .env"]],
+])(
+  "a credential is kept back after it has left the environment, until its file is ignored (made by the %s)",
+  async (_, setup_commands) => {
+    const project = await makeProject();
+    const spec = { repos: [{ url: project.url }], setup_commands };
+    const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
+    const secrets = `/v1/environments/${environment_id}/secrets`;
+    const value = "top-secret-value";
+    await ada.json(secrets, { name: "K", value }, "PUT");
+    // A user who is called like the password doesn't make that a setting.
+    await ada.json(secrets, { name: "K_USER", value, not_secret: true }, "PUT");
+    const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
+    await watch(id);
+    await ada.json(`${secrets}/K`, undefined, "DELETE");
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+    await watch(id);
+    expect(await read(id)).toMatchObject({ state: "failed" });
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create .gitignore with .env" });
+    await watch(id);
+    const run = await read(id);
+    await client.git(project.name, "fetch", "-q", "origin", run.branch ?? "");
+    const files = await client.git(project.name, "ls-tree", "--name-only", "FETCH_HEAD");
+    expect(files.split("\n")).toEqual([".gitignore", "a.txt", "c.txt"]);
+  },
+);
 
 test("work with a value that is no secret waits until its user has said so", async () => {
   const project = await makeProject();

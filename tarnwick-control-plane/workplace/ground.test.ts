@@ -57,6 +57,12 @@ test.each([
     agent: "echo b > docs/b.md",
     pushed: ["A docs/b.md"],
   },
+  {
+    name: "files that the agent changes and ignores",
+    setup: "mkdir lib; echo a | tee .env 'lib/[id]' ':x' > list",
+    agent: "echo b | tee .env 'lib/[id]' ':x' > list; printf '%s\\n' .env lib/ :x list > .gitignore",
+    pushed: ["A .gitignore", "M list"],
+  },
   { name: "a file that the agent removes", setup: "echo a > made", agent: "rm made", pushed: [] },
   {
     name: "odd names",

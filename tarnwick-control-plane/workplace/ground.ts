@@ -86,11 +86,25 @@ async function mergeTrees(
   return { tree, conflicts };
 }
 
-/** What was changed since `start`, done to `known`. A file in which both have changed the same becomes the newer one. */
+/** Of these files, those that nobody would add who has but `known`. */
+async function ignoredAt(git: Git, known: string, files: readonly string[]): Promise<string[]> {
+  if (files.length === 0) return [];
+  await git(["read-tree", "--reset", treeOf(known)], OWN_INDEX);
+  const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--", ...files];
+  return recordsIn(await git(list, OWN_INDEX));
+}
+
+/**
+ * What was changed since `start`, done to `known`. A file in which both have changed the same becomes the newer one;
+ * one that the setup has made stays away once it is ignored, though it is a tracked one here.
+ */
 export async function carryOver(git: Git, { known, start }: Ground, files: string): Promise<string> {
   if (known === start) return idOf(git, files);
   const merged = await mergeTrees(git, { base: treeOf(start), ours: treeOf(known), theirs: files });
-  return withFilesOf(git, merged.tree, files, merged.conflicts);
+  const ignored = await ignoredAt(git, known, merged.conflicts);
+  const newer = merged.conflicts.filter((file) => !ignored.includes(file));
+  const tree = await withFilesOf(git, merged.tree, files, newer);
+  return withFilesOf(git, tree, treeOf(known), ignored);
 }
 
 /** Takes the files as they are for the setup's work. */

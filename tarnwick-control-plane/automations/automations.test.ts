@@ -179,6 +179,36 @@ test("a comment moves an agent only when its author may write to the repository"
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 
+test("whoever asked for a change in a comment is told of its pull request", async () => {
+  const { id } = await create({
+    trigger: "github_issue_comment",
+    prompt: "create b.txt with two",
+    filters: {},
+  });
+  const place = `/repos/${REPOSITORY}`;
+  const events: object[] = [];
+  const comments: string[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  github.answers[`POST ${place}/pulls`] = { html_url: "https://github.test/engines/core/pull/9" };
+  github.answers[`POST ${place}/issues/8/comments`] = ({ body }: { body: string }) => {
+    comments.push(body);
+    return {};
+  };
+  await look();
+  const payload = {
+    action: "created",
+    issue: { number: 8, title: "Files" },
+    comment: { id: 800, body: "Please" },
+  };
+  events.push({ id: "800", type: "IssueCommentEvent", actor: { login: "bob" }, payload });
+  await look();
+  await expect
+    .poll(() => comments, WAIT)
+    .toEqual([expect.stringMatching(/Created `b.txt`.*Pull request: https:\S+pull\/9\n/s)]);
+  await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
+});
+
 const look = () => {
   cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
   return cloud.services.clock.runDue();

@@ -148,7 +148,7 @@ interface Delivery {
 
 export function defineDelivery(services: Services): void {
   const { db, jobs, runs } = services;
-  runs.onEnded(({ id, state, cause }, summary) => {
+  runs.onEnded(({ id, state, cause, pr_url }, summary) => {
     const automation = cause?.kind === CAUSE && findAutomation(db, cause.id);
     const start = db.get<{ answer_to: string }>(
       "SELECT answer_to FROM automation_starts WHERE run_id = ?",
@@ -159,7 +159,8 @@ export function defineDelivery(services: Services): void {
     db.run("UPDATE automation_starts SET answer_to = '[]' WHERE run_id = ?", id);
     if (state === "cancelled") return;
     const { accountId, tenantId, name } = automation;
-    const text = state === "succeeded" ? summary : `“${name}” didn't work out: ${summary}`;
+    const result = pr_url ? `${summary}\n\nPull request: ${pr_url}` : summary;
+    const text = state === "succeeded" ? result : `“${name}” didn't work out: ${summary}`;
     const answers = JSON.parse(start.answer_to) as Answer[];
     if (state !== "succeeded" && answers.length === 0)
       notify(db, accountId, {

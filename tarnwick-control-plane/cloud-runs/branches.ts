@@ -1,20 +1,23 @@
 /** The branches that runs commit to. */
 import { clip } from "../../src/lib/format/clip.ts";
 import type { RunDesk } from "./desk.ts";
-import type { Run } from "./records.ts";
+import type { Run, RunRequest } from "./records.ts";
 
 const LONGEST_TITLE = 72;
 
-export function titleOf(prompt: string): string {
-  const [line = ""] = prompt.trim().split("\n");
+export function titleOf(text: string): string {
+  const [line = ""] = text.trim().split("\n");
   return clip(line, LONGEST_TITLE) || "Changes";
 }
+
+/** What the run is called after, whole. */
+export const subjectOf = ({ title, prompt }: RunRequest): string => title ?? prompt;
 
 export const AGENT_BRANCHES = "tarnwick/";
 
 /** The name of a branch: "tarnwick/fix-the-login-x7k2". */
-function newBranchName(prompt: string, runId: string): string {
-  const words = titleOf(prompt)
+function newBranchName(subject: string, runId: string): string {
+  const words = titleOf(subject)
     .normalize("NFKD")
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
@@ -35,5 +38,5 @@ export const hasOwnBranch = ({ request, progress }: Run): boolean =>
 
 export function nextBranchName({ run, hide }: Pick<RunDesk, "run" | "hide">, earlier: number): string {
   const { id, request } = run();
-  return newBranchName(hide(request.prompt), id) + (earlier > 0 ? `-${earlier + 1}` : "");
+  return newBranchName(hide(subjectOf(request)), id) + (earlier > 0 ? `-${earlier + 1}` : "");
 }

@@ -66,7 +66,15 @@ test("an agent that was assigned to a pull request proposes its work anew when t
   goOn(id);
   await watch(id);
   const pull = await ada.json<{ source_branch: string }>(`${pulls}/2`);
-  expect(pull).toMatchObject({ state: "open", target_branch: "main" });
+  expect(pull).toMatchObject({
+    state: "open",
+    target_branch: "main",
+    title: expect.stringMatching(/^create c.txt/),
+  });
+  // Who reads the merged one learns where it went on.
+  expect(await ada.json(`${pulls}/1/comments`)).toEqual([
+    expect.objectContaining({ body: expect.stringMatching(/new pull request: http.*\/pulls\/2$/) }),
+  ]);
   expect(await fileOf(project.name, { branch: pull.source_branch } as never, "c.txt")).toBe("two");
 });
 

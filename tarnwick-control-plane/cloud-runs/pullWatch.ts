@@ -3,7 +3,7 @@ import { HTTPException } from "hono/http-exception";
 import { findAccount } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { PassingFailure } from "../shared/errors.ts";
-import { titleOf } from "./branches.ts";
+import { subjectOf, titleOf } from "./branches.ts";
 import { type PullNews, readPullNews } from "./pullNews.ts";
 import { findRun, isActive, type Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
@@ -28,7 +28,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
     if ((progress.unheard ?? null) === problem) return;
     db.transaction(() => {
       db.run("UPDATE agent_runs SET progress = json_set(progress, '$.unheard', ?) WHERE id = ?", problem, id);
-      const title = `“${titleOf(request.prompt)}” hears nothing of its pull request`;
+      const title = `“${titleOf(subjectOf(request))}” hears nothing of its pull request`;
       if (problem) notify(db, accountId, { title, body: problem });
     });
   };

@@ -21,7 +21,7 @@ import {
   type Workplace,
 } from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
-import { hasOwnBranch, titleOf } from "./branches.ts";
+import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
@@ -217,7 +217,7 @@ async function publish(
   const { tell } = desk;
   const { request, progress } = desk.run();
   // A further pull request is about what was said last.
-  const title = titleOf(desk.hide((progress.earlier && progress.task) || request.prompt));
+  const title = titleOf(desk.hide((progress.earlier && progress.task) || subjectOf(request)));
   const git = gitAt(site.sandbox, site.place, site.signal);
   const readNow = () => readPlace(services, account, desk, site);
   let pull = await readNow();

@@ -83,6 +83,7 @@ export async function assignPullAgent(
   );
   changeWhole(db, () => {
     const runId = runs.launch(account, {
+      title: wish.instruction?.trim().split("\n")[0] || `Changes to “${title}”`,
       prompt: withQuotedData(task.filter(Boolean).join("\n\n"), [{ title, text: body }, ...comments]),
       repoUrl: `${services.address()}/v1/core/git/${account.tenantId}/${repository.slug}.git`,
       branch: source_branch,
@@ -104,9 +105,12 @@ export function stopPullAgent(services: Services, account: Account, pull: Pull):
 
 export function definePullAgent(services: Services): void {
   const { db, runs } = services;
-  runs.onEnded(({ id, cause, state }, summary) => {
+  runs.onEnded(({ id, cause, state, pr_url }, text) => {
     const assigned = cause?.kind === CAUSE ? findAssigned(services, cause.id) : undefined;
     if (!cause || assigned?.run_id !== id) return;
+    // It has one of its own where this one was over before it was done.
+    const summary =
+      pr_url && state === "succeeded" ? `${text}\n\nThis is in a new pull request: ${pr_url}` : text;
     db.run("UPDATE git_pull_agents SET summary = ? WHERE pull_id = ?", summary, cause.id);
     const account = findAccount(db, assigned.account_id);
     if (state !== "succeeded" || !account) return;

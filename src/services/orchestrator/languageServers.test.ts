@@ -3,12 +3,12 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { trustRoot } from "../workspace/folderTrust.ts";
 import { setOrchestratorOverride } from "./baseUrl.ts";
-import { lspHover } from "./languageServers.ts";
+import { findLanguageGap, lspHover } from "./languageServers.ts";
 
 let service: TestServer;
 beforeAll(async () => {
   service = await startTestServer(({ url }) =>
-    url?.includes("health") ? { available: true } : { contents: "the price" },
+    url?.includes("health") ? { available: true, project_version: "5.9.2" } : { contents: "the price" },
   );
   setOrchestratorOverride(service.url);
 });
@@ -21,4 +21,17 @@ test("a server that builds the project starts only in folders that the user trus
   expect(await lspHover({ ...place, language: "javascript" })).toBe("the price");
   trustRoot("/work/shop");
   expect(await lspHover({ ...place, language: "rust" })).toBe("the price");
+});
+
+test.each([
+  ["/work/museum", true],
+  ["/work/museum/.tarnwick/worktrees/one", true],
+  ["/work/museum/unpacked", false],
+])("the compiler that lies in %s may run where /work/museum is trusted: %s", async (root, mayRun) => {
+  trustRoot("/work/museum");
+  await lspHover({ path: "a", root, text: "", line: 0, character: 0, language: "typescript" });
+  expect(service.requests.at(-1)?.body).toMatchObject({ root, trusted: mayRun });
+  expect(await findLanguageGap("typescript", root)).toEqual(
+    mayRun ? null : { isUntrusted: true, version: "5.9.2" },
+  );
 });

@@ -1,6 +1,7 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
-import { isTrustedRoot } from "../workspace/folderTrust.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
+import { isTrustedFromAbove, isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { sendJson } from "./http.ts";
 
@@ -61,6 +62,9 @@ function serverHealth(lang: string, base: string, root: string): Promise<ServerH
 /** The other servers build a project to understand it, and so run what its author wrote. */
 const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
 
+/** The project's own compiler is whoever's the project is, also where it came into a trusted folder later. */
+const mayRunCompiler = (root: string): boolean => isTrustedRoot(root) && !isTrustedFromAbove(projectOf(root));
+
 /** What people install for the languages that bring no server along. */
 const INSTALL: Record<string, string> = {
   python: "pyright",
@@ -81,13 +85,12 @@ export async function findLanguageGap(language: string, root: string): Promise<L
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
   const missing = INSTALL[lang];
-  const isUntrusted = !isTrustedRoot(root);
-  if (!mayServe(lang, root)) return { isUntrusted, missing };
+  if (!mayServe(lang, root)) return { isUntrusted: true, missing };
   try {
     const service = serviceFor(root);
     const { available, project_version: version } = await serverHealth(lang, service.base, service.root);
-    if (!available) return { isUntrusted, missing };
-    return isUntrusted && version ? { isUntrusted, version } : null;
+    if (!available) return { isUntrusted: false, missing };
+    return version && !mayRunCompiler(root) ? { isUntrusted: true, version } : null;
   } catch {
     // Its computer isn't connected.
     return null;
@@ -102,7 +105,7 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
   try {
     const { base, root } = serviceFor(place.root);
     if (!(await serverHealth(lang, base, root)).available) return null;
-    const body = { lang, ...rest, root, trusted: isTrustedRoot(place.root), ...more };
+    const body = { lang, ...rest, root, trusted: mayRunCompiler(place.root), ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     return reply.ok ? ((await reply.json()) as T | null) : null;
   } catch {

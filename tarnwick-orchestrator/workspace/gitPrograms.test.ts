@@ -284,9 +284,20 @@ test.each([
   expect(hasStarted()).toBe(false);
 });
 
+test("hooks of the user's own for all repositories are no reason to ask", async () => {
+  const hooks = path.join(folders.base, "own hooks");
+  mkdirSync(hooks);
+  hook(hooks, "true");
+  const { folder } = repository(() => {});
+  setForUser("core.hooksPath", hooks);
+  const cmd = "git -c user.name=a -c user.email=a@b commit -qam second";
+  const body = { cmd, root: folder, untrusted: true, runsHooks: true };
+  expect(await client.json("/v1/workspace/exec", body)).toMatchObject({ code: 0 });
+});
+
 /** In the settings of a user who has no others. */
 function setForUser(name: string, value: string): void {
-  const home = path.join(folders.base, `home with ${name}`);
+  const home = path.join(folders.base, `home ${made}`);
   mkdirSync(home);
   execFileSync("git", ["config", "--file", path.join(home, ".gitconfig"), name, value]);
   vi.stubEnv("HOME", home);

@@ -149,7 +149,7 @@ async function programsOfUser(workTree: string, withAllHooks: boolean): Promise<
   const placesOf = (wanted: string) =>
     entries
       .map(toSetting)
-      .flatMap(([name, value]) => (name === wanted && /^[^/~]*\//.test(`${value}/`) ? [value] : []))
+      .flatMap(([name, value]) => (name === wanted && /^[^/~]/.test(value) ? [value] : []))
       .map((place) => placeNamed(workTree, place));
   return [
     ...placesOf("core.hookspath").flatMap((folder) => describeHooks(hooksIn(folder, withAllHooks))),

@@ -9,6 +9,7 @@ import type { LanguageServers } from "../languages/languageServers.ts";
 import { RequestError } from "../requestError.ts";
 import { isInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
+import { whileConnected } from "./whileConnected.ts";
 
 const placeBody = z.object({
   lang: z.string(),
@@ -82,6 +83,12 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       project_version: servers.projectVersion(lang, folder),
     });
   });
+  routes.get(
+    "/news",
+    whileConnected((context, send) =>
+      servers.onNews(roots.resolve(context.req.query("root") ?? ""), () => send("")),
+    ),
+  );
   routes.post("/hover", (context) =>
     ask(context, async (server, place) => {
       const hover = await server.hover(place);

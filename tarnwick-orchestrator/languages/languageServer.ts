@@ -9,6 +9,7 @@ import {
   type Definition,
   DefinitionRequest,
   type Diagnostic,
+  DidChangeConfigurationNotification,
   DidChangeTextDocumentNotification,
   DidChangeWatchedFilesNotification,
   DidCloseTextDocumentNotification,
@@ -55,10 +56,16 @@ interface OpenText {
 const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
-/** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
-const TYPESCRIPT_SETTINGS = { tsserver: { automaticTypeAcquisition: { enabled: false } } };
+/** An interpreter that a new environment of the project brings along. */
+const INTERPRETER = /\/bin\/python$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
+
+interface ServerEvents {
+  onEnd(): void;
+  /** What is wrong in the texts may be something else now, though nobody has changed them. */
+  onNews(): void;
+}
 
 /** Servers write them down in either of two ways. */
 const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string): TextEdit[] => [
@@ -75,12 +82,15 @@ export class LanguageServer {
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #root: string;
+  readonly #onNews: () => void;
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #texts = new Map<string, OpenText>();
   #answersDiagnostics = false;
 
-  constructor(language: string, program: ServerCommand, root: string, onEnd: () => void) {
-    const { command, args, options, diagnose } = program;
+  constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
+    const { command, args, options, settings, diagnose } = program;
+    const { onEnd, onNews } = events;
+    this.#onNews = onNews;
     this.#language = language;
     this.#diagnose = diagnose;
     this.#root = root;
@@ -104,14 +114,17 @@ export class LanguageServer {
     this.#connection.onError(() => {});
     // Servers ask for settings and the like and wait for an answer.
     this.#connection.onRequest("workspace/configuration", ({ items }: ConfigurationParams) =>
-      items.map(({ section }) => (section === "js/ts" ? TYPESCRIPT_SETTINGS : null)),
+      items.map(({ section = "" }) => settings?.()[section] ?? null),
     );
     for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
       this.#connection.onRequest(method, () => null);
     }
     this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {
       const known = this.#texts.get(uri);
-      if (known) known.reported = { version: version ?? known.version, diagnostics };
+      if (!known) return;
+      const isNew = JSON.stringify(known.reported?.diagnostics) !== JSON.stringify(diagnostics);
+      known.reported = { version: version ?? known.version, diagnostics };
+      if (isNew) onNews();
     });
     this.#connection.listen();
     this.#ready = this.#initialize(root, options);
@@ -188,6 +201,11 @@ export class LanguageServer {
     await this.#connection
       .sendNotification(DidChangeWatchedFilesNotification.type, { changes })
       .catch(() => undefined);
+    if (changes.some(({ uri }) => INTERPRETER.test(uri)))
+      await this.#connection
+        .sendNotification(DidChangeConfigurationNotification.type, { settings: null })
+        .catch(() => undefined);
+    this.#onNews();
   }
 
   async #initialize(root: string, options?: object): Promise<void> {

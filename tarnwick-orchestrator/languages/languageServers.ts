@@ -1,3 +1,4 @@
+import { createListeners } from "../../src/lib/listeners.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
 import { findServerCommand } from "./serverCommands.ts";
@@ -12,6 +13,12 @@ interface RunningServer {
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
   readonly #running = new Map<string, RunningServer>();
+  readonly #news = createListeners<string>();
+
+  /** Hears when the servers may find something else wrong in the folder's texts. Answers how to stop. */
+  onNews(root: string, listener: () => void): () => void {
+    return this.#news.add((changed) => changed === root && listener());
+  }
 
   isAvailable(language: string, root: string): boolean {
     return findServerCommand(language, root) !== null;
@@ -34,8 +41,11 @@ export class LanguageServers {
     }
     const command = findServerCommand(language, root, isTrusted);
     if (!command) return null;
-    const server = new LanguageServer(language, command, root, () => {
-      if (this.#running.get(key)?.server === server) this.#forget(key);
+    const server = new LanguageServer(language, command, root, {
+      onEnd: () => {
+        if (this.#running.get(key)?.server === server) this.#forget(key);
+      },
+      onNews: () => this.#news.notify(root),
     });
     const idle = setTimeout(() => {
       this.#forget(key);

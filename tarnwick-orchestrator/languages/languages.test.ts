@@ -125,6 +125,45 @@ test("what others change in files that nobody has opened counts at once", async 
   await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
 });
 
+test("packages that are installed later count, as do folders that come with others in them", async () => {
+  const project = path.join(folders.base, "fresh");
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+    writeFileSync(path.join(project, name), text);
+  };
+  const lines = [
+    'import { kit } from "lampkit";',
+    'import { a } from "./new/deep/a";',
+    "export default kit + a;",
+  ];
+  const text = lines.join("\n");
+  write("tsconfig.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
+  write("user.ts", text);
+  const servers = new LanguageServers();
+  const heard = vi.fn();
+  servers.onNews(project, heard);
+  const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
+  const codes = async () =>
+    (await servers.get("typescript", project)?.diagnostics(place))?.map(({ code }) => code);
+  const soon = () => expect.poll(codes, { timeout: 5000 });
+  try {
+    expect(await codes()).toEqual([2307, 2307]);
+    write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
+    await soon().toEqual([2307]);
+    expect(heard).toHaveBeenCalled();
+    write("new/deep/a.ts", "export const a = 1;");
+    await soon().toEqual([]);
+    write("new/deep/a.ts", "export const b = 1;");
+    await soon().toEqual([2305]);
+    rmSync(path.join(project, "node_modules"), { recursive: true });
+    await soon().toEqual([2307, 2305]);
+    write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
+    await soon().toEqual([2305]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
 test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {
   const project = path.join(folders.base, "older");
   const compiler = path.join(project, "node_modules/typescript");
@@ -176,7 +215,10 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");
-  expect(findServerCommand("python", folders.root)?.command).toBe(own);
+  const interpreter = program(".venv/bin/python", "");
+  const found = findServerCommand("python", folders.root);
+  expect(found?.command).toBe(own);
+  expect(found?.settings?.()).toEqual({ python: { pythonPath: interpreter } });
 
   // What is committed came with somebody's branch; also by way of a link.
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });

@@ -13,6 +13,8 @@ export interface ServerCommand {
   args: string[];
   /** What it wants to know at its start. */
   options?: object;
+  /** What it asks for while it runs, by section. */
+  settings?(): Record<string, object>;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
 }
@@ -71,12 +73,28 @@ function cameWithRepository(program: string, root: string): boolean {
     .some((place) => spawnSync("git", [...args, place], options).stdout?.length > 0);
 }
 
+const inFolders = (command: string, folders: string[]) =>
+  folders.map((folder) => path.join(folder, command)).filter(canRun);
+
+const findOwnProgram = (command: string, root: string) =>
+  inFolders(
+    command,
+    OWN_PROGRAMS.map((folder) => path.join(root, folder)),
+  ).find((program) => !cameWithRepository(program, root));
+
 /** What was installed into the project comes first: it fits the project's version of the language. */
-function findProgram(command: string, root: string): string | null {
-  const inFolders = (folders: string[]) => folders.map((folder) => path.join(folder, command)).filter(canRun);
-  const own = inFolders(OWN_PROGRAMS.map((folder) => path.join(root, folder)));
+function findProgram(command: string, root: string): string | undefined {
   const known = (process.env.PATH ?? "").split(path.delimiter).filter(Boolean);
-  return own.find((program) => !cameWithRepository(program, root)) ?? inFolders(known)[0] ?? null;
+  return findOwnProgram(command, root) ?? inFolders(command, known)[0];
+}
+
+/** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
+const TYPESCRIPT_SETTINGS = { "js/ts": { tsserver: { automaticTypeAcquisition: { enabled: false } } } };
+
+/** The interpreter knows which packages the project has. */
+function pythonSettings(root: string): Record<string, object> {
+  const pythonPath = findOwnProgram("python", root);
+  return pythonPath ? { python: { pythonPath } } : {};
 }
 
 /**
@@ -88,11 +106,16 @@ export function findServerCommand(language: string, root: string, isTrusted = fa
     const own = isTrusted && findProjectCompiler(root);
     if (own && !cameWithRepository(own.program, root)) return projectCompilerCommand(own);
     const compiler = path.dirname(createRequire(import.meta.url).resolve("typescript/package.json"));
-    return { command: process.execPath, args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"] };
+    return {
+      command: process.execPath,
+      args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"],
+      settings: () => TYPESCRIPT_SETTINGS,
+    };
   }
   for (const { command, args } of INSTALLED[language] ?? []) {
     const program = findProgram(command, root);
-    if (program) return { command: program, args };
+    const settings = language === "python" ? () => pythonSettings(root) : undefined;
+    if (program) return { command: program, args, ...(settings && { settings }) };
   }
   return null;
 }

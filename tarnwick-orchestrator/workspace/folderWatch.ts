@@ -1,10 +1,9 @@
 /** Tells when something in an open folder has changed, whoever changed it: the user's shell, an editor, git. */
-import { readdir } from "node:fs/promises";
 import path from "node:path";
-import type { AsyncSubscription } from "@parcel/watcher";
 import { gitFoldersAbove } from "./gitFolders.ts";
 import { IgnoredFolders, relativePath } from "./ignoredFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
+import { watchTree } from "./treeWatch.ts";
 
 /** Installed packages are too many to be watched, and nobody edits them. */
 const UNWATCHED = ["**/node_modules/**", "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
@@ -102,87 +101,39 @@ function recordsElsewhere(folder: string): string | undefined {
   return nearest && !isInside(folder, realPlace(nearest.folder)) ? realPlace(nearest.folder) : undefined;
 }
 
-/** New folders in which the system's watch has missed others: those were made before it got there. */
-async function foldersWithMissed(
-  root: string,
-  changed: readonly string[],
-  told: ReadonlySet<string>,
-): Promise<string[]> {
-  const missed: string[] = [];
-  for (const file of changed) {
-    if (/(^|\/)(node_modules|\.git)(\/|$)/.test(file) || file.startsWith("..")) continue;
-    const entries = await readdir(path.join(root, file), { withFileTypes: true }).catch(() => []);
-    if (entries.some((entry) => entry.isDirectory() && !told.has(`${file}/${entry.name}`)))
-      missed.push(path.join(root, file));
-  }
-  return missed;
-}
-
 /** Answers how to stop. Rejects where the system has no room for another watch. */
 export async function watchFolder(
   folder: string,
   changed: (changes: FolderChanges) => void,
 ): Promise<() => void> {
-  // Native code that a computer may lack, and that nobody needs before a folder is open.
-  const { subscribe } = await import("@parcel/watcher");
   const place = realPlace(folder);
   const notes = new ChangeNotes(place);
   let isOver = false;
-  /** What was made or changed since the last news, and not deleted after that. */
-  let told = new Set<string>();
   const { note, stop } = paced(async () => {
-    const present = told;
-    told = new Set();
     const changes = await notes.take();
-    if (changes.paths) await watchMissed(changes.paths, present);
     // What came in while git was asked may have been told already.
     const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
     if (!isOver && !isEmpty) changed(changes);
   });
   const watch = (target: string, ignore: string[]) =>
-    subscribe(
-      target,
-      (error, events) => {
-        const files = events.filter((event) => !isGitNoise(event.path));
-        for (const event of files) {
-          const file = relativePath(place, event.path);
-          notes.add(file);
-          if (event.type === "delete") told.delete(file);
-          else told.add(file);
-        }
-        if (error) notes.addUnclear();
-        if (error || files.length > 0) note();
-      },
-      { ignore },
-    );
-  /** By folder. */
-  const watches = new Map<string, AsyncSubscription>();
-  const watchMissed = async (paths: readonly string[], present: ReadonlySet<string>) => {
-    for (const file of await foldersWithMissed(place, paths, present)) {
-      // It belongs to a folder of this name that was deleted since, and would be taken for the new one's.
-      await watches
-        .get(file)
-        ?.unsubscribe()
-        .catch(() => {});
-      watches.delete(file);
-      const added = await watch(file, UNWATCHED).catch(() => undefined);
-      if (added && isOver) void added.unsubscribe();
-      else if (added) watches.set(file, added);
-    }
-  };
+    watchTree(target, ignore, (error, events) => {
+      const files = events.filter((event) => !isGitNoise(event.path));
+      for (const event of files) notes.add(relativePath(place, event.path));
+      if (error) notes.addUnclear();
+      if (error || files.length > 0) note();
+    });
+  const stops = [stop, await watch(place, UNWATCHED)];
   const records = recordsElsewhere(place);
-  watches.set(place, await watch(place, UNWATCHED));
   if (records) {
     const heavy = ["objects", "logs", "lfs", "modules", "worktrees"].map((name) => path.join(records, name));
     // The files themselves are followed in any case.
     await watch(records, heavy).then(
-      (added) => watches.set(records, added),
+      (stopRecords) => stops.push(stopRecords),
       () => {},
     );
   }
   return () => {
     isOver = true;
-    stop();
-    for (const subscription of watches.values()) void subscription.unsubscribe().catch(() => {});
+    for (const end of stops) end();
   };
 }

@@ -3,6 +3,7 @@ import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { isTrustedFromAbove, isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
+import { holdSocket } from "./heldSocket.ts";
 import { sendJson } from "./http.ts";
 
 const SERVER_LANGUAGES: Record<string, string> = {
@@ -122,6 +123,10 @@ export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
 
 /** null when no server looks at the text. */
 export const lspDiagnostics = (place: LspPlace): Promise<Diagnostic[] | null> => ask("diagnostics", place);
+
+/** Hears when something else may be wrong in a folder's texts, though nobody has changed them. Answers how to stop. */
+export const onLspNews = (root: string, listener: () => void): (() => void) =>
+  holdSocket("/v1/lsp/news", { root }, listener);
 
 export interface FileTextEdits {
   /** Address of the file, "file://…". */

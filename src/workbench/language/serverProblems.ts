@@ -2,7 +2,8 @@
 import type { editor } from "monaco-editor";
 import type { Diagnostic } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { lspDiagnostics, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { lspDiagnostics, onLspNews, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
@@ -32,25 +33,44 @@ export function followServerProblems(
   widget: editor.IStandaloneCodeEditor,
 ): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+  let followed = { root: "", stop: () => {} };
+  const follow = (root: string) => {
+    if (root === followed.root) return;
+    followed.stop();
+    followed = { root, stop: root && !isVirtualRoot(root) ? onLspNews(root, lookAfterNews) : () => {} };
+  };
   const look = async () => {
     const model = widget.getModel();
     if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
     const version = model.getVersionId();
     const place = await lspPlace(model, { lineNumber: 1, column: 1 });
+    if (isOver) return;
+    follow(place?.root ?? "");
     const found = place && (await lspDiagnostics(place));
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
   };
+  /** What goes on and on, as a build does, must not put it off. */
+  const lookAfterNews = () => {
+    if (!timer) lookSoon();
+  };
   const lookSoon = () => {
     clearTimeout(timer);
     const isLong = (widget.getModel()?.getValueLength() ?? 0) > LONG_TEXT;
-    timer = setTimeout(() => void look().catch(console.error), isLong ? LONG_DELAY_MS : DELAY_MS);
+    const lookNow = () => {
+      timer = undefined;
+      look().catch(console.error);
+    };
+    timer = setTimeout(lookNow, isLong ? LONG_DELAY_MS : DELAY_MS);
   };
   lookSoon();
   const subscriptions = [widget.onDidChangeModel(lookSoon), widget.onDidChangeModelContent(lookSoon)];
   const stop = onWorkspaceChanged(lookSoon);
   return () => {
+    isOver = true;
     clearTimeout(timer);
+    follow("");
     stop();
     for (const subscription of subscriptions) subscription.dispose();
   };

@@ -1,0 +1,74 @@
+/** Every event below a folder, as the system tells it. */
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import type { AsyncSubscription, Event } from "@parcel/watcher";
+
+const SETTLED_MS = 60;
+/** Nobody follows single files in them. */
+const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
+
+/** Answers how to stop. Rejects where the system has no room for another watch. */
+export async function watchTree(
+  root: string,
+  ignore: string[],
+  heard: (error: Error | null, events: Event[]) => void,
+): Promise<() => void> {
+  // Native code that a computer may lack, and that nobody needs before a folder is open.
+  const { subscribe } = await import("@parcel/watcher");
+  /** By folder. */
+  const watches = new Map<string, AsyncSubscription>();
+  let isOver = false;
+  let timer: NodeJS.Timeout | undefined;
+  /** What was made or changed lately, and not deleted after that. */
+  let told = new Set<string>();
+
+  const watch = async (folder: string) => {
+    const added = await subscribe(
+      folder,
+      (error, events) => {
+        for (const event of events) {
+          if (event.type === "delete") told.delete(event.path);
+          else told.add(event.path);
+        }
+        if (told.size > 0) timer ??= setTimeout(() => void watchMissed(), SETTLED_MS);
+        heard(error, events);
+      },
+      { ignore },
+    );
+    if (isOver) await added.unsubscribe();
+    else watches.set(folder, added);
+  };
+
+  /** The system's watch of a new folder misses those that were made in it before it got there. */
+  const watchMissed = async () => {
+    timer = undefined;
+    const present = told;
+    told = new Set();
+    for (const folder of present) {
+      if (isOver || HEAVY.test(path.relative(root, folder))) continue;
+      const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+      if (!entries.some((entry) => entry.isDirectory() && !present.has(path.join(folder, entry.name))))
+        continue;
+      // It belongs to a folder of this name that was deleted since, and would be taken for the new one's.
+      await watches
+        .get(folder)
+        ?.unsubscribe()
+        .catch(() => {});
+      watches.delete(folder);
+      await watch(folder).catch(() => {});
+      const inside = await readdir(folder, { recursive: true }).catch(() => []);
+      const missed = inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
+      const events = missed
+        .filter((file) => !present.has(file))
+        .map((file) => ({ type: "create", path: file }));
+      if (!isOver && events.length > 0) heard(null, events as Event[]);
+    }
+  };
+
+  await watch(root);
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+    for (const subscription of watches.values()) void subscription.unsubscribe().catch(() => {});
+  };
+}

@@ -33,22 +33,21 @@ export function planLanes(prompt: string): string {
   );
 }
 
-export function handoff(transcript: string): string {
-  const paragraphs = transcript
-    .split(/\n{2,}/)
-    .map((text) => text.trim())
+export function handoff(prompt: string): string {
+  const transcript = /<conversation>([\s\S]*)<\/conversation>/.exec(prompt)?.[1] ?? prompt;
+  const lines = transcript
+    .split("\n")
+    .map((line) => line.trim())
     .filter(Boolean);
-  const goal = paragraphs.find((text) => text.startsWith("Goal: "));
-  const followUps = paragraphs.filter((text) => text.startsWith("Follow-up: "));
+  // Headings announce what comes.
+  const goal = lines.find((line) => !line.endsWith(":")) ?? "not recorded";
   const files = [
     ...new Set(transcript.match(/\b[\w-]+(?:\/[\w.-]+)*\.(?:[jt]sx?|py|go|rs|md|json|css|html|sh)\b/g) ?? []),
   ];
-  const last = paragraphs.filter((text) => text !== goal && !followUps.includes(text)).slice(-3);
   return [
-    goal ?? "Goal: not recorded",
-    ...followUps,
+    `Goal: ${goal}`,
     files.length ? `Files mentioned: ${files.slice(0, 20).join(", ")}` : "",
-    last.length ? `Last state:\n${last.join("\n").slice(-1500)}` : "",
+    lines.length ? `Last state:\n${lines.slice(-12).join("\n").slice(-1500)}` : "",
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -56,10 +56,13 @@ const blindness = (reason: string): HTTPException =>
 class CutRequest extends HTTPException {
   constructor(model: string, seen: number) {
     const window = seen.toLocaleString("en-US");
-    const message = `${model} sees only ${window} tokens at once, and this is longer. Ask about less, choose another model, or ${MORE_CONTEXT}`;
+    const message = `${model} sees only ${window} tokens at once, which is too few for this. Ask about less, choose another model, or ${MORE_CONTEXT}`;
     super(424, { message });
   }
 }
+
+/** Of what a model sees, for a request: the answer needs room, too. */
+const ASKED_SHARE = 0.9;
 
 /** Some servers cut off the beginning of what is too long, with all instructions: no answer to that is worth anything. */
 async function completeUncut(
@@ -69,7 +72,7 @@ async function completeUncut(
 ): Promise<Response> {
   const expectSeen = async () => {
     const seen = (await server.seenTokens?.(request.model)) ?? 0;
-    if (seen && requestTokens(request) > seen) throw new CutRequest(request.model, seen);
+    if (seen && requestTokens(request) > seen * ASKED_SHARE) throw new CutRequest(request.model, seen);
     return seen > 0;
   };
   const isKnown = await expectSeen();

@@ -343,7 +343,7 @@ test("of all that several write into a file, an agent's edits and commands are u
   const told = { undone: 0, committed: 0 };
   const RUNS = 60;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, steps, expected } = writeTogether(seed);
+    const { first, steps, expected, possible } = writeTogether(seed);
     writeFileSync(file("a.txt"), first);
     git("commit", "-qam", `run ${seed}`, "--allow-empty");
     const diffs: SessionEventFields<"diff">[] = [];
@@ -390,7 +390,7 @@ test("of all that several write into a file, an agent's edits and commands are u
     const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, 0, kept);
     const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
     if (part === "none" && isMixed) told.committed++;
-    else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
+    else expect(possible(isOwn), `committed, seed ${seed}`).toContain(committed);
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
 });
@@ -496,6 +496,41 @@ test.each<[string, isNoted: boolean, written: Record<number, string>]>([
   writeFileSync(file("a.txt"), eight(written));
   await recorder.during(root, AGENT, listener, () => sh("sed -i s/7/seven/ a.txt"));
   expect(await plan()).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
+});
+
+test.each<[string, now: string | Buffer | null, part: string, text?: string]>([
+  [
+    "corrected",
+    eight({ 2: "env.TOKEN", 6: "six", 8: "half wri" }),
+    "part",
+    eight({ 2: "env.TOKEN", 6: "six" }),
+  ],
+  [
+    "removed",
+    eight({ 6: "six", 8: "half wri" }).replace("2\n", ""),
+    "part",
+    eight({ 6: "six" }).replace("2\n", ""),
+  ],
+  ["taken back", eight({ 6: "six", 8: "half wri" }), "part", eight({ 6: "six" })],
+  ["changed together with the next line", eight({ 2: "env.TOKEN", 3: "half wri" }), "none"],
+  ["made something else of", Buffer.from([0, 1, 2]), "none"],
+  ["removed the file of", null, "none"],
+])("no line is committed that the user has %s", async (_how, now, part, text) => {
+  writeFileSync(file("a.txt"), eight());
+  git("commit", "-qam", "lines");
+  const events: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  await recorder.during(root, AGENT, listener, () => sh("sed -i 's/2/token-1234/; s/6/six/' a.txt"));
+  if (now === null) rmSync(file("a.txt"));
+  else writeFileSync(file("a.txt"), now);
+  const changes = changesByFile(events, "")[0]?.changes ?? [];
+  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+  expect(plan).toMatchObject({ part, isMixed: true, ...(text && { text }) });
 });
 
 test("each step of an agent can be committed, right beside the last one and with the user's lines around", async () => {

@@ -1,22 +1,45 @@
 import { expect, test } from "vitest";
 import { type Change, withChanges, withoutChanges } from "./history.ts";
-import { writeTogether } from "./testing/writers.ts";
+import { correctByHand, writeTogether } from "./testing/writers.ts";
 
 test("exactly one writer's lines go, or are put into the first text, or a clash is told", () => {
   const told = { undone: 0, committed: 0 };
   const RUNS = 5000;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, now, steps, expected } = writeTogether(seed);
+    const { first, now, steps, expected, possible } = writeTogether(seed);
     const own = steps.filter(({ by }) => by === "agent");
     const undone = withoutChanges(now, own);
     if (undone.clashes) told.undone++;
     else expect(undone.text, `undone, seed ${seed}`).toBe(expected((by) => by !== "agent"));
     const committed = withChanges(first, own);
     if (committed.clashes) told.committed++;
-    else expect(committed.text, `committed, seed ${seed}`).toBe(expected((by) => by === "agent"));
+    else
+      expect(
+        possible((by) => by === "agent"),
+        `committed, seed ${seed}`,
+      ).toContain(committed.text);
   }
   // Whoever always asks is never wrong. Here most of them write into the same few lines.
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 3);
+});
+
+test("what the user has made of an agent's lines is committed as it stands now, or a clash is told", () => {
+  const RUNS = 4000;
+  let clashes = 0;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const hasAlike = seed % 2 === 0;
+    const { first, now, steps, committed } = correctByHand(seed, hasAlike);
+    const own = steps.filter(({ by }) => by === "agent");
+    const { text, clashes: clash } = withChanges(first, own, now);
+    if (clash) clashes++;
+    else if (!hasAlike) expect(text, `seed ${seed}`).toBe(committed);
+    else {
+      const known = new Set(`${first}\n${now}`.split("\n"));
+      const wrong = text?.split("\n").filter((line) => line.startsWith("user") || !known.has(line));
+      expect(wrong, `seed ${seed}`).toEqual([]);
+    }
+  }
+  expect(clashes).toBeLessThan(RUNS / 4);
 });
 
 const lines = (words: string | null) => words && `${words.split(" ").join("\n")}\n`;

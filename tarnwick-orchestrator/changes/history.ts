@@ -1,5 +1,4 @@
 /** Puts one writer's changes into, or takes them out of, a text that others have changed as well. */
-import { hunksBetween } from "../../src/lib/lineHunks.ts";
 import { type FileText, type MergedText, type TextStep, textWithSteps } from "../../src/lib/mergeText.ts";
 
 /** What one writer made of a text at one time. */
@@ -26,42 +25,19 @@ const stepsOf = (changes: readonly Change[], isWanted: boolean): TextStep[] =>
     { text: after, isWanted },
   ]);
 
-/** The text with these changes, which it doesn't hold yet. */
-export const withChanges = (text: FileText, changes: readonly Change[]): MergedText =>
-  textWithSteps(text, stepsOf(changes, true));
+/**
+ * The text with these changes, which it doesn't hold yet, as others have left them: `now`, or when the last was made. What
+ * they have corrected is in it as corrected, and what they have taken back isn't.
+ */
+export function withChanges(text: FileText, changes: readonly Change[], now?: FileText): MergedText {
+  const steps = stepsOf(changes, true);
+  if (now !== undefined) steps.push({ text: now, isWanted: false });
+  return textWithSteps(
+    text,
+    steps.map((step) => (step.isWanted ? step : { ...step, isCorrection: true })),
+  );
+}
 
 /** The text without these changes. */
 export const withoutChanges = (text: FileText, changes: readonly Change[]): MergedText =>
   textWithSteps(changes[0]?.before ?? null, [...stepsOf(changes, false), { text, isWanted: true }]);
-
-const holds = (lines: readonly string[], some: readonly string[]) =>
-  lines.some((_, start) => some.every((line, index) => lines[start + index] === line));
-
-/** What of a change is still in a later text. Others may have taken parts back, and have written beside them since. */
-export function stillIn(change: Change, later: FileText): Change | null {
-  const { before, after } = change;
-  if (withoutChanges(later, [change]).text === later) return null;
-  if (before === null || after === null || later === null) return change;
-  const [old, made] = [before.split("\n"), after.split("\n")];
-  const since = hunksBetween(made, later.split("\n"));
-  const left = [...old];
-  const hunks = hunksBetween(old, made);
-  let shift = made.length - old.length;
-  for (const { start, end, lines } of hunks.toReversed()) {
-    shift -= lines.length - (end - start);
-    const [top, bottom] = [start + shift, start + shift + lines.length];
-    const removed = old.slice(start, end);
-    const isTakenBack = since.some(
-      (hunk) =>
-        hunk.start <= top &&
-        hunk.end >= bottom &&
-        (removed.length > 0
-          ? holds(hunk.lines, removed)
-          : hunk.lines.length <= hunk.end - hunk.start - lines.length),
-    );
-    if (!isTakenBack) left.splice(start, end - start, ...lines);
-  }
-  const text = left.join("\n");
-  if (text === after) return change;
-  return text === before ? null : { before, after: text };
-}

@@ -19,7 +19,7 @@ import {
   textOf,
   writeState,
 } from "./fileState.ts";
-import { type Change, joinChanges, stillIn, withChanges, withoutChanges } from "./history.ts";
+import { type Change, joinChanges, withChanges, withoutChanges } from "./history.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
@@ -141,26 +141,18 @@ async function findOrigin(root: string, origins: readonly Origin[]) {
   return first && { committed: null, changes: first.changes };
 }
 
-/** Others may have taken a change back, and committed that, before the next one or since. */
-const areStillIn = (changes: readonly Change[], present: FileText): Change[] =>
-  changes.flatMap((change, index) => stillIn(change, changes[index + 1]?.before ?? present) ?? []);
-
 /** As many as an agent makes to a file between two commits. To try more would keep the service from its other work. */
 const MAX_NEWS = 40;
 
 /** The text with those changes that it doesn't hold yet: the first may be in it, and the next right beside them. */
-function withNews(
-  text: FileText,
-  changes: readonly Change[],
-  left: (changes: readonly Change[]) => readonly Change[],
-): MergedText {
-  const all = withChanges(text, left(joinChanges(changes)));
+function withNews(text: FileText, changes: readonly Change[], now: FileText): MergedText {
+  const all = withChanges(text, joinChanges(changes), now);
   const fewest = Math.max(1, changes.length - MAX_NEWS);
   for (let count = changes.length - 1; all.clashes && count >= fewest; count--) {
     const first = joinChanges(changes.slice(0, count));
     const without = withoutChanges(text, first);
     if (without.clashes || without.text === text || withChanges(without.text, first).text !== text) continue;
-    const rest = withChanges(text, left(joinChanges(changes.slice(count))));
+    const rest = withChanges(text, joinChanges(changes.slice(count)), now);
     if (!rest.clashes) return rest;
   }
   return all;
@@ -184,6 +176,7 @@ export async function planCommit(
   const base = origin ? origin.committed : committed;
   const known = (origin?.changes ?? changes).filter(hasStates);
   if (now === undefined || known.length < (origin?.changes ?? changes).length) return none;
+  if (nameOf(now) === nameOf(committed)) return { part: "none", isMixed: false, unified: "" };
   const isOwn = ({ isAside }: Named) => !isAside;
   const made = known.filter(isOwn);
   // Where a commit has failed, the file still holds earlier changes.
@@ -191,26 +184,20 @@ export async function planCommit(
   const first = origin ? 0 : from;
   const counting = made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start);
   const own = joinChanges(counting);
-  const [only] = own.length === 1 && own[0]?.before === nameOf(base) ? own : [];
   let result: MaybeState = base;
-  if (only && only.after === nameOf(now)) result = now;
+  if (own.length === 1 && own[0]?.before === nameOf(base) && own[0]?.after === nameOf(now)) result = now;
   else if (own.length > 0) {
-    const texts = await readTexts(counting, kept);
-    const [present, text] = [now && textOf(now), textOf(base)];
-    const leftOf = (some: readonly Change[]) =>
-      present !== undefined && !origin ? areStillIn(some, present) : some;
-    const joined = texts && joinChanges(texts);
-    const left = joined && leftOf(joined);
-    if (left?.length === 0) return { part: "none", isMixed: false, unified: "" };
-    if (only && (!left || left[0] === joined?.[0])) result = await keptState(only.after, kept);
-    else {
-      let merged = texts && text !== undefined ? withNews(text, texts, leftOf) : undefined;
-      // Some before the first may be what is in the way.
-      const all = merged?.clashes && counting.length < made.length && (await readTexts(made, kept));
-      if (all && text !== undefined) merged = withNews(text, all, leftOf);
-      if (!merged || merged.clashes) return none;
-      result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
-    }
+    const [present, text] = [textOf(now), textOf(base)];
+    if (present === undefined || text === undefined) return none;
+    const merge = async (some: readonly Named[]) => {
+      const texts = await readTexts(some, kept);
+      return texts && withNews(text, texts, present);
+    };
+    let merged = await merge(counting);
+    // Some before the first may be what is in the way.
+    if (merged?.clashes && counting.length < made.length) merged = await merge(made);
+    if (!merged || merged.clashes) return none;
+    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
   }
   if (result === undefined) return none;
   const isMixed = nameOf(result) !== nameOf(now);

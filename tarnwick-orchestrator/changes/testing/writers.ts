@@ -16,6 +16,8 @@ interface Line {
   /** Who has put it there; a line that was replaced is behind the new one, for when that goes. */
   by: string;
   replaces?: Line;
+  /** Between which it was put. */
+  beside?: (Line | undefined)[];
 }
 
 const FIELDS = ['  "type": "text",', '  "required": false,', '  "label": "",', "  },"];
@@ -42,11 +44,11 @@ export function writeTogether(seed: number) {
     if (kind < 0.4) {
       const start = random() < 0.7 ? at - (at % 5) : at;
       const added = random() < 0.5 ? block(random() < 0.5 ? "f" : `${by}${count}`) : ['  "required": true,'];
-      lines = lines.toSpliced(start, 0, ...added.map((text) => ({ text, by })));
+      const beside = [lines[start - 1], lines[start]];
+      lines = lines.toSpliced(start, 0, ...added.map((text) => ({ text, by, beside })));
     } else if (old && isOwn) {
       const text = random() < 0.7 ? '  "required": true,' : `  "${by}": ${count},`;
-      lines = lines.with(at, { text, by, replaces: old.by === by ? (old.replaces as Line) : old });
-      if (old.by === by && !old.replaces) lines = lines.with(at, { text, by });
+      lines = lines.with(at, old.by === by ? { ...old, text } : { text, by, replaces: old });
     }
     steps.push({ by, before, after: textOf(lines) });
   }
@@ -58,5 +60,71 @@ export function writeTogether(seed: number) {
         return left ?? [];
       }),
     );
-  return { first, now: textOf(lines), steps, expected };
+  /** What is put between somebody's lines completes them, unless alike lines make it look as if it stood beside them. */
+  const possible = (isOwn: (by: string) => boolean) => {
+    const isPart = (line?: Line): boolean =>
+      line !== undefined && (isOwn(line.by) || (line.beside?.every(isPart) ?? false));
+    const partOf = (line: Line): Line[] => {
+      if (line.by === "" || isPart(line)) return [line];
+      return line.replaces ? partOf(line.replaces) : [];
+    };
+    return [textOf(lines.flatMap(partOf)), expected(isOwn)];
+  };
+  return { first, now: textOf(lines), steps, expected, possible };
+}
+
+interface Place {
+  /** null: somebody has removed it. */
+  text: string | null;
+  by: "" | "agent" | "user";
+  was?: Place;
+  isBack?: boolean;
+}
+
+/**
+ * A user corrects, completes, removes or takes back what an agent wrote, and writes elsewhere. `committed`: the first text
+ * with the agent's changes as they stand now.
+ */
+export function correctByHand(seed: number, hasAlike = false) {
+  const random = randomFrom(seed);
+  const below = (limit: number) => Math.floor(random() * limit);
+  let count = 0;
+  const word = (by: string) => (hasAlike && random() < 0.25 ? "}" : `${by} ${++count}`);
+  let places: Place[] = Array.from({ length: 8 + below(20) }, () => ({ text: word("first"), by: "" }));
+  const textOf = (some: readonly Place[]) => some.flatMap(({ text }) => text ?? []).join("\n");
+  const first = textOf(places);
+  const steps: (Change & { by: string })[] = [];
+  const isNear = (at: number, by: string) =>
+    places.slice(Math.max(0, at - 1), at + 2).some((place) => place.by === by);
+  for (let left = 3 + below(8); left > 0; left--) {
+    const by = left % 2 ? "user" : "agent";
+    const before = textOf(places);
+    for (let edits = 1 + below(3); edits > 0; edits--) {
+      const at = below(places.length);
+      const old = places[at] as Place;
+      const isFree = !old.isBack && !isNear(at, by === "agent" ? "user" : "agent");
+      const kind = random();
+      if (by === "user" && old.by === "agent") {
+        if (kind < 0.3 && old.was) places = places.with(at, { ...old.was, isBack: true });
+        else if (old.text === null) continue;
+        else if (kind < 0.7) places = places.with(at, { ...old, text: `corrected ${++count}` });
+        else if (kind < 0.8) places = places.with(at, { ...old, text: null });
+        else if (places[at - 1]?.by === "agent" && places[at - 1]?.text !== null)
+          places = places.toSpliced(at, 0, { text: `completed ${++count}`, by: "agent" });
+      } else if (isFree) {
+        const was = old.by === by ? old.was : old;
+        const text = kind < 0.2 ? null : word(by);
+        if (kind < 0.6) places = places.with(at, { text, by, ...(was && { was }) });
+        else
+          places = places.toSpliced(
+            at,
+            0,
+            ...Array.from({ length: 1 + below(4) }, (): Place => ({ text: word(by), by })),
+          );
+      }
+    }
+    steps.push({ by, before, after: textOf(places) });
+  }
+  const committed = textOf(places.flatMap((place) => (place.by === "user" ? (place.was ?? []) : place)));
+  return { first, now: textOf(places), steps, committed };
 }

@@ -7,7 +7,7 @@ import { loadSettings } from "../settings/appSettings.ts";
 import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { getHostedRepository, hostedPullUrl } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
-import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
+import { enableAutoMerge, type MergeMethod } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
 import { getOriginUrl, getPushedName, getPushUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
 import { hostedRepoName, isOnGitHub, remoteRepoPath } from "./remoteUrls.ts";
@@ -66,7 +66,7 @@ export async function createPullRequest(
   if (!url || !(result.ok || refused)) return { ...result, url };
   const missing = refused ? [`Without all that you chose for it: ${refused.trim()}`] : [];
   if (options.autoMerge) {
-    const merging = await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
+    const merging = await enableAutoMerge(url, options.autoMerge, root);
     if (!merging.ok) missing.push(`It won't merge by itself: ${merging.output.trim()}`);
   }
   return {

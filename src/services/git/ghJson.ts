@@ -2,11 +2,11 @@
 import { readGithubRefusal, saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { runLook } from "./look.ts";
+import { ghLine, runLook } from "./look.ts";
 
 /** What gh printed. Rejects with gh's own words when it fails: an outage must not look like an empty repository. */
 export async function askGh(args: string, root?: string): Promise<string> {
-  const { code, stdout, stderr } = await runLook(`gh ${args}`, root);
+  const { code, stdout, stderr } = await runLook(ghLine(args), root);
   if (code === 0) return stdout ?? "";
   throw new Error((stderr ?? "").trim() || (stdout ?? "").trim() || "GitHub gave no answer.");
 }

@@ -73,3 +73,12 @@ export async function runQuery(script: string, root?: string): Promise<string | 
 /** A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need it. */
 export const readGit = (args: string, root?: string) =>
   runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
+
+/**
+ * A call of the `gh` program, given by its arguments as shell text. Its "api" would ask the public service in a clone
+ * from an Enterprise host as well, and leave there what is meant for colleagues: so it is told the repository's host.
+ */
+export const ghLine = (args: string): string =>
+  args.startsWith("api ")
+    ? `page=$(gh browse --no-browser) && page=\${page#*//} && gh ${args} --hostname "\${page%%/*}"`
+    : `gh ${args}`;

@@ -9,7 +9,7 @@ import { unlessWaiting } from "./waiting.ts";
 
 export type MergeMethod = "merge" | "rebase" | "squash";
 
-export const mergeFlag = (method?: string): string =>
+const mergeFlag = (method?: string): string =>
   method === "merge" || method === "rebase" ? `--${method}` : "--squash";
 
 const NOT_MERGED: Record<string, string> = {
@@ -32,12 +32,31 @@ export const mergePullRequest = async (
   const { output: state } = await runGh(`pr view ${number} --json state --jq .state`, root);
   return { ok: true, output: state.trim() === "MERGED" ? "" : (NOT_MERGED[state.trim()] ?? UNKNOWN) };
 };
-/** Merges as soon as the checks and reviews allow it. */
-export const enableAutoMerge = (
-  number: number,
-  method?: MergeMethod,
+const AUTO_MERGE =
+  "mutation($pull: ID!, $method: PullRequestMergeMethod!) { enablePullRequestAutoMerge(input: {pullRequestId: $pull, mergeMethod: $method}) { clientMutationId } }";
+const AWAITS_NOTHING = /in (?:clean|unstable|has_hooks) status/i;
+
+/**
+ * Merges as soon as the required checks and reviews allow it. The "--auto" of `gh pr merge` merges at once where none is
+ * required, also while others still run or have failed. `pull`: its number or address.
+ */
+export async function enableAutoMerge(
+  pull: number | string,
+  method: MergeMethod = "squash",
   root?: string,
-): Promise<GitActionResult> => runGh(`pr merge ${number} --auto ${mergeFlag(method)}`, root);
+): Promise<GitActionResult> {
+  const found = await runGh(`pr view ${quoteShellArg(String(pull))} --json id --jq .id`, root);
+  if (!found.ok) return found;
+  const fields = { query: AUTO_MERGE, pull: found.output.trim(), method: method.toUpperCase() };
+  const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
+  const result = await runGh(`api graphql --silent ${flags.join(" ")}`, root);
+  if (result.ok || !AWAITS_NOTHING.test(result.output)) return result;
+  return {
+    ok: false,
+    output:
+      "No required check or review is open, so GitHub has nothing to wait for. Merge it yourself when it is ready.",
+  };
+}
 export const disableAutoMerge = (number: number, root?: string): Promise<GitActionResult> =>
   runGh(`pr merge ${number} --disable-auto`, root);
 export const closePullRequest = (number: number, root?: string): Promise<GitActionResult> =>

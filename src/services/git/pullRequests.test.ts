@@ -13,8 +13,13 @@ import {
 } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
-import { createIssue, listIssueComments } from "./issues.ts";
-import { addPullRequestLabels, checkoutPullRequest, mergePullRequest } from "./pullRequestActions.ts";
+import { addIssueComment, createIssue, listIssueComments } from "./issues.ts";
+import {
+  addPullRequestLabels,
+  checkoutPullRequest,
+  enableAutoMerge,
+  mergePullRequest,
+} from "./pullRequestActions.ts";
 import {
   getCurrentPullRequest,
   getPullRequest,
@@ -112,7 +117,8 @@ it("passes the user's words on as they are", async () => {
 
 it("pushes the branch and opens a pull request, but none for a push that git refused", async () => {
   gh.answer("pr create", "https://github.com/o/r/pull/12\n");
-  gh.answer("pr merge", "Auto merge is not allowed for this repository", 1);
+  gh.answer("pr view https://github.com/o/r/pull/12 --json id", "PR_12\n");
+  gh.answer("api graphql", "Auto merge is not allowed for this repository", 1);
   const created = await createPullRequest("Title", "Body", "main", true, root, {
     reviewers: ["ada", " ", "bob"],
     autoMerge: "rebase",
@@ -122,10 +128,9 @@ it("pushes the branch and opens a pull request, but none for a push that git ref
     url: "https://github.com/o/r/pull/12",
     missing: "It won't merge by itself: Auto merge is not allowed for this repository",
   });
-  expect(gh.calls().map((args) => args.slice(-5))).toEqual([
-    ["--draft", "--reviewer", "ada", "--reviewer", "bob"],
-    ["pr", "merge", "--auto", "--rebase"],
-  ]);
+  const [create = [], ...merge] = gh.calls();
+  expect(create.slice(-5)).toEqual(["--draft", "--reviewer", "ada", "--reviewer", "bob"]);
+  expect(merge.at(-1)).toEqual(expect.arrayContaining(["pull=PR_12", "method=REBASE"]));
   expect(git(origin, "branch", "--list", "feature").trim()).toBe("feature");
 
   git(root, "checkout", "-q", "main");
@@ -173,6 +178,24 @@ it("merges what was looked at", async () => {
   gh.answer("pr view 7 --json state --jq", "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", 1);
   expect((await merge()).output).toContain("doesn't say");
   gh.calls();
+});
+
+it("merges by itself only what waits for a required check", async () => {
+  gh.answer("pr view 7 --json id", "PR_7\n");
+  gh.answer("api graphql", "gh: Pull request Pull request is in unstable status", 1);
+  const refused = { ok: false, output: expect.stringContaining("nothing to wait for") };
+  expect(await enableAutoMerge(7, "squash")).toEqual(refused);
+  expect(gh.calls().filter((call) => call.includes("merge"))).toEqual([]);
+});
+
+it("asks the host that the repository comes from", async () => {
+  gh.answer("browse", "https://git.acme.example/o/r");
+  gh.answer("api", []);
+  await listIssueComments(7);
+  await addIssueComment(7, "For colleagues");
+  await submitReview({ n: 7, event: "COMMENT" });
+  const hosts = gh.calls().map((call) => call[call.indexOf("--hostname") + 1]);
+  expect(hosts).toEqual(Array(3).fill("git.acme.example"));
 });
 
 it("tells a missing right to push from a branch that is behind", () => {

@@ -2,6 +2,7 @@
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { askGh, askGhPages } from "./ghJson.ts";
+import { ghLine } from "./look.ts";
 import { type GitActionResult, runAction, runGh } from "./run.ts";
 
 export type ReviewEvent = "APPROVE" | "REQUEST_CHANGES" | "COMMENT";
@@ -118,6 +119,6 @@ export function submitReview(
     body,
     comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
   });
-  const send = `gh api --method POST ${pullPath(n)}/reviews --input - 2>&1`;
+  const send = `${ghLine(`api --method POST ${pullPath(n)}/reviews --input -`)} 2>&1`;
   return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`, root);
 }

@@ -2,7 +2,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { runScript, type ScriptLine } from "./look.ts";
+import { ghLine, runScript, type ScriptLine } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
 import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 
@@ -128,7 +128,7 @@ export const runGit = (args: string, root?: string) =>
     commits: args.startsWith("commit "),
     runsHooks: !RUNS_NO_HOOKS.test(args),
   });
-export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
+export const runGh = (args: string, root?: string) => runAction(`${ghLine(args)} 2>&1`, root);
 
 /**
  * An action on a branch, tag or commit that the user, or a remote, has named. git would read a name such as

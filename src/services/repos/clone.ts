@@ -9,6 +9,7 @@ import { updateSubmodules } from "../git/remotes.ts";
 import { runAction, toActionResult } from "../git/run.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { forkGitHubRepo } from "../github/createRepository.ts";
+import { ghAnywhere } from "../github/ghCli.ts";
 import { githubWebBase } from "../github/host.ts";
 import { exec, registerRoot } from "../orchestrator/workspace.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
@@ -48,10 +49,8 @@ export async function cloneGitHubRepo(
   if (name.startsWith("-")) return { ok: false, error: `Invalid repository "${name}".` };
   if (await getGitHubToken()) return cloneFromUrl(`${githubWebBase()}/${name}.git`, options);
   const flags = cloneFlags(options);
-  return cloneWith(
-    name,
-    options,
-    async (folder) => `gh repo clone ${quoteShellArg(name)} ${folder}${flags && ` -- ${flags}`}`,
+  return cloneWith(name, options, async (folder) =>
+    ghAnywhere(`repo clone ${quoteShellArg(name)} ${folder}${flags && ` -- ${flags}`}`),
   );
 }
 

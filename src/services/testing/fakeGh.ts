@@ -13,7 +13,7 @@ export interface FakeGh {
 export function installFakeGh(folder: string): FakeGh {
   const bin = path.join(folder, "fake-gh");
   const log = path.join(bin, "calls.jsonl");
-  const answers: { args: string; output: string; exitCode: number }[] = [];
+  const answers = [{ args: "browse", output: "https://github.com/o/r", exitCode: 0 }];
   const save = () => writeFileSync(path.join(bin, "answers.json"), JSON.stringify(answers));
   mkdirSync(bin, { recursive: true });
   save();
@@ -44,9 +44,11 @@ const PROGRAM = `
 const fs = require("node:fs");
 const args = process.argv.slice(2);
 const input = args.includes("--input") ? [fs.readFileSync(0, "utf8")] : [];
-fs.appendFileSync(__dirname + "/calls.jsonl", JSON.stringify([...args, ...input]) + "\\n");
+// Tells the repository's address, for which it asks nobody.
+const isAddress = args[0] === "browse";
+if (!isAddress) fs.appendFileSync(__dirname + "/calls.jsonl", JSON.stringify([...args, ...input]) + "\\n");
 const answers = JSON.parse(fs.readFileSync(__dirname + "/answers.json", "utf8"));
-const found = answers.find((answer) => args.join(" ").startsWith(answer.args));
+const found = answers.find((answer) => isAddress ? answer.args === "browse" : args.join(" ").startsWith(answer.args));
 process.stdout.write(found ? found.output : "");
 process.exitCode = found ? found.exitCode : 1;
 `;

@@ -126,6 +126,7 @@ test("a comment moves an agent only when its author may write to the repository"
       id: String(number),
       type: "IssueCommentEvent",
       actor: { login },
+      created_at: new Date().toISOString(),
       payload: { action: "created", issue: { number: 7, title: "Login" }, comment: { id: number, body } },
     });
   github.answers[`GET /repos/${REPOSITORY}/events`] = () => events;
@@ -225,7 +226,8 @@ test("a new pull request is known by its title, which GitHub's list leaves out",
   github.answers[`GET ${place}/pulls/5`] = { ...pull, title: "A lamp", body: "It shines." };
   await look();
   const payload = { action: "opened", number: 5, pull_request: pull };
-  events.push({ id: "500", type: "PullRequestEvent", actor: { login: "bob" }, payload });
+  const created_at = new Date().toISOString();
+  events.push({ id: "500", type: "PullRequestEvent", actor: { login: "bob" }, payload, created_at });
   await look();
   expect((await prompts()).filter((prompt) => prompt.includes("A lamp"))).toEqual([
     expect.stringContaining("It shines."),

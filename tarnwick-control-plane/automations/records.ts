@@ -164,8 +164,16 @@ export function addAutomation(db: Database, account: Account, fields: NewAutomat
 export const noteProblem = (db: Database, id: string, problem: string | null): boolean =>
   db.run("UPDATE automations SET problem = ?1 WHERE id = ?2 AND problem IS NOT ?1", problem, id) > 0;
 
-/** The repository has this name now. */
+/** The repository has this name now. What was seen there stays known. */
 export function noteRepositoryName(db: Database, id: number, name: string): void {
+  db.run(
+    `UPDATE OR REPLACE github_news SET path = replace(path, '/repos/' || github_repository || '/', ?)
+     FROM automations WHERE github_repository_id = ? AND github_repository <> ?
+       AND instr(path, '/repos/' || github_repository || '/') = 1`,
+    `/repos/${name}/`,
+    id,
+    name,
+  );
   db.run(
     `UPDATE automations SET repo_url = replace(repo_url, github_repository, ?), github_repository = ?
      WHERE github_repository_id = ? AND github_repository <> ?`,

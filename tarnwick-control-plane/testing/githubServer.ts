@@ -32,7 +32,7 @@ export interface GithubServer {
   /** By token. */
   users: Record<string, GithubUser>;
   installations: GithubInstallation[];
-  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body. */
+  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body and query. */
   answers: Record<string, unknown>;
   /** By the full name that a repository had before: the one that it has now. */
   renamed: Record<string, string>;
@@ -117,7 +117,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     }
     if (kind === "repos" && opened && !opened.repositories.includes(`${first}/${second}`)) return null;
     const known = answers[`${method} ${place}`];
-    return typeof known === "function" ? known(body && JSON.parse(body)) : (known ?? null);
+    return typeof known === "function" ? known(body && JSON.parse(body), url.searchParams) : (known ?? null);
   };
 
   const serveGit = (request: IncomingMessage, reply: ServerResponse, url: URL) => {

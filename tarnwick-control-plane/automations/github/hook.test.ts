@@ -305,6 +305,7 @@ test("what GitHub told while nothing ran here is found after the start, and star
     type: "IssueCommentEvent",
     actor: { login: "bob" },
     payload: { action: "created", issue: { number: 9 }, comment: said(id) },
+    created_at: new Date().toISOString(),
   });
   const events = [entry(40)];
   github.answers[`GET ${place}/events`] = () => events;

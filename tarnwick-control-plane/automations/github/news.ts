@@ -26,12 +26,17 @@ export const newsMigrations: Migrations = {
        seen TEXT NOT NULL,
        PRIMARY KEY (account_id, path)
      );`,
+    // In milliseconds. How far back the earlier looks went isn't known
+    `DELETE FROM github_news;
+     ALTER TABLE github_news ADD COLUMN looked_at INTEGER NOT NULL DEFAULT 0;`,
   ],
 };
 
 const NEWS = "github-news";
 
 const HOUR = 3600_000;
+/** GitHub may list an event so late, and its machines may work on a job so long. */
+const LATE_MS = 6 * HOUR;
 
 export function defineNews(services: Services): void {
   let lookedAt = 0;
@@ -140,7 +145,7 @@ const OF_WORKFLOWS = ["github_workflow_run", "github_ci_failure"];
 function pathsOf(repository: string, automations: readonly Automation[]) {
   const ofWorkflows = automations.filter(({ trigger }) => OF_WORKFLOWS.includes(trigger)).length;
   return {
-    runs: ofWorkflows > 0 ? `/repos/${repository}/actions/runs?status=completed&per_page=50` : null,
+    runs: ofWorkflows > 0 ? `/repos/${repository}/actions/runs?status=completed&per_page=100` : null,
     events: ofWorkflows < automations.length ? `/repos/${repository}/events?per_page=100` : null,
   };
 }
@@ -151,9 +156,11 @@ const listed = z.array(
     type: z.string(),
     actor: z.object({ login: z.string() }),
     payload: z.looseObject({}),
+    created_at: z.string(),
   }),
 );
-const runs = z.object({ workflow_runs: z.array(z.looseObject({ id: z.number() })) });
+const run = z.looseObject({ id: z.number(), created_at: z.string(), updated_at: z.string() });
+const runs = z.object({ workflow_runs: z.array(run) });
 
 async function readNews(
   services: Services,
@@ -180,6 +187,7 @@ async function readNews(
       path: paths.runs,
       read: (body) => runs.parse(body).workflow_runs,
       keyOf: (run) => `${run.id} ${run.run_attempt ?? 1}`,
+      timeOf: ({ updated_at }) => updated_at,
       take: (run) => react("workflow_run", { action: "completed", workflow_run: run }, String(run.id)),
     });
   }
@@ -188,6 +196,7 @@ async function readNews(
       path: paths.events,
       read: (body) => listed.parse(body),
       keyOf: ({ id }) => id,
+      timeOf: ({ created_at }) => created_at,
       async take({ id, type, actor, payload }) {
         const kind = kindOfListed(type);
         // GitHub tells it by another number than it lists it.
@@ -214,20 +223,26 @@ async function withPull(
 
 interface Feed<T> {
   path: string;
+  /** The one that was created last comes first. */
   read(body: unknown): T[];
   keyOf(entry: T): string;
+  /** When it happened. */
+  timeOf(entry: T): string;
   take(entry: T): Promise<void>;
 }
 
-/** Takes the entries that weren't there at the last look, the oldest first; at the first look, none. */
-async function readFresh<T>(
+/**
+ * Takes the entries that weren't there at the last look, the oldest first; at the first look, none. What is older than
+ * that was there: it only shows again, as when a workflow that runs once more leaves its place in the list.
+ */
+async function readFresh<T extends { created_at: string }>(
   services: Services,
   account: Account,
-  { path, read, keyOf, take }: Feed<T>,
+  { path, read, keyOf, timeOf, take }: Feed<T>,
 ): Promise<void> {
   const { db } = services;
-  const before = db.get<{ etag: string; seen: string }>(
-    "SELECT etag, seen FROM github_news WHERE account_id = ? AND path = ?",
+  const before = db.get<{ etag: string; seen: string; lookedAt: number }>(
+    "SELECT etag, seen, looked_at AS lookedAt FROM github_news WHERE account_id = ? AND path = ?",
     account.id,
     path,
   );
@@ -247,16 +262,28 @@ async function readFresh<T>(
       409,
       `GitHub answers with ${reply.status}. The repository may be gone, or the access to it taken away.`,
     );
-  const entries = read(await reply.json());
+  const now = Date.now();
+  const since = (before?.lookedAt ?? now) - LATE_MS;
+  const listed: T[] = [];
+  for (let page = 2, next = reply; next.ok; page++) {
+    listed.push(...read(await next.json()));
+    const hasMore = next.headers.get("link")?.includes('rel="next"');
+    if (!hasMore || Date.parse(listed.at(-1)?.created_at ?? "") < since) break;
+    next = await githubFetch(services, account, `${path}&page=${page}`);
+  }
+  // Meanwhile newer ones may have moved one onto the next page.
+  const entries = new Map(listed.map((entry) => [keyOf(entry), entry]));
   const seen = new Set(before && (JSON.parse(before.seen) as string[]));
-  const fresh = before ? entries.filter((entry) => !seen.has(keyOf(entry))).reverse() : [];
-  for (const entry of fresh) await take(entry);
+  const isFresh = ([key, entry]: [string, T]) => !seen.has(key) && Date.parse(timeOf(entry)) > since;
+  const fresh = before ? [...entries].filter(isFresh).reverse() : [];
+  for (const [, entry] of fresh) await take(entry);
   // Only now: after an interruption they are taken once more, and nothing starts twice.
   db.run(
-    "INSERT OR REPLACE INTO github_news VALUES (?, ?, ?, ?)",
+    "INSERT OR REPLACE INTO github_news VALUES (?, ?, ?, ?, ?)",
     account.id,
     path,
     reply.headers.get("etag") ?? "",
-    JSON.stringify(entries.map(keyOf)),
+    JSON.stringify([...entries.keys()]),
+    now,
   );
 }

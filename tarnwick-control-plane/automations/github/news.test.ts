@@ -1,0 +1,116 @@
+/** What is new in a busy repository, as GitHub lists it: newest first, in pages. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type GithubServer, startGithubServer } from "../../testing/githubServer.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+let github: GithubServer;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+const prompts: string[] = [];
+beforeAll(async () => {
+  github = await startGithubServer();
+  cloud = await startTestControlPlane({ github: github.settings });
+  ada = await cloud.signUp("Ada");
+  github.users.ada = { id: 1, login: "ada-gh" };
+  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
+  // What the runs themselves do has tests of its own.
+  vi.spyOn(cloud.services.runs, "launch").mockImplementation(
+    (_account, { prompt }) => `run ${prompts.push(prompt)}`,
+  );
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.close();
+});
+beforeEach(() => void prompts.splice(0));
+
+const look = () => {
+  cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
+  return cloud.services.clock.runDue();
+};
+const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+const answer = <T>(list: readonly T[], query: URLSearchParams, toBody: (page: T[]) => object) => {
+  const [size, page] = [Number(query.get("per_page")), Number(query.get("page") ?? 1)];
+  const link = page * size < list.length ? `<https://x?page=${page + 1}>; rel="next"` : "";
+  return Response.json(toBody(list.slice((page - 1) * size, page * size)), { headers: { link } });
+};
+const waitFor = (trigger: string, repository: string) =>
+  ada.json("/v1/automations", {
+    name: trigger,
+    prompt: "Look.",
+    trigger,
+    repo_url: `${github.settings.host}/${repository}`,
+  });
+const started = () => prompts.map((prompt) => /“(.+?)”/.exec(prompt)?.[1]);
+
+test("workflows are heard when they end, however many newer ones there are, and old ones never", async () => {
+  github.answers["GET /repos/o/mill"] = { id: 5 };
+  const workflow = (id: number, minutes: number, isDone = true) => ({
+    id,
+    name: `W${id}`,
+    event: "push",
+    status: isDone ? "completed" : "in_progress",
+    conclusion: "failure",
+    run_attempt: 1,
+    head_branch: `b${id}`,
+    head_repository: { full_name: "o/mill" },
+    created_at: ago(minutes),
+    updated_at: ago(minutes),
+  });
+  let runs = Array.from({ length: 250 }, (_, index) => workflow(250 - index, 600 + index * 10));
+  github.answers["GET /repos/o/mill/actions/runs"] = (_body: unknown, query: URLSearchParams) => {
+    const done = runs.filter(({ status }) => status === "completed");
+    return answer(done, query, (workflow_runs) => ({ total_count: done.length, workflow_runs }));
+  };
+  await waitFor("github_workflow_run", "o/mill");
+  await look();
+  // Somebody has these run once more, so that they leave the list.
+  runs = runs.map((run) => (run.id > 245 ? { ...run, status: "in_progress" } : run));
+  await look();
+  expect(started()).toEqual([]);
+
+  const slow = workflow(251, 50, false);
+  const quick = Array.from({ length: 120 }, (_, index) => ({
+    ...workflow(371 - index, 1),
+    conclusion: "success",
+  }));
+  runs = [...quick, slow, ...runs];
+  await look();
+  runs = runs.map((run) => (run === slow ? { ...workflow(251, 50), updated_at: ago(0) } : run));
+  await look();
+  expect(started()).toEqual(["W251"]);
+});
+
+test("a comment is heard after a night with many other events, and under the repository's new name", async () => {
+  const comment = (id: number) => ({
+    id: String(id),
+    type: "IssueCommentEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", issue: { number: id, title: `C${id}` }, comment: { id, body: "Why?" } },
+    created_at: ago(0),
+  });
+  const push = { type: "PushEvent", actor: { login: "bob" }, payload: {}, created_at: ago(0) };
+  let events: object[] = [comment(1)];
+  const list = (_body: unknown, query: URLSearchParams) => answer(events, query, (page) => page);
+  for (const name of ["o/old", "o/new"]) {
+    github.answers[`GET /repos/${name}`] = { id: 6, full_name: "o/new" };
+    github.answers[`GET /repos/${name}/events`] = list;
+    github.answers[`GET /repos/${name}/collaborators/bob/permission`] = { permission: "write" };
+  }
+  await waitFor("github_issue_comment", "o/old");
+  await look();
+  const night = Array.from({ length: 140 }, (_, index) => ({ ...push, id: `push ${index}` }));
+  events = [...night, comment(2), ...events];
+  await look();
+  expect(started()).toEqual(["C2"]);
+
+  github.renamed["o/old"] = "o/new";
+  events = [comment(3), ...events];
+  await look();
+  await look();
+  expect(started()).toEqual(["C2", "C3"]);
+});

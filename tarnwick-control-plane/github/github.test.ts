@@ -78,7 +78,7 @@ test("an installation opens its repositories only to a workspace whose member ad
   const status = await bob.json("/v1/github");
   expect(status).toMatchObject({
     configured: true,
-    install_url: expect.stringContaining("/apps/tarnwick-runs/"),
+    install_url: expect.stringContaining("/github-apps/tarnwick-runs/"),
   });
   expect(status.installations).toEqual([
     {

@@ -1,6 +1,6 @@
 /** Installations of the GitHub App that give a workspace's runs access to repositories. */
 import type { GitHubAppInstallation } from "../../src/lib/cloudRuns/environments.ts";
-import { githubOrigin } from "../../src/lib/githubAddresses.ts";
+import { githubAppPage } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { changeWhole } from "../shared/answerOnce.ts";
@@ -97,7 +97,7 @@ export function installAddress(services: Services, account: Account): string {
   const { host, app } = services.settings.github;
   if (!app) return "";
   const state = encodeURIComponent(wayBack(services, account, PURPOSE));
-  return `${githubOrigin(host)}/apps/${app.slug}/installations/new?state=${state}`;
+  return `${githubAppPage(host, app.slug)}?state=${state}`;
 }
 
 /** For who comes back from GitHub. */

@@ -1,6 +1,12 @@
 /** Which GitHub the user works with: the public service, or an Enterprise host. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { githubApi, githubOrigin, PUBLIC_GITHUB_HOST } from "../../lib/githubAddresses.ts";
+import {
+  githubApi,
+  githubAppPage,
+  githubGraphql,
+  githubOrigin,
+  PUBLIC_GITHUB_HOST,
+} from "../../lib/githubAddresses.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
 
 const KEY = "tarnwick.github.host";
@@ -18,15 +24,12 @@ export function setGitHubHost(text: string): void {
 export const githubWebBase = (): string => githubOrigin(getGitHubHost());
 export const githubApiBase = (): string => githubApi(getGitHubHost());
 
-export function githubGraphqlUrl(): string {
-  const host = getGitHubHost();
-  return host === PUBLIC_GITHUB_HOST ? `https://api.${host}/graphql` : `${githubOrigin(host)}/api/graphql`;
-}
+export const githubGraphqlUrl = (): string => githubGraphql(getGitHubHost());
 
 /** Where the application's GitHub App is installed and set up; null in a build without one. */
 export function githubAppLinks(): { install: string; settings: string } | null {
   const slug = buildSettings.githubAppSlug;
   if (!slug) return null;
-  const web = `https://${PUBLIC_GITHUB_HOST}`;
-  return { install: `${web}/apps/${slug}/installations/new`, settings: `${web}/settings/apps/${slug}` };
+  const settings = `${githubOrigin(PUBLIC_GITHUB_HOST)}/settings/apps/${slug}`;
+  return { install: githubAppPage(PUBLIC_GITHUB_HOST, slug), settings };
 }

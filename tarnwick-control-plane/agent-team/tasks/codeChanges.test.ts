@@ -38,7 +38,8 @@ beforeAll(async () => {
     reply.write(chunk({ tool_calls: [{ index: 0, id: content, type: "function", function: call }] }));
     reply.end("data: [DONE]\n\n");
   });
-  cloud = await startTestControlPlane({ models: { url: models.url } });
+  const github = { host: "127.0.0.1:1", app: null };
+  cloud = await startTestControlPlane({ models: { url: models.url }, github });
   ada = await cloud.signUp("Ada");
   const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name: "a" });
   await commitFiles(cloud.services.git.folderOf(id), "main", { "a.txt": "a" });
@@ -122,6 +123,26 @@ test("managers see that code was changed in a private repository, and not what t
   expect(JSON.stringify(seen)).not.toContain("It is written.");
   await cy.json(`/v1/core/repos/${id}`, { visibility: "internal" }, "PATCH");
   expect((await taskWith(ada, task.id, "done")).result).toContain("It is written.");
+});
+
+test("a repository on GitHub is one on the company's own host", async () => {
+  const shared = repository;
+  repository = "acme/web";
+  onTestFinished(() => {
+    repository = shared;
+  });
+  const { id: agentId } = await hire(ada, "Gil");
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const { id } = await handOffTo(ada, agentId, "Say one");
+  await taskWith(ada, id, "building");
+  const { db, runs } = cloud.services;
+  const run = db.get<{ id: string; address: string }>(
+    `SELECT agent_runs.id, request ->> 'repoUrl' AS address FROM agent_runs
+     JOIN run_tasks ON build_run_id = agent_runs.id WHERE run_tasks.id = ?`,
+    id,
+  );
+  expect(run?.address).toBe("127.0.0.1:1/acme/web");
+  await runs.remove(ada.account, run?.id ?? "");
 });
 
 test("a task ends when the run that changes its code is deleted", async () => {

@@ -85,8 +85,10 @@ export function haveCodeChanged(
   changeTask(db, task.id, { status: "building", partial_result: null, progress });
 }
 
-const addressOf = ({ address }: Services, repository: string): string =>
-  repository.startsWith("ws_") ? `${address()}/v1/core/git/${repository}` : `github.com/${repository}`;
+const addressOf = ({ address, settings }: Services, repository: string): string =>
+  repository.startsWith("ws_")
+    ? `${address()}/v1/core/git/${repository}`
+    : `${settings.github.host}/${repository}`;
 
 export function defineCodeChanges(services: Services): void {
   const { db, runs } = services;

@@ -22,12 +22,10 @@ export async function chat(
     signal: cancel,
   });
   if (!response.ok || !response.body) {
-    await response.body?.cancel();
-    throw new Error(
-      response.status === 402
-        ? "You're out of usage for this model."
-        : `The model didn't answer (${response.status}).`,
-    );
+    const { status } = response;
+    const { detail } = (await response.json().catch(() => ({}))) as { detail?: string };
+    if (status === 402) throw new Error("You're out of usage for this model.");
+    throw new Error(`The model didn't answer (${status})${detail ? `: ${detail}` : "."}`);
   }
   const parser = createSseParser({ acceptUnclosed: true, throwOnError: true });
   const events = [...parser.push(await response.text()), ...parser.end()];

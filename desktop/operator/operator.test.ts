@@ -8,7 +8,7 @@ import { createFakeHost, type FakeWindow } from "../testing/fakePlatform.ts";
 import type { ComputerControl, InputCommand } from "./control.ts";
 import type { OperatorMessage } from "./operatorCore.ts";
 
-type Reply = object | { status: number } | { raw: string } | "silence";
+type Reply = object | { status: number; body?: string } | { raw: string } | "silence";
 
 /** A model gateway that gives one reply after another, the last one for ever. */
 async function startGateway(replies: Reply[]) {
@@ -19,7 +19,8 @@ async function startGateway(replies: Reply[]) {
     requests.push({ authorization: request.headers.authorization, body });
     const reply = replies[Math.min(requests.length, replies.length) - 1] ?? {};
     if (reply === "silence") return;
-    if ("status" in reply) return response.writeHead(reply.status as number).end("no");
+    if ("status" in reply)
+      return response.writeHead(reply.status as number).end("body" in reply ? reply.body : "no");
     if ("raw" in reply) return response.end(reply.raw);
     const text = JSON.stringify(reply);
     const deltas = [text.slice(0, 5), text.slice(5)].map((delta) => `data: ${JSON.stringify({ delta })}\n\n`);
@@ -213,6 +214,12 @@ describe("a run of computer use", () => {
       { status: 500 },
       {},
       { status: "failed", message: "The model didn't answer (500)." },
+    ],
+    [
+      "a model that can't see",
+      { status: 400, body: '{"detail":"Choose another one."}' },
+      {},
+      { status: "failed", message: "The model didn't answer (400): Choose another one." },
     ],
     [
       "a streamed error",

@@ -16,8 +16,9 @@ import {
 import { rememberFor } from "../lib/recentAnswers.ts";
 import { runQuery } from "../services/git/look.ts";
 import { createLocalStore } from "../services/localStore.ts";
+import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
 import { onWorkspaceChanged } from "../services/workspace/changes.ts";
-import { isTrustedFromAbove } from "../services/workspace/folderTrust.ts";
+import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
 type ContentKind = "hook" | "rule" | "task";
 
@@ -85,17 +86,18 @@ async function findChangedScripts(kind: ContentKind, root: string, text: string)
   return changed;
 }
 
-/** Those of a trusted folder's entries that may act. The user is asked about the others. */
+/** Those of the folder's entries that may act: none where the user doesn't trust it, else they are asked about the others. */
 export async function agreedAmong<T>(
   kind: ContentKind,
   root: string,
   entries: readonly T[],
   textOf: (entry: T) => string,
 ): Promise<T[]> {
+  if (!isTrustedRoot(root)) return [];
   const key = keyOf(kind, root);
   if (!agreed.get()[key]) {
-    const seen = isTrustedFromAbove(projectOf(root)) ? [] : entries.map(textOf);
-    agreed.set((all) => ({ ...all, [key]: seen }));
+    const seen = (await mayStartOwnPrograms(root)) ? entries.map(textOf) : [];
+    agreed.set((all) => ({ [key]: seen, ...all }));
   }
   const judge = async (entry: T): Promise<T[]> => {
     const text = textOf(entry);

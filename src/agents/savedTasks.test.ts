@@ -1,14 +1,16 @@
 // @vitest-environment jsdom
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { registerRoot } from "../services/orchestrator/index.ts";
 import { writeFiles } from "../services/testing/localService.ts";
 import { openTestWorkspace } from "../services/testing/workspace.ts";
+import { trustRoot } from "../services/workspace/folderTrust.ts";
 import { agreeTo } from "./agreedContent.ts";
 import { addSavedTask, deleteSavedTask, listSavedTasks, runOnCreateTasks } from "./savedTasks.ts";
 
 const workspace = await openTestWorkspace();
+trustRoot(workspace.folder);
 
 const file = () => path.join(workspace.folder, ".tarnwick/tasks.json");
 const task = (name: string, command: string, scope: "workspace" | "user" = "workspace") => ({
@@ -60,4 +62,14 @@ test("a new worktree's tasks run in order, past one that fails", async () => {
   );
   await runOnCreateTasks(workspace.folder);
   expect(readFileSync(path.join(workspace.folder, "log"), "utf8")).toBe("1\n3\n");
+});
+
+test("a project that the user doesn't trust runs none of its tasks", async () => {
+  const stranger = `${workspace.folder}-stranger`;
+  writeFiles(stranger, { ".tarnwick/tasks.json": JSON.stringify([task("Setup", "touch ran")]) });
+  onTestFinished(() => rmSync(stranger, { recursive: true }));
+  await registerRoot(stranger);
+  expect(await listSavedTasks(stranger)).toHaveLength(1);
+  await runOnCreateTasks(stranger);
+  expect(existsSync(path.join(stranger, "ran"))).toBe(false);
 });

@@ -76,10 +76,12 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   }
 
   routes.get("/health", (context) => {
-    const { lang = "", root = "" } = context.req.query();
+    const { lang = "", root = "", trusted } = context.req.query();
     const folder = roots.resolve(root);
+    const available = servers.isAvailable(lang, folder, trusted === "1");
     return context.json({
-      available: servers.isAvailable(lang, folder),
+      available,
+      needs_trust: (!available && servers.isAvailable(lang, folder, true)) || undefined,
       project_version: servers.projectVersion(lang, folder),
     });
   });

@@ -20,6 +20,7 @@ import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
+import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginPath.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
@@ -236,6 +237,11 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
     const { root = "", hooks, above } = context.req.query();
     const folder = roots.resolve(root);
     return context.json([...(await findGitPrograms(folder, hooks === "1", above)), ...findInReach(folder)]);
+  });
+
+  routes.get("/is-part", (context) => {
+    const { root = "", above = "" } = context.req.query();
+    return context.json(above !== "" && isPartOf(above, roots.resolve(root)));
   });
 
   routes.post("/exec", async (context) => {

@@ -20,8 +20,8 @@ export class LanguageServers {
     return this.#news.add((changed) => changed === root && listener());
   }
 
-  isAvailable(language: string, root: string): boolean {
-    return findServerCommand(language, root) !== null;
+  isAvailable(language: string, root: string, isTrusted: boolean): boolean {
+    return findServerCommand(language, root, isTrusted) !== null;
   }
 
   /** Of the project's own compiler, where there is one. */
@@ -31,9 +31,9 @@ export class LanguageServers {
 
   /** null when the computer has none. `isTrusted`: programs that were installed into the project may run. */
   get(language: string, root: string, isTrusted = false): LanguageServer | null {
-    // Another one takes over as soon as the project has its own.
-    const own = isTrusted ? this.projectVersion(language, root) : undefined;
-    const key = `${language} ${own ?? ""} ${root}`;
+    // Another one takes over as soon as the project has its own, or may run it.
+    const own = language === "typescript" ? this.projectVersion(language, root) : "own";
+    const key = `${language} ${(isTrusted && own) || ""} ${root}`;
     const known = this.#running.get(key);
     if (known) {
       known.idle.refresh();

@@ -216,20 +216,30 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");
   const interpreter = program(".venv/bin/python", "");
-  const found = findServerCommand("python", folders.root);
+  const found = findServerCommand("python", folders.root, true);
   expect(found?.command).toBe(own);
   expect(found?.settings?.()).toEqual({ python: { pythonPath: interpreter } });
+
+  // Where it may be a stranger's, its packages are known without starting anything of it.
+  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
+  vi.stubEnv("PATH", file("tools"));
+  program("tools/pyright-langserver", "");
+  mkdirSync(file(".venv/lib/python3.13/site-packages"), { recursive: true });
+  expect(findServerCommand("python", folders.root)?.settings?.()).toEqual({
+    "python.analysis": { extraPaths: [".venv/lib/python3.13/site-packages"] },
+  });
+  vi.unstubAllEnvs();
 
   // What is committed came with somebody's branch; also by way of a link.
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });
   git("init", "-q");
-  expect(findServerCommand("python", folders.root)?.command).toBe(own);
+  expect(findServerCommand("python", folders.root, true)?.command).toBe(own);
   git("add", "-f", ".venv");
-  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
+  expect(findServerCommand("python", folders.root, true)?.command).not.toBe(own);
   git("mv", ".venv", "theirs");
   symlinkSync("theirs", file(".venv"));
   git("add", ".venv");
-  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
+  expect(findServerCommand("python", folders.root, true)?.command).not.toBe(own);
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {

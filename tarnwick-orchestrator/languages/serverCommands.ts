@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, realpathSync } from "node:fs";
+import { accessSync, constants, globSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import type { Diagnostic, ProtocolConnection } from "vscode-languageserver-protocol/node";
@@ -83,23 +83,24 @@ const findOwnProgram = (command: string, root: string) =>
   ).find((program) => !cameWithRepository(program, root));
 
 /** What was installed into the project comes first: it fits the project's version of the language. */
-function findProgram(command: string, root: string): string | undefined {
+function findProgram(command: string, root: string, mayBeOwn: boolean): string | undefined {
   const known = (process.env.PATH ?? "").split(path.delimiter).filter(Boolean);
-  return findOwnProgram(command, root) ?? inFolders(command, known)[0];
+  return (mayBeOwn && findOwnProgram(command, root)) || inFolders(command, known)[0];
 }
 
 /** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
 const TYPESCRIPT_SETTINGS = { "js/ts": { tsserver: { automaticTypeAcquisition: { enabled: false } } } };
 
-/** The interpreter knows which packages the project has. */
-function pythonSettings(root: string): Record<string, object> {
-  const pythonPath = findOwnProgram("python", root);
-  return pythonPath ? { python: { pythonPath } } : {};
+/** The interpreter knows which packages the project has. Where it may not run, they are found without it. */
+function pythonSettings(root: string, isTrusted: boolean): Record<string, object> {
+  const pythonPath = isTrusted && findOwnProgram("python", root);
+  if (pythonPath) return { python: { pythonPath } };
+  const extraPaths = globSync("{.venv,venv}/lib/python*/site-packages", { cwd: root });
+  return extraPaths.length > 0 ? { "python.analysis": { extraPaths } } : {};
 }
 
 /**
- * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run where
- * the application has a server of its own.
+ * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run.
  */
 export function findServerCommand(language: string, root: string, isTrusted = false): ServerCommand | null {
   if (language === "typescript") {
@@ -113,8 +114,8 @@ export function findServerCommand(language: string, root: string, isTrusted = fa
     };
   }
   for (const { command, args } of INSTALLED[language] ?? []) {
-    const program = findProgram(command, root);
-    const settings = language === "python" ? () => pythonSettings(root) : undefined;
+    const program = findProgram(command, root, isTrusted);
+    const settings = language === "python" ? () => pythonSettings(root, isTrusted) : undefined;
     if (program) return { command: program, args, ...(settings && { settings }) };
   }
   return null;

@@ -1,7 +1,7 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
 import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
-import { realPlace } from "./roots.ts";
+import { isInside, realPlace, repositoryOf } from "./roots.ts";
 
 export interface GitFolder {
   /** Holds HEAD and the index of one work tree. */
@@ -94,4 +94,20 @@ export function repositoryAt(address: string, top: string): GitFolder | null {
     if (exists(path.join(found, "HEAD"))) return { folder: found, top: found };
   }
   return null;
+}
+
+/**
+ * Whether the user has trusted the repository with the folder: it begins there or above, is a copy of such a one or one
+ * of its submodules.
+ */
+export function belongsTo(trusted: string): (found: GitFolder) => boolean {
+  const own = gitFolderIn(trusted);
+  return ({ folder, top }) =>
+    isInside(top, trusted) || (own !== null && isInside(commonFolder(own.folder), commonFolder(folder)));
+}
+
+/** Whether a folder is part of the project that the user trusts above it. Anything else there may have come later. */
+export function isPartOf(trusted: string, folder: string): boolean {
+  const repository = gitFolderIn(repositoryOf(realPlace(folder)));
+  return repository !== null && belongsTo(realPlace(trusted))(repository);
 }

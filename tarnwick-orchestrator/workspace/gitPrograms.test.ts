@@ -3,6 +3,7 @@ import {
   appendFileSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -478,4 +479,25 @@ test("a repository that came into a trusted folder is looked through, the folder
     return (await client.json<CommandResult>("/v1/workspace/exec", { cmd: "true", ...place })).code;
   });
   expect(await Promise.all(codes)).toEqual([0, 0, NEEDS_TRUST]);
+});
+
+test("what belongs to a trusted project is told from what merely lies below a trusted folder", async () => {
+  const around = mkdtempSync(path.join(folders.root, "code-"));
+  const project = path.join(around, "project");
+  const other = path.join(around, "other");
+  for (const at of [project, other]) {
+    git(around, "init", "-q", at);
+    git(at, "commit", "-q", "--allow-empty", "-m", "start");
+  }
+  git(project, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", other, "library");
+  git(project, "worktree", "add", "-q", "../copy");
+  git(project, "init", "-q", "strange");
+  for (const name of ["project/part", "unpacked"]) mkdirSync(path.join(around, name));
+  await client.send("/v1/workspace/roots", { root: around });
+  const isPart = (above: string, name: string) =>
+    client.json(`/v1/workspace/is-part?${new URLSearchParams({ root: path.join(around, name), above })}`);
+  for (const name of ["project/part", "project/library"]) expect(await isPart(project, name)).toBe(true);
+  expect(await isPart(project, "project/strange")).toBe(false);
+  for (const name of ["project", "copy", "unpacked"]) expect(await isPart(around, name)).toBe(false);
+  expect(await isPart("", "project")).toBe(false);
 });

@@ -11,6 +11,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import {
+  belongsTo,
   commonFolder,
   type GitFolder,
   gitFolderIn,
@@ -306,13 +307,6 @@ async function programsOfAll(folders: readonly GitFolder[], search: Search): Pro
   const programs = [];
   for (const folder of folders) programs.push(...(await programsOf(folder, search)));
   return programs;
-}
-
-/** Whether the user has trusted the repository with the folder: it begins there or above, or is a copy of such a one. */
-function belongsTo(trusted: string): (found: GitFolder) => boolean {
-  const own = gitFolderIn(trusted);
-  return ({ folder, top }) =>
-    isInside(top, trusted) || (own !== null && isInside(commonFolder(own.folder), commonFolder(folder)));
 }
 
 /** Empty for an ordinary clone. `trustedAbove`: a folder around this one that the user trusts. */

@@ -35,7 +35,7 @@ function isFolder(target: string): boolean {
  * The repository that a folder lies in; the folder itself without one. One around the home folder, or all of the disk,
  * is no project.
  */
-function repositoryOf(folder: string): string {
+export function repositoryOf(folder: string): string {
   const home = homedir();
   for (let top = folder; top !== home && top !== path.dirname(top); top = path.dirname(top))
     if (existsSync(path.join(top, ".git"))) return top;

@@ -154,9 +154,7 @@ export const agreeToHook = (event: string, def: HookDefinition, folder = getWork
 
 async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
-  const own = isTrustedRoot(folder)
-    ? await agreedAmong("hook", folder, hooks.filter(isProjects), hookText)
-    : [];
+  const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText);
   return hooks.filter((hook) =>
     isProjects(hook)
       ? own.includes(hook) && isCustomizationEnabled({ kind: "hook", id: hook.id }, folder)

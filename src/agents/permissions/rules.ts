@@ -8,7 +8,7 @@ import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readCountingFiles } from "../../services/configFiles.ts";
 import { changeFile } from "../../services/orchestrator/index.ts";
-import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
+import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { agreedAmong, agreeTo, onAgreedContentChanged } from "../agreedContent.ts";
 import type { RunMode } from "./choices.ts";
@@ -75,9 +75,7 @@ export const listProjectGrants = async (root: string): Promise<string[]> =>
 async function readRules(root: string): Promise<CommandRules> {
   const files = await readFiles(root);
   // A repository may forbid, but it can't give itself rights.
-  const own = isTrustedRoot(root)
-    ? await agreedAmong("rule", root, grantsOf("project", files), grantText)
-    : [];
+  const own = await agreedAmong("rule", root, grantsOf("project", files), grantText);
   const grants = [...grantsOf("user", files), ...own];
   const defaultLevel = grants.findLast((grant) => "level" in grant)?.level;
   return {

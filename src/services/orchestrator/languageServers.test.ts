@@ -7,9 +7,10 @@ import { findLanguageGap, lspHover } from "./languageServers.ts";
 
 let service: TestServer;
 beforeAll(async () => {
-  service = await startTestServer(({ url }) =>
-    url?.includes("health") ? { available: true, project_version: "5.9.2" } : { contents: "the price" },
-  );
+  service = await startTestServer(({ url = "" }) => {
+    if (url.includes("is-part")) return url.includes("packages");
+    return url.includes("health") ? { available: true, project_version: "5.9.2" } : { contents: "the price" };
+  });
   setOrchestratorOverride(service.url);
 });
 afterAll(() => service.close());
@@ -26,6 +27,7 @@ test("a server that builds the project starts only in folders that the user trus
 test.each([
   ["/work/museum", true],
   ["/work/museum/.tarnwick/worktrees/one", true],
+  ["/work/museum/packages/hall", true],
   ["/work/museum/unpacked", false],
 ])("the compiler that lies in %s may run where /work/museum is trusted: %s", async (root, mayRun) => {
   trustRoot("/work/museum");

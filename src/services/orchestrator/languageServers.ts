@@ -1,10 +1,10 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
-import { projectOf } from "../../lib/agentWorktrees.ts";
-import { isTrustedFromAbove, isTrustedRoot } from "../workspace/folderTrust.ts";
+import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { holdSocket } from "./heldSocket.ts";
 import { sendJson } from "./http.ts";
+import { mayStartOwnPrograms } from "./ownPrograms.ts";
 
 const SERVER_LANGUAGES: Record<string, string> = {
   typescript: "typescript",
@@ -36,6 +36,8 @@ export interface LspLocation {
 
 interface ServerHealth {
   available: boolean;
+  /** The project has a server of its own, which may not run. */
+  needs_trust?: boolean;
   /** The project's own compiler, which checks where the folder is trusted. */
   project_version?: string;
 }
@@ -44,11 +46,12 @@ const health = new Map<string, Promise<ServerHealth>>();
 /** Somebody may be installing one right now. */
 const ASK_AGAIN_MS = 20_000;
 
-function serverHealth(lang: string, base: string, root: string): Promise<ServerHealth> {
-  const key = `${base} ${lang} ${root}`;
+function serverHealth(lang: string, base: string, root: string, trusted: boolean): Promise<ServerHealth> {
+  const key = `${base} ${lang} ${trusted} ${root}`;
   const known = health.get(key);
   if (known) return known;
-  const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(root)}`)
+  const query = new URLSearchParams({ lang, root, ...(trusted && { trusted: "1" }) });
+  const answer = fetch(`${base}/v1/lsp/health?${query}`)
     .then(async (reply) => (reply.ok ? ((await reply.json()) as ServerHealth) : NO_SERVER))
     .catch(() => {
       // The service was away, which says nothing about the server.
@@ -62,9 +65,6 @@ function serverHealth(lang: string, base: string, root: string): Promise<ServerH
 
 /** The other servers build a project to understand it, and so run what its author wrote. */
 const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
-
-/** The project's own compiler is whoever's the project is, also where it came into a trusted folder later. */
-const mayRunCompiler = (root: string): boolean => isTrustedRoot(root) && !isTrustedFromAbove(projectOf(root));
 
 /** What people install for the languages that bring no server along. */
 const INSTALL: Record<string, string> = {
@@ -89,9 +89,11 @@ export async function findLanguageGap(language: string, root: string): Promise<L
   if (!mayServe(lang, root)) return { isUntrusted: true, missing };
   try {
     const service = serviceFor(root);
-    const { available, project_version: version } = await serverHealth(lang, service.base, service.root);
-    if (!available) return { isUntrusted: false, missing };
-    return version && !mayRunCompiler(root) ? { isUntrusted: true, version } : null;
+    const mayRunOwn = await mayStartOwnPrograms(root);
+    const found = await serverHealth(lang, service.base, service.root, mayRunOwn);
+    const { available, needs_trust: isUntrusted = false, project_version: version } = found;
+    if (!available) return { isUntrusted, missing };
+    return version && !mayRunOwn ? { isUntrusted: true, version } : null;
   } catch {
     // Its computer isn't connected.
     return null;
@@ -105,8 +107,9 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
   if (!lang || !mayServe(lang, place.root)) return null;
   try {
     const { base, root } = serviceFor(place.root);
-    if (!(await serverHealth(lang, base, root)).available) return null;
-    const body = { lang, ...rest, root, trusted: mayRunCompiler(place.root), ...more };
+    const trusted = await mayStartOwnPrograms(place.root);
+    if (!(await serverHealth(lang, base, root, trusted)).available) return null;
+    const body = { lang, ...rest, root, trusted, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     return reply.ok ? ((await reply.json()) as T | null) : null;
   } catch {

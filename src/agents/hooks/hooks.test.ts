@@ -12,6 +12,7 @@ import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { setCustomizationEnabled } from "../customizations.ts";
 import { testProject } from "../testing/testProject.ts";
+import { checkPrompt } from "./checkPrompt.ts";
 import { describeHook, enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 import { watchOpenedFolders } from "./workspaceOpen.ts";
@@ -175,6 +176,35 @@ test("hooks written for another editor get its seconds, and their script beside 
     "it has checked nothing: ./hooks/missing.sh (~/.cursor/hooks.json)",
   );
   write({});
+});
+
+test("a guard runs beside comments, and the user learns of one that can't be read or sees no agent", async () => {
+  const write = (text: string) => {
+    writeFiles(project.shell.home, { ".cursor/hooks.json": text });
+    notifyWorkspaceChanged();
+  };
+  const said = () => toasts.get().at(-1)?.text;
+  write('{"hooks":{"beforeSubmitPrompt":[{"command":"exit 2"}, // No secrets.\n]}}');
+  await expect(checkPrompt("hello", "build", project.root)).rejects.toThrow("Blocked by hook");
+  for (const [text, fault] of [
+    ['{"hooks":{"beforeSubmitPrompt":[{"command":"exit 2"}]}', "it isn't valid"],
+    ['{"hooks":{"beforeSubmitPrompt":{"command":"exit 2"}}}', "beforeSubmitPrompt must be a list"],
+  ] as const) {
+    write(text);
+    expect(await checkPrompt("hello", "build", project.root)).toBe("");
+    expect(said()).toContain(
+      `~/.cursor/hooks.json don't run, so a guard there has checked nothing: ${fault}`,
+    );
+  }
+  write('{"hooks":{"preToolUse":[{"command":"exit 2"}],"beforeShellExecution":[{"command":"exit 2"}]}}');
+  await checkPrompt("hello", "build", project.root);
+  expect(said()).toContain(
+    "preToolUse and beforeShellExecution (~/.cursor/hooks.json) don't look at what agents do",
+  );
+  const count = toasts.get().length;
+  await checkPrompt("once more", "build", project.root);
+  expect(toasts.get()).toHaveLength(count);
+  write("{}");
 });
 
 test.each([

@@ -1,5 +1,6 @@
 /** Where hooks are written down, and which of them are in force. */
 import { isRecord } from "../../lib/isRecord.ts";
+import { parseJsonc } from "../../lib/jsonc.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { defaultConnectorLabel } from "../../services/mcp/brand.ts";
@@ -35,7 +36,7 @@ export interface HookEntry {
 export const hookName = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   def.id ? defaultConnectorLabel(def.id.replace(/^hook-/, "")) : event;
 
-/** Everything else in the files is for other programs. */
+/** Everything else in the files is for other programs, where it may hold agents back. */
 const RAISED_EVENTS = new Set([
   "sessionStart",
   "sessionEnd",
@@ -53,6 +54,14 @@ const RAISED_EVENTS = new Set([
   "workspaceOpen",
 ]);
 
+/** Elsewhere it looks at agents' commands, too. */
+const TYPED_ONLY = "beforeShellExecution";
+const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|userPromptSubmit)$/i;
+
+/** Whether the user may rely on it for what agents do, though it never sees that. */
+export const isUnheededGuard = ({ event }: Pick<HookEntry, "event">): boolean =>
+  event === TYPED_ONLY || LOOKS_AT_AGENTS.test(event);
+
 export const isPromptHook = (def: HookDefinition): boolean =>
   def.type === "prompt" || (!def.command && Boolean(def.prompt));
 
@@ -60,13 +69,18 @@ export const isPromptHook = (def: HookDefinition): boolean =>
 export function describeHook({ event, def }: Pick<HookEntry, "event" | "def">): {
   kind: "Prompt" | "Command" | "Never runs";
   text: string;
+  note?: string;
 } {
   if (!RAISED_EVENTS.has(event))
     return { kind: "Never runs", text: `Tarnwick doesn't raise the event ${event}` };
   const isPrompt = isPromptHook(def);
   const text = (isPrompt ? def.prompt : def.command) ?? "";
   if (!text) return { kind: "Never runs", text: "it names no command" };
-  return { kind: isPrompt ? "Prompt" : "Command", text };
+  return {
+    kind: isPrompt ? "Prompt" : "Command",
+    text,
+    ...(event === TYPED_ONLY && { note: "looks at commands that you type, not at agents'" }),
+  };
 }
 
 interface HooksFile {
@@ -74,11 +88,14 @@ interface HooksFile {
   hooks: Record<string, unknown>;
 }
 
-/** Either form of the file, a list of definitions being taken by their events; null for anything else. */
-function readHooksFile(text: string): HooksFile | null {
+/**
+ * Either form of the file, a list of definitions being taken by their events; null for anything else. Comments are
+ * read over, but who writes the file anew must not lose them: hence `parse`.
+ */
+function readHooksFile(text: string, parse: (text: string) => unknown = JSON.parse): HooksFile | null {
   let parsed: unknown;
   try {
-    parsed = JSON.parse(text);
+    parsed = parse(text);
   } catch {
     return null;
   }
@@ -92,10 +109,19 @@ function readHooksFile(text: string): HooksFile | null {
 }
 
 function parseHooksFile(text: string): Record<string, HookDefinition[]> {
-  const lists = Object.entries(readHooksFile(text)?.hooks ?? {}).filter(([, list]) => Array.isArray(list));
+  const { hooks } = readHooksFile(text, parseJsonc) ?? { hooks: {} };
+  const lists = Object.entries(hooks).filter(([, list]) => Array.isArray(list));
   return Object.fromEntries(
     lists.map(([event, list]) => [event, (list as unknown[]).filter(isRecord) as HookDefinition[]]),
   );
+}
+
+/** Why hooks of the file are missing from those that run; null when none is. */
+function faultOfHooksFile(text: string): string | null {
+  const file = readHooksFile(text, parseJsonc);
+  if (!file) return text.trim() ? "it isn't valid" : null;
+  const odd = Object.entries(file.hooks).find(([, list]) => !Array.isArray(list));
+  return odd ? `${odd[0]} must be a list` : null;
 }
 
 /** The file's text with one more hook; null when the present text can't be read and so must stay. */
@@ -130,6 +156,20 @@ async function readHooks(folder: string): Promise<HookEntry[]> {
       definitions.map((def, index) => ({ id: `${source}:${event}#${index}`, event, def, source, path })),
     ),
   );
+}
+
+export interface FaultyFile {
+  path: string;
+  fault: string;
+}
+
+/** Files of the user and of the folder whose hooks don't run, or not all. */
+export async function listFaultyHookFiles(folder: string): Promise<FaultyFile[]> {
+  const files = await readConfigFiles("hooks.json", folder);
+  return files.flatMap(({ path, text }) => {
+    const fault = faultOfHooksFile(text);
+    return fault ? [{ path, fault }] : [];
+  });
 }
 
 /** Typing asks whether there are hooks at every key: what was read is good for a moment. */

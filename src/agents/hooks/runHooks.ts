@@ -11,7 +11,13 @@ import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { exec, readFile } from "../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { noteHookRun } from "./hookLog.ts";
-import { enumerateHooks, type HookDefinition, type HookEntry, isPromptHook } from "./hooksFile.ts";
+import {
+  enumerateHooks,
+  type HookDefinition,
+  type HookEntry,
+  isPromptHook,
+  listFaultyHookFiles,
+} from "./hooksFile.ts";
 
 export const BLOCKING_HOOK_EVENTS = new Set([
   "beforeSubmitPrompt",
@@ -184,6 +190,15 @@ function timeoutOf(hook: HookEntry): number | undefined {
   return timeout && timeout < 1000 && isForeign(hook) ? timeout * 1000 : timeout;
 }
 
+/** A guard may stand where nothing can be read. */
+async function tellUnread(folder: string): Promise<void> {
+  for (const { path, fault } of await listFaultyHookFiles(folder).catch(() => []))
+    showToast({
+      kind: "error",
+      text: `Hooks in ${path} don't run, so a guard there has checked nothing: ${fault}.`,
+    });
+}
+
 /** Whoever relies on a guard has to know that it didn't look. */
 function tellUnchecked({ event, def, path }: HookEntry): void {
   const what = def.command ?? def.prompt ?? event;
@@ -201,6 +216,9 @@ export async function runHooks(
   const result: HookRunResult = { allow: true, permission: "allow", ran: false };
   const hooks = await enumerateHooks(true, cwd).catch(() => []);
   const blocking = BLOCKING_HOOK_EVENTS.has(event);
+  // Tab completion asks at every pause.
+  const isWatched = blocking && event !== "beforeTabFileRead";
+  if (isWatched) await tellUnread(cwd);
   const input = { hook_event_name: event, ...payload };
   const contexts: string[] = [];
   const deny = (message: string) => {
@@ -224,7 +242,7 @@ export async function runHooks(
     }
     if (outcome.kind === "error") {
       if (def.failClosed) deny(`Hook failed (failClosed): ${event}.`);
-      else if (blocking && event !== "beforeTabFileRead") tellUnchecked(hook);
+      else if (isWatched) tellUnchecked(hook);
       continue;
     }
     const decision = normalizeHookDecision(outcome.reply);

@@ -61,12 +61,12 @@ async function listInstructions(root: string): Promise<CustomizationItem[]> {
 function hookItem(hook: HookEntry): CustomizationItem {
   const { id, event, source, path } = hook;
   const name = hookName(hook);
-  const { kind, text } = describeHook(hook);
+  const { kind, text, note } = describeHook(hook);
   return {
     kind: "hook",
     id,
     label: source === "user" ? `${name} (user)` : name,
-    detail: `${name === event ? "" : `${event} · `}${kind} · ${text}`,
+    detail: [name !== event && event, kind, text, note].filter(Boolean).join(" · "),
     ...pathIn(path),
   };
 }

@@ -1,4 +1,5 @@
 /** What people have written for agents where it isn't read: without a word it would seem to be in force. */
+import { listFaultyHookFiles } from "../../agents/hooks/hooksFile.ts";
 import { listFilesBelow, SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import {
   OTHER_TOOLS,
@@ -130,12 +131,19 @@ async function listRootRules(root: string): Promise<UnusedFiles[]> {
   return present.filter((path) => path !== counting).map((path) => ({ kind: "instruction", path, advice }));
 }
 
+const listHookFiles = async (root: string): Promise<UnusedFiles[]> =>
+  (await listFaultyHookFiles(root)).map(({ path, fault }) => ({
+    kind: "hook",
+    path,
+    advice: `Hooks in it don't run: ${fault}.`,
+  }));
+
 export async function listUnusedFiles(root: string): Promise<UnusedFiles[]> {
   const guidance = async () =>
     unreadAmong([
       ...(await Promise.all(SUBJECT_FOLDERS.map((folder) => listUserFiles(folder)))).flat(),
       ...(root ? await listFilesBelow(SUBJECT_FOLDERS, root) : []),
     ]);
-  const lists = [guidance(), listRootRules(root), listServerFiles(root)];
+  const lists = [guidance(), listRootRules(root), listHookFiles(root), listServerFiles(root)];
   return (await Promise.all(lists.map((list) => list.catch(() => [])))).flat();
 }

@@ -270,6 +270,24 @@ describe("a follow-up", () => {
     expect(field().value).toBe("next");
   });
 
+  test("comes back when a guard refuses it, whether the agent is at work or not", async () => {
+    trustRoot(root);
+    writeFiles(root, {
+      ".tarnwick/hooks.json": '{"hooks":{"beforeSubmitPrompt":[{"command":"grep -qv secret || exit 2"}]}}',
+    });
+    notifyWorkspaceChanged();
+    for (const running of [true, false]) {
+      const { unmount } = show(running);
+      type("a secret");
+      enter();
+      await screen.findByText("Blocked by hook (beforeSubmitPrompt).");
+      expect(field().value).toBe("a secret");
+      unmount();
+    }
+    const passed = [...calls.onQueue.mock.calls, ...calls.onSend.mock.calls].map(([text]) => text);
+    expect(passed).not.toContain("a secret");
+  });
+
   test("has commands of its own", async () => {
     show(false);
     type("/LOOP 30 s check CI");

@@ -6,9 +6,11 @@ import {
   agreeToHook,
   describeHook,
   enumerateHooks,
+  type FaultyFile,
   type HookEntry,
   hookName,
   hookText,
+  listFaultyHookFiles,
 } from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
@@ -24,7 +26,15 @@ import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspa
 export function HooksPage() {
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const [hooks, setHooks] = useState<HookEntry[] | null>(null);
-  const load = useCallback(() => enumerateHooks(false, root).then(setHooks, () => setHooks([])), [root]);
+  const [faulty, setFaulty] = useState<FaultyFile[]>([]);
+  const load = useCallback(
+    () =>
+      Promise.all([
+        enumerateHooks(false, root).then(setHooks, () => setHooks([])),
+        listFaultyHookFiles(root).then(setFaulty, () => setFaulty([])),
+      ]),
+    [root],
+  );
   useEffect(() => void load(), [load]);
   const hasUntrusted = hooks?.some(({ source }) => source === "project") && !isTrustedRoot(root);
   return (
@@ -51,6 +61,13 @@ export function HooksPage() {
             description="You haven't trusted this folder. You are asked when you start an agent in it."
           />
         )}
+        {faulty.map(({ path, fault }) => (
+          <SettingsRow
+            key={path}
+            label={`${path} can't be read`}
+            description={`Hooks in it don't run: ${fault}.`}
+          />
+        ))}
         {hooks?.map((hook) => (
           <HookRow key={hook.id} hook={hook} root={root} />
         ))}
@@ -90,11 +107,12 @@ function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
   const place = source === "project" ? root : undefined;
   const isNew = place !== undefined && !isAgreed("hook", place, hookText(hook));
   const [isOn, setOn] = useState(!isNew && isCustomizationEnabled({ kind: "hook", id }, place));
-  const { kind, text } = describeHook(hook);
+  const { kind, text, note } = describeHook(hook);
   const details = [
     def.id && event,
     kind.toLowerCase(),
     source === "user" && "user",
+    note,
     isNew && "came after you trusted the folder, so it is off until you switch it on",
   ].filter(Boolean);
   return (

@@ -1,5 +1,5 @@
 /** Starts agents on a prompt. */
-import { runHooks } from "../../../agents/hooks/runHooks.ts";
+import { checkPrompt } from "../../../agents/hooks/checkPrompt.ts";
 import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../../agents/session/record.ts";
@@ -62,19 +62,16 @@ async function prepareLaunch(request: LaunchRequest): Promise<{ goal: string; op
   const prompt = (request.goal || IMAGES_ONLY_PROMPT) + mentions;
   // Behind the plan: lines of it must not be taken for tasks.
   const context = await mentionedContext(prompt);
-  const hooks = await runHooks("beforeSubmitPrompt", { prompt: prompt + context, mode: request.mode });
-  if (!hooks.allow) throw new LaunchRefused(hooks.userMessage || "Prompt blocked by a hook.");
+  const added = await checkPrompt(prompt + context, request.mode);
   const plan = buildAgentPlan(request.mode, prompt);
-  const hookContext = hooks.additionalContext
-    ? `\n\n<hook_context>\n${hooks.additionalContext}\n</hook_context>`
-    : "";
+  const hookContext = added && `\n\n<hook_context>\n${added}\n</hook_context>`;
   const message = await attachImages(plan.goal + context + hookContext, request.images, request.modelId);
   // Each agent reads its own task only, so what was added to the prompt is added there as well.
-  const added = message.text.slice(plan.goal.length);
+  const behind = message.text.slice(plan.goal.length);
   return {
     goal: message.text,
     options: {
-      agents: plan.agents.map((agent) => ({ ...agent, goal: agent.goal + added })),
+      agents: plan.agents.map((agent) => ({ ...agent, goal: agent.goal + behind })),
       maxConcurrency: plan.maxConcurrency,
       displayGoal: (request.typed || IMAGES_ONLY_PROMPT) + mentions,
       title: titleFromGoal(request.typed || "image"),

@@ -1,0 +1,40 @@
+/** What the user writes to an agent passes here, whether the agent is new or has long been at work. */
+import { showToast } from "../../app/notices/notices.ts";
+import { createLocalStore } from "../../services/localStore.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { enumerateHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
+import { runHooks } from "./runHooks.ts";
+
+/** Hooks of which the user knows that they don't hold agents back. */
+const toldStore = createLocalStore<string[]>({
+  key: "tarnwick.hooks.unheeded",
+  read: (stored) => (Array.isArray(stored) ? (stored as string[]) : []),
+});
+
+/** Written for another program, a guard may look as if it held here, too. */
+async function tellUnheeded(folder: string): Promise<void> {
+  const told = toldStore.get();
+  const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(
+    (hook) => isUnheededGuard(hook) && !told.includes(hookText(hook)),
+  );
+  if (guards.length === 0) return;
+  toldStore.set([...told, ...guards.map(hookText)]);
+  const events = [...new Set(guards.map(({ event }) => event))].join(" and ");
+  const files = [...new Set(guards.map(({ path }) => path))].join(" and ");
+  showToast({
+    kind: "error",
+    text: `Your hooks for ${events} (${files}) don't look at what agents do here. Connect › Hooks says what each of them does.`,
+  });
+}
+
+/** Answers what hooks have to add. Throws the words of one that refuses the prompt. */
+export async function checkPrompt(
+  prompt: string,
+  mode: string,
+  folder = getWorkspaceRoot(),
+): Promise<string> {
+  await tellUnheeded(folder);
+  const verdict = await runHooks("beforeSubmitPrompt", { prompt, mode }, { cwd: folder });
+  if (!verdict.allow) throw new Error(verdict.userMessage || "Prompt blocked by a hook.");
+  return verdict.additionalContext ?? "";
+}

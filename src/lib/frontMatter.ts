@@ -57,13 +57,7 @@ function readValue([first = "", ...below]: string[]): string {
   return withoutQuotes(quoted ?? (/^["']/.test(text) ? text : withoutComment(text)));
 }
 
-/**
- * Also reads what other makers' tools write: texts over several lines, and records within, which are left out.
- * It isn't YAML, in which the usual "globs: *.ts" would be an error.
- */
-export function parseFrontMatter(text: string): FrontMatter {
-  const [, header, body = ""] = BLOCK.exec(text) ?? [];
-  if (header === undefined) return { data: {}, body: text };
+function readEntries(header: string): Entry[] {
   const entries: Entry[] = [];
   for (const line of header.split(/\r?\n/)) {
     if (!line.trim()) continue;
@@ -74,8 +68,25 @@ export function parseFrontMatter(text: string): FrontMatter {
     if (isBelow) above.lines.push(line.trim());
     else if (key) entries.push({ key, indent, lines: [value] });
   }
-  const data = Object.fromEntries(entries.map(({ key, lines }) => [key, readValue(lines)]));
+  return entries;
+}
+
+/**
+ * Also reads what other makers' tools write: texts over several lines, and records within, which are left out.
+ * It isn't YAML, in which the usual "globs: *.ts" would be an error.
+ */
+export function parseFrontMatter(text: string): FrontMatter {
+  const [, header, body = ""] = BLOCK.exec(text) ?? [];
+  if (header === undefined) return { data: {}, body: text };
+  const data = Object.fromEntries(readEntries(header).map(({ key, lines }) => [key, readValue(lines)]));
   return { data, body: body.trim() };
+}
+
+/** The lines of an entry as they stand there, for whoever has to tell an empty list from none, or wants a record. */
+export function writtenEntry(text: string, key: string): string[] {
+  const [, header = ""] = BLOCK.exec(text) ?? [];
+  const entry = readEntries(header).findLast((candidate) => candidate.key === key);
+  return (entry?.lines ?? []).map(withoutComment).filter(Boolean);
 }
 
 /** A list on one line, separated by commas. Those in braces belong to a pattern, such as "*.{ts,tsx}". */

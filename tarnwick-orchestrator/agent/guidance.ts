@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { listEntry, parseFrontMatter } from "../../src/lib/frontMatter.ts";
+import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
 import { mentionedNames, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
   PROJECT_SKILL_DIRS,
@@ -10,6 +10,7 @@ import {
   USER_SKILL_DIRS,
 } from "../../src/lib/guidanceFiles.ts";
 import { isReallyInside } from "../workspace/roots.ts";
+import { readToolLimits, type ToolLimits } from "./toolLimits.ts";
 
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
@@ -18,8 +19,7 @@ export interface Subagent {
   name: string;
   description: string;
   prompt: string;
-  /** All that it may use, as its file names them; none for everything. */
-  tools: string[];
+  limits: ToolLimits;
 }
 
 export interface Guidance {
@@ -107,10 +107,11 @@ async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes
   for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/, root)) {
     const file = path.join(root, SUBAGENTS, entry);
     if (isOff(file)) continue;
-    const { data, body } = parseFrontMatter(await read(file));
+    const text = await read(file);
+    const { data, body } = parseFrontMatter(text);
     const name = path.basename(entry, ".md");
     const description = data.description || data.name || name;
-    guidance.subagents.push({ name, description, prompt: body, tools: listEntry(data.tools) });
+    guidance.subagents.push({ name, description, prompt: body, limits: readToolLimits(text) });
   }
 }
 

@@ -10,6 +10,7 @@ import { type AgentMode, modeOf } from "../agent/modes.ts";
 import { recordTurn } from "../agent/recordChanges.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
 import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
+import { NO_LIMITS, type ToolLimits } from "../agent/toolLimits.ts";
 import { toolset } from "../agent/toolset.ts";
 import { userMessage } from "../model/conversation.ts";
 import type { ModelChoice } from "../model/modelClient.ts";
@@ -27,8 +28,7 @@ interface AgentWork extends Pick<AgentSetup, "context" | "speaksInPieces"> {
   choice?: Pick<ModelChoice, "model_class" | "model_override"> | undefined;
   /** Helpers have no helpers. */
   canDelegate: boolean;
-  /** As for `toolset`. */
-  only: readonly string[];
+  limits: ToolLimits;
 }
 
 function modelChoice(options: SessionRecord["options"]): ModelChoice {
@@ -53,7 +53,7 @@ function withNotes(text: string, others: readonly string[] = []): string {
 
 async function work(
   scope: TurnScope,
-  { mode, canDelegate, only, choice, ...setup }: AgentWork,
+  { mode, canDelegate, limits, choice, ...setup }: AgentWork,
 ): Promise<string> {
   const { services, session, guidance, mcpTools, spending } = scope;
   const { record } = session;
@@ -81,7 +81,7 @@ async function work(
       neverAsk,
       canDelegate,
       without: wishes.without_tools ?? [],
-      only,
+      limits,
       mcpTools: mcpTools(),
     });
   const fresh = beginStanding(
@@ -143,14 +143,14 @@ async function delegate(
   try {
     const summary = await work(scope, {
       mode: {
-        access: subagent === "explore" ? "look" : callerMode.access,
+        access: subagent === "explore" || own?.limits.onlyLooks ? "look" : callerMode.access,
         instructions: [own?.prompt, REPORT_BACK].filter(Boolean).join("\n\n"),
       },
       // Questions to the user stay with the caller, where the thread shows that it waits.
       context: { ...caller, history: part.history, files: new KnownFiles(), emit },
       speaksInPieces: true,
       canDelegate: false,
-      only: own?.tools ?? [],
+      limits: own?.limits ?? NO_LIMITS,
       choice,
     });
     emit("agent_completed", { name: subagent, summary });
@@ -204,6 +204,6 @@ export function runSessionAgent(
   const context = toolContext(scope, agent.key, mode, history);
   const speaksInPieces = scope.session.record.agents.length === 1;
   return recordTurn(context, () =>
-    work(scope, { mode, context, speaksInPieces, canDelegate: true, only: [] }).finally(onSaid),
+    work(scope, { mode, context, speaksInPieces, canDelegate: true, limits: NO_LIMITS }).finally(onSaid),
   );
 }

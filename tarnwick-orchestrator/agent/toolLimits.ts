@@ -1,0 +1,127 @@
+/** What an agent's file lets it use. Most were written for other programs, which have other names for the tools. */
+import { commandMatchesRule, simpleCommands } from "../../src/lib/commandRules.ts";
+import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
+import { listEntry, parseFrontMatter, writtenEntry } from "../../src/lib/frontMatter.ts";
+import { type Tool, ToolError, toolName } from "./tool.ts";
+
+export interface ToolLimits {
+  /** null: all. */
+  allowed: readonly string[] | null;
+  forbidden: readonly string[];
+  /** It may change and run nothing. */
+  onlyLooks: boolean;
+}
+
+export const NO_LIMITS: ToolLimits = { allowed: null, forbidden: [], onlyLooks: false };
+
+const USUAL_NAMES: Record<string, readonly string[]> = {
+  read: ["read_file", "view_image"],
+  ls: ["list_dir"],
+  list: ["list_dir"],
+  glob: ["find_files", "list_dir"],
+  grep: ["grep"],
+  edit: ["edit_file"],
+  multiedit: ["edit_file"],
+  patch: ["edit_file"],
+  write: ["write_file"],
+  bash: ["shell", "check_terminal"],
+  webfetch: ["web_fetch"],
+  websearch: ["web_search"],
+  todowrite: ["todos"],
+};
+
+/** "write: false", one on each line. */
+const SWITCH = /^["']?([^"':]+)["']?\s*:\s*(true|false)$/;
+
+function readAllowed(text: string): Pick<ToolLimits, "allowed" | "forbidden"> {
+  const written = writtenEntry(text, "tools");
+  const switches = written.map((line) => SWITCH.exec(line));
+  if (written.length === 0) return NO_LIMITS;
+  if (!switches.every((found) => found !== null))
+    return { allowed: listEntry(parseFrontMatter(text).data.tools), forbidden: [] };
+  const named = (state: string) =>
+    switches.flatMap(([, name = "", value]) => (value === state ? [name.trim()] : []));
+  const forbidden = named("false");
+  return forbidden.includes("*") ? { allowed: named("true"), forbidden: [] } : { allowed: null, forbidden };
+}
+
+export function readToolLimits(text: string): ToolLimits {
+  const { data } = parseFrontMatter(text);
+  const { allowed, forbidden } = readAllowed(text);
+  return {
+    allowed,
+    forbidden: [...forbidden, ...listEntry(data.disallowedTools ?? data["disallowed-tools"])],
+    onlyLooks: data.readonly?.toLowerCase() === "true" || data.permissionMode === "plan",
+  };
+}
+
+/** The parts of "Bash(git diff:*)", whose second says for what the tool is meant. */
+function partsOf(written: string): { name: string; scope: string } {
+  const [, name = "", scope = ""] = /^([^(]*)(?:\((.*)\))?/s.exec(written.trim()) ?? [];
+  return { name: name.trim(), scope: /^[*:\s]*$/.test(scope) ? "" : scope.trim() };
+}
+
+function isNamed(tool: Tool, name: string): boolean {
+  const own = toolName(tool);
+  if (name === "*" || name === own || name === tool.shownName) return true;
+  if (!tool.shownName) return USUAL_NAMES[name.toLowerCase()]?.includes(own) ?? false;
+  // "mcp__github" and "mcp__github__*" are all tools of that server.
+  const plain = name.replace(/^mcp__/, "").replace(/(__)?\*$/, "");
+  return [own, tool.shownName].some(
+    (known) => known === plain || (plain !== name && plain !== "" && known.startsWith(`${plain}__`)),
+  );
+}
+
+const fits = (scope: string, command: string): boolean => {
+  const beginning = scope.replace(/:\*$/, "");
+  const isWhole = beginning === scope && !scope.includes("*");
+  return isWhole ? command === scope : commandMatchesRule(beginning, command);
+};
+
+/** Also behind "sudo" or a variable. */
+const holds = (command: string, scope: string): boolean =>
+  new RegExp(`(^|[\\s/])${escapeRegExp(scope.replace(/:?\*$/, "").trim())}(?!\\w)`).test(command);
+
+function onlyFor(tool: Tool, mayRun: (commands: readonly string[]) => boolean, scopes: string[]): Tool {
+  return {
+    ...tool,
+    run: async (args, context) => {
+      const commands = simpleCommands(String(args.command));
+      if (!commands || !mayRun(commands))
+        throw new ToolError(`This agent's file doesn't let it run that. It says: ${scopes.join(", ")}`);
+      return tool.run(args, context);
+    },
+  };
+}
+
+const isShell = (tool: Tool): boolean => toolName(tool) === "shell";
+
+/** A name that nothing here has allows nothing. So does a scope, unless it can be held to. */
+function allow(tool: Tool, allowed: readonly string[]): Tool[] {
+  const scopes = allowed.map(partsOf).flatMap(({ name, scope }) => (isNamed(tool, name) ? [scope] : []));
+  if (scopes.length === 0) return [];
+  if (scopes.includes("") || tool.access === "read" || toolName(tool) === "check_terminal") return [tool];
+  const mayRun = (commands: readonly string[]) =>
+    commands.every((command) => scopes.some((scope) => fits(scope, command)));
+  return isShell(tool) ? [onlyFor(tool, mayRun, scopes)] : [];
+}
+
+function forbid(tool: Tool, forbidden: readonly string[]): Tool[] {
+  const scopes = forbidden.map(partsOf).flatMap(({ name, scope }) => (isNamed(tool, name) ? [scope] : []));
+  if (scopes.length === 0) return [tool];
+  if (scopes.includes("") || !isShell(tool)) return [];
+  const mayRun = (commands: readonly string[]) =>
+    !commands.some((command) => scopes.some((scope) => holds(command, scope)));
+  return [
+    onlyFor(
+      tool,
+      mayRun,
+      scopes.map((scope) => `not ${scope}`),
+    ),
+  ];
+}
+
+export const limitTools = (tools: readonly Tool[], { allowed, forbidden }: ToolLimits): Tool[] =>
+  tools
+    .flatMap((tool) => (allowed ? allow(tool, allowed) : [tool]))
+    .flatMap((tool) => forbid(tool, forbidden));

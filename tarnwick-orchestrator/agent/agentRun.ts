@@ -22,7 +22,7 @@ import { Repetition } from "./repetition.ts";
 import { crampedNotice, cutNotice, SilentCut } from "./silentCut.ts";
 import { toolsToSpare } from "./sparedTools.ts";
 import { TextStream } from "./textStream.ts";
-import { type Tool, type ToolContext, toolName } from "./tool.ts";
+import { definitionsOf, type Tool, type ToolContext, toolName } from "./tool.ts";
 import { runToolCalls } from "./toolCalls.ts";
 
 const DEFAULT_WINDOW = 128_000;
@@ -281,9 +281,7 @@ class AgentRun {
   #addNewTools(): void {
     const { system, tools } = this.#instructions;
     const known = new Set(tools.map((tool) => tool.function.name));
-    const news = this.#setup
-      .tools()
-      .flatMap(({ definition }) => (known.has(definition.function.name) ? [] : [definition]));
+    const news = definitionsOf(this.#setup.tools()).filter((tool) => !known.has(tool.function.name));
     if (news.length > 0) this.#instructions = { system, tools: [...tools, ...news] };
   }
 

@@ -24,11 +24,13 @@ function findTools(tools: readonly Tool[], search: string): Tool[] {
     .map(({ tool }) => tool);
 }
 
+const FINDER = "more_tools";
+
 function finder(tools: readonly Tool[]): Tool {
   const servers = Map.groupBy(tools, serverOf);
   const names = [...servers].map(([server, { length }]) => `${server} (${length})`).join(", ");
   return defineTool({
-    name: "more_tools",
+    name: FINDER,
     access: "run",
     goesOn: true,
     description: `Finds and uses the tools of these MCP servers, which are too many to be listed: ${names}. First search for what you need, then call again with the tool's name and its arguments.`,
@@ -52,17 +54,30 @@ function finder(tools: readonly Tool[]): Tool {
   });
 }
 
-/** All of them, or in place of the largest servers' one with which they are found. */
-export function withinLimit(tools: readonly Tool[], most = MOST): readonly Tool[] {
-  if (tools.length <= most) return tools;
-  const servers = [...Map.groupBy(tools, serverOf)].sort(([, a], [, b]) => a.length - b.length);
-  let room = most - 1;
+const isServers = (name: string): boolean => name.includes("__");
+
+/**
+ * All of them, or in place of the largest servers' one with which they are found. `told`: names that the request holds
+ * already. Servers come late, and then none may go that the model has just read of.
+ */
+export function withinLimit(
+  tools: readonly Tool[],
+  told: ReadonlySet<string> = new Set(),
+  most = MOST,
+): readonly Tool[] {
+  const isTold = (tool: Tool) => told.has(toolName(tool));
+  const others = tools.filter((tool) => !isTold(tool));
+  let room = most - [...told].filter(isServers).length;
+  if (others.length <= room) return told.has(FINDER) ? [...tools, finder(tools)] : tools;
+  room -= 1;
+  const servers = [...Map.groupBy(others, serverOf)].sort(([, a], [, b]) => a.length - b.length);
   const listed = new Set<string>();
   for (const [server, { length }] of servers) {
     if (length > room) break;
     room -= length;
     listed.add(server);
   }
-  const isListed = (tool: Tool) => listed.has(serverOf(tool));
-  return [...tools.filter(isListed), finder(tools.filter((tool) => !isListed(tool)))];
+  const isListed = (tool: Tool) => isTold(tool) || listed.has(serverOf(tool));
+  const found = tools.filter((tool) => !isListed(tool));
+  return [...tools.filter(isListed), finder(found), ...found.map((tool) => ({ ...tool, isUntold: true }))];
 }

@@ -63,6 +63,8 @@ export interface Tool {
   definition: ToolDefinition;
   /** How the thread names it, when models need another name. */
   shownName?: string;
+  /** No request names it. The model has to find it first, and may then call it like any other. */
+  isUntold?: boolean;
   /** "read" tools change nothing and run nothing; agents that may only look get no others. */
   access: "read" | "write" | "run";
   /** Shows itself by events of its own instead of a row for the call. */
@@ -137,3 +139,7 @@ export function defineTool<S extends ZodObject>({
 }
 
 export const toolName = (tool: Tool): string => tool.definition.function.name;
+
+/** What a request tells the model of them. */
+export const definitionsOf = (tools: readonly Tool[]): ToolDefinition[] =>
+  tools.flatMap(({ definition, isUntold }) => (isUntold ? [] : [definition]));

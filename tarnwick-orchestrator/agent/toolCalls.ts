@@ -1,8 +1,10 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
-import { type AssistantMessage, readArguments } from "../model/conversation.ts";
+import { type AssistantMessage, readArguments, type ToolDefinition } from "../model/conversation.ts";
 import { PermissionRefused } from "../permissions/permissionGate.ts";
 import { RequestError } from "../requestError.ts";
-import { type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
+import { definitionsOf, type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
+
+const nameOf = (definition: ToolDefinition): string => definition.function.name;
 
 type Call = { id: string; name: string; text: string };
 interface Outcome extends ToolResult {
@@ -55,7 +57,9 @@ function startCall(
   const refuse = (output: string) => Promise.resolve<Outcome>({ ok: false, output });
   return {
     result: !tool
-      ? refuse(`${call.name} can't be used now. These tools can: ${tools.map(toolName).join(", ")}.`)
+      ? refuse(
+          `${call.name} can't be used now. These tools can: ${definitionsOf(tools).map(nameOf).join(", ")}.`,
+        )
       : args
         ? runTool(tool, args, context)
         : refuse(

@@ -46,13 +46,15 @@ export interface ToolsetWishes {
   limits: ToolLimits;
   /** Tools of MCP servers: who knows what they do, so agents that may only look get none. */
   mcpTools: readonly Tool[];
+  /** Names of the tools in the agent's latest request. */
+  told: ReadonlySet<string>;
 }
 
 export function toolset(wishes: ToolsetWishes): Tool[] {
-  const { access, neverAsk, canDelegate, without, limits, mcpTools } = wishes;
+  const { access, neverAsk, canDelegate, without, limits, mcpTools, told } = wishes;
   const left = new Set([...(neverAsk ? [askUserTool] : []), ...(canDelegate ? [] : [subagentTool])]);
   const tools = TOOLS.filter((tool) => !left.has(tool) && !without.includes(toolName(tool)));
   return access === "look"
     ? limitTools([...tools.filter((tool) => tool.access === "read"), readMemoryTool], limits)
-    : [...limitTools([...tools, memoryTool], limits), ...withinLimit(limitTools(mcpTools, limits))];
+    : [...limitTools([...tools, memoryTool], limits), ...withinLimit(limitTools(mcpTools, limits), told)];
 }

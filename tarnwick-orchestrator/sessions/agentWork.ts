@@ -9,10 +9,10 @@ import { KnownFiles } from "../agent/knownFiles.ts";
 import { type AgentMode, modeOf } from "../agent/modes.ts";
 import { recordTurn } from "../agent/recordChanges.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
-import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
+import { type DelegatedTask, definitionsOf, type ToolContext, ToolError } from "../agent/tool.ts";
 import { NO_LIMITS, type ToolLimits } from "../agent/toolLimits.ts";
 import { toolset } from "../agent/toolset.ts";
-import { userMessage } from "../model/conversation.ts";
+import { type ToolDefinition, userMessage } from "../model/conversation.ts";
 import type { ModelChoice } from "../model/modelClient.ts";
 import type { SessionRecord } from "./sessionRecord.ts";
 import { eventsOf, type TurnScope } from "./turnScope.ts";
@@ -75,25 +75,29 @@ async function work(
     canDelegate,
     neverAsk,
   });
-  const tools = () =>
-    toolset({
+  const before = history.state.standing;
+  const namesIn = (definitions: readonly ToolDefinition[]) => definitions.map((tool) => tool.function.name);
+  let told = new Set(namesIn(before?.tools ?? []));
+  const tools = () => {
+    const usable = toolset({
       access: mode.access,
       neverAsk,
       canDelegate,
       without: wishes.without_tools ?? [],
       limits,
       mcpTools: mcpTools(),
+      told,
     });
-  const fresh = beginStanding(
-    sections,
-    tools().map((tool) => tool.definition),
-  );
-  const before = history.state.standing;
+    told = new Set([...told, ...namesIn(definitionsOf(usable))]);
+    return usable;
+  };
+  const fresh = beginStanding(sections, definitionsOf(tools()));
   const { standing, news } = before
     ? continueStanding(before, fresh.first, fresh.tools)
     : { standing: fresh, news: "" };
   const keep = (current: Standing) => {
     history.setStanding(current);
+    told = new Set(namesIn(current.tools));
     return instructionsOf(current);
   };
   history.preface(news);

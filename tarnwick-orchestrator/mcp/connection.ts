@@ -121,10 +121,13 @@ const renewing =
     return ask(url, { ...init, headers: sent });
   };
 
+/** Behind its reason a program may list all the places where it has looked, and each step that led there. */
+const MOST_COMPLAINED = 8000;
+
 /** Programs mostly end with where their log lies; the reason stands further up. */
 function mainComplaint(text: string): string | undefined {
   const lines = text.trim().split("\n");
-  return lines.find((line) => /\berror\b/i.test(line) && !/complete log/i.test(line)) ?? lines.at(-1);
+  return lines.find((line) => /error\b/i.test(line) && !/complete log/i.test(line)) ?? lines.at(-1);
 }
 
 /** One running or remote server, as it is set up for one folder. */
@@ -394,7 +397,7 @@ export class McpConnection {
         env: full,
         cwd: this.#startFolder,
         onComplaint: (text) => {
-          this.#complaints = (this.#complaints + text).slice(-2000);
+          this.#complaints = (this.#complaints + text).slice(-MOST_COMPLAINED);
         },
       });
     }

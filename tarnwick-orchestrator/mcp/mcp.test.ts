@@ -143,15 +143,18 @@ test("the files merge by precedence, and each server tells its state", async () 
   expect((await settled("test"))?.state).toBe("ready");
 });
 
-test("a server that its file switches off stays off until the user switches it on here", async () => {
-  writeConfig(home, ".cursor/mcp.json", { test: local({ disabled: true }) });
-  ({ client, stop } = await startTestService(folders));
-  expect((await servers()).test?.state).toBe("disabled");
-  await client.json("/v1/mcp/enable", { name: "test" });
-  expect((await settled("test"))?.state).toBe("ready");
-  await client.json("/v1/mcp/disable", { name: "test" });
-  expect((await servers()).test?.state).toBe("disabled");
-});
+test.each([{ disabled: true }, { enabled: false }])(
+  "a server with %j in its file stays off until the user switches it on here",
+  async (off) => {
+    writeConfig(home, ".cursor/mcp.json", { test: local(off) });
+    ({ client, stop } = await startTestService(folders));
+    expect((await servers()).test?.state).toBe("disabled");
+    await client.json("/v1/mcp/enable", { name: "test" });
+    expect((await settled("test"))?.state).toBe("ready");
+    await client.json("/v1/mcp/disable", { name: "test" });
+    expect((await servers()).test?.state).toBe("disabled");
+  },
+);
 
 test("a project's file switches tools of the user's own server off without declaring it", async () => {
   writeConfig(home, ".cursor/mcp.json", { test: local() });

@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import { isOffByFile } from "../../src/lib/mcp/config.ts";
 import {
   changedScripts,
   lookForScripts,
@@ -73,7 +74,7 @@ export class ServerSwitches {
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
     const { off, on = [] } = await this.#file.read();
     const isMeant = (entry: Switch) => entry.name === server.name && isInside(entry.root, root);
-    if (off.some(isMeant) || (server.def.disabled && !on.some(isMeant))) return "off";
+    if (off.some(isMeant) || (isOffByFile(server.def) && !on.some(isMeant))) return "off";
     return (await this.isAccepted(server, root)) ? "on" : "new";
   }
 

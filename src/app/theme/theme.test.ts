@@ -57,6 +57,19 @@ test("the window wears the chosen palette, the system's, or an imported theme", 
   expect(changes).toEqual(["dark", "light", "grey", "light", "dark"]);
 });
 
+test.each([
+  ["#8087a8", "#8087a8"],
+  ["#3a3f58", "#878BA2"],
+  ["#676e9530", "#878BA2"],
+])("an imported theme's explanations in %s are written in %s", (muted, shown) => {
+  const vars = { "--bg": "#292d3e", "--text": "#babed8", "--muted": muted };
+  saveCustomTheme({ id: "night", name: "Night", base: "dark", vars, rules: [], colors: {} });
+  setTheme("dark");
+  setTheme("custom:night");
+  expect(document.getElementById("tw-custom-theme")?.textContent).toContain(`--muted: ${shown};`);
+  deleteCustomTheme("night");
+});
+
 test("appearance settings are applied as they are saved, within their bounds", () => {
   followAppearance();
   saveSettings({

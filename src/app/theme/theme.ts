@@ -1,6 +1,8 @@
 /** Which palette the window wears: one of the built-in ones, the system's preference, or an imported theme. */
+import { contrast, mixColors } from "../../lib/color.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { type CustomTheme, listCustomThemes } from "../../services/themes/customThemes.ts";
+import { normalizeHex6 } from "../../services/themes/themeColors.ts";
 
 const BUILT_IN = ["light", "dark", "grey", "system"] as const;
 export type ThemeChoice = (typeof BUILT_IN)[number] | `custom:${string}`;
@@ -71,6 +73,20 @@ const lightPreference = (): MediaQueryList | undefined =>
   window.matchMedia?.("(prefers-color-scheme: light)");
 const systemBase = (): ThemeBase => (lightPreference()?.matches ? "light" : "dark");
 
+const LEAST_CONTRAST = 3;
+
+/** Many themes name no colour for explanations, and the one for line numbers that stands in is hardly there. */
+function withReadableMuted(vars: CustomTheme["vars"]): CustomTheme["vars"] {
+  const [back, text, muted] = ["--bg", "--text", "--muted"].map((name) => normalizeHex6(vars[name]));
+  if (!back || !text || !muted) return vars;
+  const [, alpha = "ff"] = /^#.{6}(..)$/.exec(vars["--muted"] ?? "") ?? [];
+  const seen = mixColors(`#${back}`, `#${muted}`, Number.parseInt(alpha, 16) / 255);
+  if (contrast(seen, `#${back}`) >= LEAST_CONTRAST) return vars;
+  const softer = mixColors(`#${text}`, `#${back}`, 0.35);
+  const isReadable = contrast(softer, `#${back}`) >= LEAST_CONTRAST;
+  return { ...vars, "--muted": isReadable ? softer : `#${text}` };
+}
+
 const STYLE_ID = "tw-custom-theme";
 
 /** Stands after the style sheet, so that its values win over every palette. */
@@ -79,7 +95,7 @@ function writeCustomThemeStyle(theme: CustomTheme | undefined): void {
   if (!theme) return;
   const style = document.createElement("style");
   style.id = STYLE_ID;
-  const lines = Object.entries(theme.vars).map(([name, value]) => `  ${name}: ${value};`);
+  const lines = Object.entries(withReadableMuted(theme.vars)).map(([name, value]) => `  ${name}: ${value};`);
   style.textContent = `:root[data-theme] {\n${lines.join("\n")}\n}`;
   document.head.append(style);
 }

@@ -16,7 +16,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
-import { getMcpTransport, MCP_CONFIG_PATHS, orgVerdictText } from "../../services/mcp/index.ts";
+import { getMcpTransport, MCP_CONFIG_PATHS, orgVerdictText, unusedText } from "../../services/mcp/index.ts";
 import { canInstall } from "../install/folder.ts";
 import { ServerState } from "../server/ServerState.tsx";
 import {
@@ -186,7 +186,7 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
     <Row
       icon={<McpLogo id={name} size={24} />}
       label={name}
-      detail={[getMcpTransport(def), MCP_CONFIG_PATHS[source], orgVerdictText(name, !isOn)]
+      detail={[getMcpTransport(def), MCP_CONFIG_PATHS[source], orgVerdictText(name, !isOn), unusedText(def)]
         .filter(Boolean)
         .join(" · ")}
       isOn={isOn}

@@ -24,6 +24,7 @@ import {
   saveMcpServer,
   setMcpServerEnabled,
   takeOver,
+  unusedText,
   validateMcpServerDef,
 } from "../../services/mcp/index.ts";
 import { createPlace } from "../../services/places.ts";
@@ -64,6 +65,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
     getMcpTransport(def),
     status && status.state !== "failed" && mcpServerStateLabel(status),
     MCP_CONFIG_PATHS[source],
+    unusedText(def),
   ];
   return (
     <div className="server">

@@ -10,9 +10,24 @@ export interface McpServerDef extends Launch {
   disabledTools?: string[] | undefined;
   /** Off until the user switches it on here. */
   disabled?: boolean | undefined;
+  /** The same in other programs' words. */
+  enabled?: boolean | undefined;
   /** Stands among the user's own without their doing, and so doesn't start before they agree. */
   byOrganization?: boolean | undefined;
 }
+
+export const isOffByFile = ({ disabled, enabled }: McpServerDef): boolean =>
+  disabled === true || enabled === false;
+
+const USED = new Set([
+  ...["type", "command", "args", "env", "url", "headers", "auth"],
+  ...["disabledTools", "disabled", "enabled", "byOrganization"],
+]);
+const ONLY_DESCRIBES = new Set(["name", "title", "description", "version", "gallery", "icon", "$schema"]);
+
+/** What else its maker or user has written, in the belief that it counts. */
+export const unusedMembers = (def: object): string[] =>
+  Object.keys(def).filter((name) => !USED.has(name) && !ONLY_DESCRIBES.has(name));
 
 /** In each folder, the user's home first: a later file's definition replaces an earlier one of that name whole. */
 export const MCP_FILES = [".cursor/mcp.json", ".tarnwick/mcp.json"] as const;
@@ -63,6 +78,7 @@ export function faultOfMcpServer(def: unknown): string | null {
     auth = {},
     disabledTools = [],
     disabled = false,
+    enabled = true,
   } = def;
   if (typeof type !== "string" || typeof command !== "string" || typeof url !== "string")
     return "type, command and url must be texts";
@@ -70,7 +86,8 @@ export function faultOfMcpServer(def: unknown): string | null {
     return "args and disabledTools must be lists of texts";
   if (![env, headers].every((names) => !Array.isArray(names) && isTexts(names)))
     return "env and headers must name texts";
-  if (typeof disabled !== "boolean") return "disabled must be true or false";
+  if (typeof disabled !== "boolean" || typeof enabled !== "boolean")
+    return `${typeof disabled === "boolean" ? "enabled" : "disabled"} must be true or false`;
   if (!isRecord(auth)) return "auth must be an object";
   if (mcpTransport({ type, url }) === "stdio") return command.trim() ? null : "command is required";
   // Where a reference leads is known only when it is resolved.

@@ -1,3 +1,4 @@
+import { type McpServerDef, unusedMembers } from "../../lib/mcp/config.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 
 /** What a server is doing, in a few words. */
@@ -38,4 +39,10 @@ function jsonErrorMessage(value: unknown): string | null {
     (text): text is string => typeof text === "string" && text.trim() !== "",
   );
   return said?.trim() ?? null;
+}
+
+/** "" when all of a definition counts. */
+export function unusedText(def: McpServerDef): string {
+  const names = unusedMembers(def);
+  return names.length > 0 ? `not used here: ${names.join(", ")}` : "";
 }

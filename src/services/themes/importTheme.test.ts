@@ -97,8 +97,8 @@ test("a theme without a name, kind or colours", () => {
 });
 
 test("a light theme that doesn't say so is light: by its package, or by its background", () => {
-  const light = { colors: { "editor.background": "#FFFFFF" } };
-  expect(parseVsCodeTheme(JSON.stringify(light)).base).toBe("light");
+  for (const white of ["#FFFFFF", "#fff"])
+    expect(parseVsCodeTheme(JSON.stringify({ colors: { "editor.background": white } })).base).toBe("light");
   const [theme] = importVsixThemes(
     vsix({
       "package.json": manifest({ label: "T", uiTheme: "vs", path: "./themes/t.json" }),

@@ -1,20 +1,20 @@
 /** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
 
 import { unzipSync } from "fflate";
-import { isColor, relativeLuminance } from "../../lib/color.ts";
+import { relativeLuminance } from "../../lib/color.ts";
 import { isRecord, recordOf } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { slug } from "../../lib/slug.ts";
 import { joinTheme } from "../../lib/themeIncludes.ts";
 import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
-import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
+import { hexColorEntries, normalizeHex6, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
 
 /** What a theme that doesn't say it is made for: as its package tells, or else as its own background looks. */
 function baseOf(colors: Record<string, string>, uiTheme: unknown): "light" | "dark" {
   if (typeof uiTheme === "string") return uiTheme === "vs" || uiTheme === "hc-light" ? "light" : "dark";
-  const background = colors["editor.background"]?.slice(0, 7);
-  return isColor(background) && relativeLuminance(background) > 0.5 ? "light" : "dark";
+  const background = normalizeHex6(colors["editor.background"]);
+  return background && relativeLuminance(`#${background}`) > 0.5 ? "light" : "dark";
 }
 
 /**

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { checkMessage } from "../agents/hooks/checkPrompt.ts";
 import {
   type AgentFleet,
   type AgentSession,
@@ -26,7 +27,11 @@ export function RemoteControl() {
       startRemoteControl({
         sessions: () => fleet.current.agents.map(asSeenFromPhone),
         cancel: (id) => fleet.current.cancel(id),
-        followUp: (id, text, questionId) => answerOrSend(fleet.current, id, text, questionId),
+        async followUp(id, text, questionId) {
+          const session = fleet.current.agents.find((agent) => agent.id === id);
+          if (session) await checkMessage(text, session);
+          await answerOrSend(fleet.current, id, text, questionId);
+        },
         approve: ({ client_name, code }) =>
           confirmAction({
             title: "Pair a phone?",

@@ -1,7 +1,9 @@
 /** What the user writes to an agent passes here, whether the agent is new or has long been at work. */
 import { showToast } from "../../app/notices/notices.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import type { AgentSession } from "../types.ts";
 import { enumerateHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
@@ -23,6 +25,8 @@ async function tellUnheeded(folder: string): Promise<void> {
   const files = [...new Set(guards.map(({ path }) => path))].join(" and ");
   showToast({
     kind: "error",
+    // Said once.
+    duration: 0,
     text: `Your hooks for ${events} (${files}) don't look at what agents do here. Connect › Hooks says what each of them does.`,
   });
 }
@@ -37,4 +41,14 @@ export async function checkPrompt(
   const verdict = await runHooks("beforeSubmitPrompt", { prompt, mode }, { cwd: folder });
   if (!verdict.allow) throw new Error(verdict.userMessage || "Prompt blocked by a hook.");
   return verdict.additionalContext ?? "";
+}
+
+/**
+ * The same for what is written to an agent that is there. What hooks have to add, it knows from its first prompt.
+ */
+export async function checkMessage(
+  text: string,
+  { mode = "build", worktree, workspaceRoot }: Pick<AgentSession, "mode" | "worktree" | "workspaceRoot">,
+): Promise<void> {
+  await checkPrompt(text, mode, projectOf(worktree || workspaceRoot || "") || undefined);
 }

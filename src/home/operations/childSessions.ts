@@ -1,4 +1,5 @@
 /** Agents that are sent out from a running conversation. */
+import { checkMessage } from "../../agents/hooks/checkPrompt.ts";
 import { buildAgentPlan } from "../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../agents/session/record.ts";
@@ -52,7 +53,8 @@ function sideChatPrompt(transcript: string, question: string): string {
 }
 
 /** Answers a question about a conversation without interrupting it. */
-export function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<void> {
+export async function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<void> {
+  if (text.trim()) await checkMessage(text, session);
   const question = text.trim() || "Summarise where the main conversation stands and what is still open.";
   return launchReader(
     host,

@@ -9,10 +9,9 @@ import {
   RULE_COMMANDS,
   setSkillMode,
 } from "../../../agents/commands/index.ts";
-import { checkPrompt } from "../../../agents/hooks/checkPrompt.ts";
+import { checkMessage } from "../../../agents/hooks/checkPrompt.ts";
 import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
-import { projectOf } from "../../../lib/agentWorktrees.ts";
 import { withKeyNames } from "../../../lib/keyNames.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/controlPlane/index.ts";
@@ -79,8 +78,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     const command = await expandCommand(asked, root);
     if (command === asked) refuseOtherCommand(message);
     const expanded = command + (await mentionedContext(command, root));
-    // A guard has to see all that the user writes. What others add is known to the agent from its first prompt.
-    await checkPrompt(expanded, agent.mode ?? "build", projectOf(root) || undefined);
+    await checkMessage(expanded, agent);
     // The agent may have come to its end meanwhile.
     const { running, onAnswer, onQueue, onSend } = latest.current;
     if (onAnswer) return onAnswer(await foldImagesIntoMessage(expanded, images));

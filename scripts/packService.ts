@@ -28,6 +28,7 @@ const PACKAGES = [
   "@napi-rs/keyring",
   "typescript",
   "typescript-language-server",
+  "prettier",
 ];
 /** What runs in threads and processes of its own is started by the names of these files. */
 const APART = [

@@ -47,6 +47,13 @@ export interface FileContent {
   path: string;
   content: string;
 }
+/** How a project wants a file formatted. */
+export interface FileStyle {
+  /** As its formatter names them. null: another one, or a program of the project, has the last word on the file. */
+  options: Record<string, unknown> | null;
+  /** What the options don't say is as the formatter usually has it. */
+  isWhole: boolean;
+}
 /** That one request may ask for. */
 export const MAX_FILES_AT_ONCE = 200;
 

@@ -18,6 +18,7 @@ import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
+import { readFileStyle } from "../workspace/fileStyle.ts";
 import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { isPartOf } from "../workspace/gitFolders.ts";
@@ -206,6 +207,11 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
     const { root = "", path = "" } = context.req.query();
     const content = await readText(roots.resolvePath(root, path), path);
     return context.json({ path, content } satisfies FileContent);
+  });
+
+  routes.get("/style", async (context) => {
+    const { root = "", path = "" } = context.req.query();
+    return context.json(await readFileStyle(roots.resolvePath(root, path), roots.resolve(root)));
   });
 
   // For those who look through a project: what can't be read, or is too large to be read by the hundred, is left out.

@@ -10,7 +10,7 @@ const fallback: FormatterOptions = { semi: true, singleQuote: false, tabWidth: 2
 
 test("the nearest settings of a project decide how its files are formatted", async () => {
   writeFiles(workspace.folder, {
-    ".editorconfig": "root = true\n[*]\nindent_size = 8\n[*.{md,py}]\nindent_style = tab # wide\n",
+    ".editorconfig": "root = true\n[*]\nindent_size = 8\n[*.{md,py}]\n# Wide\nindent_style = tab\n",
     "web/.prettierrc":
       '{"semi": false, "singleQuote": true, "tabWidth": 4, "overrides": [{"files": "*.md", "options": {"tabWidth": 3}}]}',
     "web/src/a.ts": "",
@@ -19,17 +19,22 @@ test("the nearest settings of a project decide how its files are formatted", asy
     "manifest/package.json": '{"prettier": {"useTabs": true}}',
     "other/biome.json": "{}",
     "other/package.json": "{}",
+    "terse/.prettierrc": '{"arrowParens": "avoid", "bracketSpacing": false}',
+    "terse/.prettierignore": "made.ts",
+    "shared/.prettierrc.json": '"@acme/settings"',
+    "sorted/.prettierrc.yaml": "plugins:\n  - sorter\n",
+    "program/prettier.config.js": "globalThis.hasRun = true; export default {};",
   });
   const style = (path: string) => projectStyle({ path, root: workspace.folder }, fallback);
-  expect(await style("web/src/a.ts")).toEqual({
-    semi: false,
-    singleQuote: true,
-    tabWidth: 4,
-    useTabs: false,
-  });
+  expect(await style("web/src/a.ts")).toEqual({ semi: false, singleQuote: true, tabWidth: 4 });
   expect(await style("web/deep/b.md")).toMatchObject({ tabWidth: 3 });
-  expect(await style("yaml/a.ts")).toMatchObject({ semi: false, printWidth: 100, tabWidth: 2 });
+  expect(await style("yaml/a.ts")).toMatchObject({ semi: false, printWidth: 100, tabWidth: 8 });
   expect(await style("manifest/src/a.ts")).toMatchObject({ useTabs: true });
+  // Nothing else counts beside them, also not how the file is indented now.
+  expect(await style("terse/a.ts")).toEqual({ arrowParens: "avoid", bracketSpacing: false, tabWidth: 8 });
+  for (const left of ["terse/made.ts", "shared/a.ts", "sorted/a.ts", "program/a.ts"])
+    expect(await style(left), left).toBeNull();
+  expect(globalThis).not.toHaveProperty("hasRun");
   expect(await style("other/src/a.ts")).toBeNull();
   expect(await style("plain/notes.md")).toEqual({ ...fallback, tabWidth: 8, useTabs: true });
   expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });

@@ -3,6 +3,7 @@ import {
   type CommandResult,
   type ExecRequest,
   type FileContent,
+  type FileStyle,
   MAX_FILES_AT_ONCE,
   type TreeEntry,
   type UserCommandEvent,
@@ -69,6 +70,14 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   const reply = await getFromFolder("file", path, at);
   expectOk("readFile", reply);
   return (await reply.json()) as FileContent;
+}
+
+/** How the project wants the file formatted. */
+export async function readFileStyle(path: string, root: string): Promise<FileStyle> {
+  await foldersKnown();
+  const reply = await getFromFolder("style", path, root);
+  expectOk("readFileStyle", reply);
+  return (await reply.json()) as FileStyle;
 }
 
 const VIRTUAL_READS_AT_ONCE = 16;

@@ -35,15 +35,21 @@ it("renames in files that another program has changed behind the open ones", asy
   const { model } = await openDocument({ root, path: "a.txt" });
   const other = await openDocument({ root, path: "b.txt" });
   writeFileSync(at("b.txt"), '// Theirs.\nimport { lamp } from "./a";\n');
-  await rename(monaco, model, { lineNumber: 1, column: 15 } as never, "light");
-  const renamed = ["export const light = 1;\n", '// Theirs.\nimport { light } from "./a";\n'];
+  await rename(monaco, model, { lineNumber: 1, column: 15 } as never, "glow");
+  const renamed = ["export const glow = 1;\n", '// Theirs.\nimport { glow } from "./a";\n'];
   expect([read("a.txt"), read("b.txt")]).toEqual(renamed);
+
+  // One file can't be written, so none is changed; nor by what is no name.
+  const save = vi.spyOn(other, "save").mockResolvedValue();
+  const to = (name: string) => rename(monaco, model, { lineNumber: 1, column: 15 } as never, name);
+  await expect(to("torch")).rejects.toThrow("b.txt can’t be written");
+  save.mockRestore();
+  await expect(to("my lamp")).rejects.toThrow("my lamp");
+  expect([read("a.txt"), read("b.txt"), other.text]).toEqual([...renamed, renamed[1]]);
 
   // Both the user and somebody else: whoever renames decides first.
   other.model.setValue("mine");
   writeFileSync(at("b.txt"), "theirs");
-  await expect(rename(monaco, model, { lineNumber: 1, column: 15 } as never, "lamp")).rejects.toThrow(
-    "b.txt",
-  );
+  await expect(to("lamp")).rejects.toThrow("b.txt");
   expect(read("a.txt")).toBe(renamed[0]);
 });

@@ -17,6 +17,9 @@ const tellLeft = (documents: TextDocument[]): void => {
   showToast(`Changed since, and so left as it is: ${namesOf(documents)}`);
 };
 
+/** In all languages that have a server; some mark certain names in front. */
+const NAME = /^(?:r?#)?[\p{ID_Start}$_][\p{ID_Continue}$]*$/u;
+
 /** Renames a symbol in every file, and saves them. Throws, before anything is changed, when it can't be done. */
 export async function rename(
   { Uri }: CodeEditor,
@@ -25,6 +28,8 @@ export async function rename(
   newName: string,
 ): Promise<void> {
   const oldName = model.getWordAtPosition(position)?.word;
+  // Servers write down whatever they are given.
+  if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
   // The language server sees other files as they are on disk.
   await saveAllDocuments();
   const place = await lspPlace(model, position);
@@ -60,5 +65,9 @@ export async function rename(
   );
   await Promise.all(documents.map((document) => document.save()));
   const unsaved = documents.filter(({ state }) => state.dirty);
-  if (unsaved.length > 0) showToast(`Renamed, but not saved yet: ${namesOf(unsaved)}`);
+  if (unsaved.length === 0) return;
+  // Taken back in one, it is in all of them.
+  await documents[0]?.model.undo();
+  await Promise.all(documents.map((document) => document.save()));
+  throw new Error(`Nothing is renamed: ${namesOf(unsaved)} can’t be written.`);
 }

@@ -74,6 +74,21 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("says why a name can't be changed", async () => {
+  await goToFile("coast");
+  await inEditor();
+  await keys("Control", "End");
+  await keys("ArrowUp");
+  await keys("F2");
+  await app.page.waitForSelector(".rename-box input:focus");
+  await keys("Control", "a");
+  await type("my lamp");
+  await keys("Enter");
+  await app.page.locator("::-p-text(“my lamp” can’t be a name.)").wait();
+  await keys("Control", "w");
+  await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
+});
+
 it("follows what other programs do in the folder", async () => {
   const shown = (selector: string) => app.page.$$eval(selector, (all) => all.map((one) => one.textContent));
   const readme = path.join(project, "README.md");

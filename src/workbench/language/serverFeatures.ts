@@ -4,6 +4,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { openDocument } from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import { fileOfUri, uriOfFile } from "../../app/documents/modelAddress.ts";
+import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { openerOf } from "./openers.ts";
@@ -65,7 +66,10 @@ export function registerServerFeatures(monaco: CodeEditor): void {
         await rename(monaco, model, position, newName);
         return { edits: [] };
       } catch (error) {
-        return { edits: [], rejectReason: messageOf(error) };
+        const reason = messageOf(error);
+        // The widget keeps it to itself.
+        showToast(reason);
+        return { edits: [], rejectReason: reason };
       }
     },
   });

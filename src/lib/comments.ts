@@ -14,4 +14,6 @@ export interface ItemComment {
   y: number | null;
   created_at?: string;
   resolved: boolean;
+  /** Its words are gone; it holds what others have answered. */
+  is_deleted?: boolean;
 }

@@ -40,13 +40,19 @@ export type NewComment = Pick<ItemComment, "parent_id" | "body" | "quote" | "anc
 /** Oldest first: the numbers of the threads follow this order. */
 export const listComments = (db: Database, itemId: string): ItemComment[] =>
   db
-    .all<Omit<ItemComment, "resolved"> & { resolved: number }>(
-      `SELECT c.id, c.parent_id, c.body, a.name AS author, c.quote, c.anchor, c.x, c.y, c.created_at, c.resolved
+    .all<Omit<ItemComment, "resolved" | "is_deleted"> & { resolved: number; is_deleted: number }>(
+      `SELECT c.id, c.parent_id, c.body, a.name AS author, c.quote, c.anchor, c.x, c.y, c.created_at, c.resolved,
+         c.account_id IS NULL AND c.body = ? AS is_deleted
        FROM design_comments c LEFT JOIN accounts a ON a.id = c.account_id
        WHERE c.item_id = ? ORDER BY c.created_at, c.rowid`,
+      DELETED,
       itemId,
     )
-    .map((comment) => ({ ...comment, resolved: comment.resolved === 1 }));
+    .map((comment) => ({
+      ...comment,
+      resolved: comment.resolved === 1,
+      is_deleted: comment.is_deleted === 1,
+    }));
 
 export function addComment(db: Database, account: Account, itemId: string, comment: NewComment): string {
   const { body, parent_id, quote, anchor, x, y } = comment;
@@ -72,8 +78,8 @@ export function addComment(db: Database, account: Account, itemId: string, comme
 }
 
 function requireComment(db: Database, itemId: string, id: string) {
-  const comment = db.get<{ parentId: string | null; authorId: string | null; body: string }>(
-    "SELECT parent_id AS parentId, account_id AS authorId, body FROM design_comments WHERE item_id = ? AND id = ?",
+  const comment = db.get<{ parentId: string | null; authorId: string | null }>(
+    "SELECT parent_id AS parentId, account_id AS authorId FROM design_comments WHERE item_id = ? AND id = ?",
     itemId,
     id,
   );
@@ -86,10 +92,19 @@ export function resolveComment(db: Database, itemId: string, id: string, resolve
   db.run("UPDATE design_comments SET resolved = ? WHERE id = ?", Number(resolved), id);
 }
 
-/** What others have answered stays, below a comment without words; whoever owns the item can delete that too. */
-export function deleteComment(db: Database, account: Account, itemId: string, id: string): void {
-  const { authorId, parentId, body } = requireComment(db, itemId, id);
-  if (authorId !== account.id && !reaches(levelOf(db, account, itemId), "owner")) {
+/**
+ * What others have answered stays, below a comment without words. Whoever owns the item can delete that too, but has to
+ * ask for it: "Delete" may be pressed twice.
+ */
+export function deleteComment(
+  db: Database,
+  account: Account,
+  itemId: string,
+  id: string,
+  withAnswers: boolean,
+): void {
+  const { authorId, parentId } = requireComment(db, itemId, id);
+  if ((withAnswers || authorId !== account.id) && !reaches(levelOf(db, account, itemId), "owner")) {
     throw failure(403, "Only who wrote a comment, or owns what it is about, can delete it.");
   }
   db.transaction(() => {
@@ -98,7 +113,7 @@ export function deleteComment(db: Database, account: Account, itemId: string, id
       id,
       account.id,
     );
-    if (isAnswered && body !== DELETED)
+    if (isAnswered && !withAnswers)
       db.run("UPDATE design_comments SET body = ?, account_id = NULL WHERE id = ?", DELETED, id);
     else db.run("DELETE FROM design_comments WHERE id = ?", id);
     db.run(

@@ -15,6 +15,7 @@ const newComment = z
     y: z.number().nullable().default(null),
   })
   .refine(({ x, y }) => (x === null) === (y === null), "A spot needs both x and y.");
+const removal = z.object({ answers: z.stringbool().default(false) });
 
 /** A kind of thing that can be commented on. */
 export interface Commented {
@@ -51,10 +52,10 @@ export function mountComments(app: App, { db }: Pick<Services, "db">, commented:
     onChange?.(id);
     return c.json({});
   });
-  app.delete(`${path}/:comment`, (c) => {
+  app.delete(`${path}/:comment`, valid("query", removal), (c) => {
     const { id, comment } = c.req.param();
     requireItem(c.var.account, id, writers);
-    deleteComment(db, c.var.account, id, comment);
+    deleteComment(db, c.var.account, id, comment, c.req.valid("query").answers);
     onChange?.(id);
     return c.body(null, 204);
   });

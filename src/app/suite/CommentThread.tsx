@@ -4,6 +4,7 @@ import { formatDateTime } from "../../lib/format/time.ts";
 import { Button } from "../controls/Button.tsx";
 import { LinkedText } from "../controls/LinkedText.tsx";
 import { TextField } from "../controls/TextField.tsx";
+import { confirmAction } from "../notices/notices.ts";
 import "./commentThread.css";
 import "./suite.css";
 import { useSending } from "./useSending.ts";
@@ -17,6 +18,8 @@ export interface Comment {
   created_at?: string | null;
   /** Counts for the first comment. */
   resolved: boolean;
+  /** Its words are gone; it holds what others have answered. */
+  is_deleted?: boolean;
 }
 
 export interface Thread<C extends Comment> {
@@ -37,7 +40,7 @@ export interface CommentThreadProps<C extends Comment> {
   /** Without these, the thread can only be read. Each answers whether it worked. */
   onReply?(text: string): Promise<boolean>;
   onResolve?(resolved: boolean): Promise<boolean>;
-  onDelete?(comment: C): Promise<boolean>;
+  onDelete?(comment: C, withAnswers: boolean): Promise<boolean>;
 }
 
 const MAX_REPLY = 4000;
@@ -46,6 +49,12 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
   const { thread, head, onReply, onResolve, onDelete } = props;
   const { first, replies } = thread;
   const reply = useSending(`reply to ${first.id}`, async (text) => (await onReply?.(text)) ?? false);
+  const remove = async (comment: C) => {
+    const title = "Delete this thread, with what others have answered?";
+    const { is_deleted: isThread = false } = comment;
+    if (!isThread || (await confirmAction({ title, confirmLabel: "Delete thread", danger: true })))
+      await onDelete?.(comment, isThread);
+  };
   return (
     <article className={`suite-card comments ${first.resolved ? "is-resolved" : ""}`}>
       {head && <header>{head}</header>}
@@ -54,8 +63,12 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
           <p className="comment-by">
             <strong>{personName({ name: comment.author })}</strong> {formatDateTime(comment.created_at)}
             {onDelete && (
-              <Button variant="quiet" onClick={() => void onDelete(comment)}>
-                Delete
+              <Button
+                variant="quiet"
+                // The second click of a double one would meet the comment that has moved there.
+                onClick={({ detail }) => detail < 2 && void remove(comment)}
+              >
+                {comment.is_deleted ? "Delete thread" : "Delete"}
               </Button>
             )}
           </p>

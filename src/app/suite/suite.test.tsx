@@ -4,7 +4,7 @@ import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
 import { expect, test, vi } from "vitest";
 import { AddForm } from "./AddForm.tsx";
-import { CommentThread, threadsOf } from "./CommentThread.tsx";
+import { type Comment, CommentThread, threadsOf } from "./CommentThread.tsx";
 import { CardBoard } from "./cardBoard/CardBoard.tsx";
 import { rankAt } from "./cardBoard/places.ts";
 
@@ -92,6 +92,20 @@ test("a reply that could not be sent stays in its field", async () => {
   expect(field).toHaveProperty("value", "no");
   await user.type(field, " longer{Enter}");
   expect(field).toHaveProperty("value", "");
+});
+
+test("a double click deletes one comment, and never the thread that it leaves", async () => {
+  const comment = { parent_id: null, body: "Too loud", resolved: false };
+  const onDelete = vi.fn(async () => true);
+  const show = (first: Comment) => <CommentThread thread={{ first, replies: [] }} onDelete={onDelete} />;
+  const { rerender } = render(show({ ...comment, id: "1" }));
+  const user = userEvent.setup();
+  await user.dblClick(screen.getByRole("button", { name: "Delete" }));
+  expect(onDelete.mock.calls).toEqual([[{ ...comment, id: "1" }, false]]);
+  rerender(show({ ...comment, id: "1", is_deleted: true }));
+  await user.click(screen.getByRole("button", { name: "Delete thread" }));
+  // It asks first.
+  expect(onDelete).toHaveBeenCalledOnce();
 });
 
 test("titles typed one after the other all arrive in their order, and come back when one fails", async () => {

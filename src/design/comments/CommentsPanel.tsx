@@ -103,7 +103,7 @@ export function CommentsPanel(props: CommentsPanelProps) {
             }
             onReply={(body) => act(() => postComment(kind, id, { body, parent_id: first.id }))}
             onResolve={(isResolved) => act(() => resolveComment(kind, id, first.id, isResolved))}
-            onDelete={(comment) => act(() => deleteComment(kind, id, comment.id))}
+            onDelete={(comment, withAnswers) => act(() => deleteComment(kind, id, comment.id, withAnswers))}
           />
         );
       })}

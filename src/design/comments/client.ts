@@ -26,5 +26,5 @@ export const postComment = (kind: CommentedKind, id: string, body: NewComment) =
 export const resolveComment = (kind: CommentedKind, id: string, comment: string, resolved: boolean) =>
   designRequest(`${pathOf(kind, id)}/${comment}/resolve`, { method: "POST", body: { resolved } });
 
-export const deleteComment = (kind: CommentedKind, id: string, comment: string) =>
-  designRequest(`${pathOf(kind, id)}/${comment}`, { method: "DELETE" });
+export const deleteComment = (kind: CommentedKind, id: string, comment: string, withAnswers: boolean) =>
+  designRequest(`${pathOf(kind, id)}/${comment}?answers=${withAnswers}`, { method: "DELETE" });

@@ -67,8 +67,8 @@ const commentPath = (id: string, commentId: string) =>
 export const resolveDocComment = (id: string, commentId: string, resolved: boolean) =>
   docsRequest<unknown>(`${commentPath(id, commentId)}/resolve`, { method: "POST", body: { resolved } });
 
-export const deleteDocComment = (id: string, commentId: string) =>
-  docsRequest(commentPath(id, commentId), { method: "DELETE" });
+export const deleteDocComment = (id: string, commentId: string, withAnswers: boolean) =>
+  docsRequest(`${commentPath(id, commentId)}?answers=${withAnswers}`, { method: "DELETE" });
 
 export const exportDoc = (id: string, format: "md") =>
   docsRequest<string>(docPath(id, `/export?format=${format}`), { answersText: true });

@@ -188,13 +188,14 @@ describe("together", () => {
       { parent_id: first, author: "Bob", anchor: null, x: null, y: null, resolved: false },
     ]);
     expect((await bob.request(`${path}/${first}`, undefined, "DELETE")).status).toBe(403);
-    await ada.json(`${path}/${first}`, undefined, "DELETE");
-    // What others have answered isn't hers to delete along with her own words.
+    // What others have answered doesn't go with her own words, also when she presses twice.
+    for (const _ of "12") await ada.json(`${path}/${first}`, undefined, "DELETE");
     expect((await ada.json<{ comments: object[] }>(path)).comments).toMatchObject([
       { id: first, body: "This comment was deleted." },
       { id: reply, body: "Done" },
     ]);
-    await ada.json(`${path}/${first}`, undefined, "DELETE");
+    expect((await bob.request(`${path}/${first}?answers=true`, undefined, "DELETE")).status).toBe(403);
+    await ada.json(`${path}/${first}?answers=true`, undefined, "DELETE");
     expect(await ada.json(path)).toEqual({ comments: [], can_comment: true });
   });
 });

@@ -38,7 +38,9 @@ export function DocComments({ docId, thread, canDeleteAll, act }: DocCommentsPro
             onReply: (text) => act(() => addDocComment(docId, text, { parentId: one.first.id })),
             onResolve: (resolved) => act(() => resolveDocComment(docId, one.first.id, resolved)),
           })}
-          {...(canDeleteAll && { onDelete: ({ id }) => act(() => deleteDocComment(docId, id)) })}
+          {...(canDeleteAll && {
+            onDelete: ({ id }, withAnswers) => act(() => deleteDocComment(docId, id, withAnswers)),
+          })}
         />
       ))}
     </aside>

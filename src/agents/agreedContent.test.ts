@@ -8,6 +8,7 @@ import { registerRoot } from "../services/orchestrator/workspace.ts";
 import { git, writeFiles } from "../services/testing/localService.ts";
 import { notifyFileSaved, notifyWorkspaceChanged } from "../services/workspace/changes.ts";
 import { trustRoot } from "../services/workspace/folderTrust.ts";
+import { checkPrompt } from "./hooks/checkPrompt.ts";
 import { runHooks } from "./hooks/runHooks.ts";
 import { watchSavedFiles } from "./hooks/savedFiles.ts";
 import { watchOpenedFolders } from "./hooks/workspaceOpen.ts";
@@ -117,4 +118,15 @@ test("trust in the folder of all projects lets nothing act that came there later
   expect(await answerQuestion(true)).toContain("workspaceOpen: touch ran");
   await runHooks("workspaceOpen", {}, { cwd: clone });
   expect(existsSync(path.join(clone, "ran"))).toBe(true);
+});
+
+test("a prompt waits until the user has decided about a guard that came in", async () => {
+  trustRoot(project.root);
+  await runHooks("stop", {}, { cwd: project.root });
+  const guard = { beforeSubmitPrompt: [{ command: "grep -qv secret || exit 2" }] };
+  writeFiles(project.root, { ".tarnwick/hooks.json": JSON.stringify({ hooks: guard }) });
+  notifyWorkspaceChanged();
+  const sent = checkPrompt("a secret", "build", project.root).catch((error: Error) => error.message);
+  await answerQuestion(true);
+  expect(await sent).toBe("Blocked by hook (beforeSubmitPrompt).");
 });

@@ -125,13 +125,22 @@ const GATHER_MS = 1000;
 /** Once until the next start: somebody's branch may be looked at for long. */
 const asked = new Set<string>();
 let waiting: News[] = [];
+let answered = Promise.resolve();
+
+/** Resolves when the user has decided about all that has come in: for what a guard among it has to see. */
+export const newContentDecided = (): Promise<void> => answered;
 
 function askAbout(news: News): void {
   const name = JSON.stringify(news);
   if (asked.has(name)) return;
   asked.add(name);
   waiting.push(news);
-  if (waiting.length === 1) setTimeout(() => void askAboutWaiting(), GATHER_MS);
+  if (waiting.length > 1) return;
+  const gathered = new Promise((resolve) => setTimeout(resolve, GATHER_MS));
+  answered = Promise.all([answered, gathered.then(askAboutWaiting)]).then(
+    () => {},
+    () => {},
+  );
 }
 
 async function askAboutWaiting(): Promise<void> {

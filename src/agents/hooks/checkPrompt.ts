@@ -3,6 +3,7 @@ import { showToast } from "../../app/notices/notices.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { newContentDecided } from "../agreedContent.ts";
 import type { AgentSession } from "../types.ts";
 import { enumerateHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
@@ -37,7 +38,9 @@ export async function checkPrompt(
   mode: string,
   folder = getWorkspaceRoot(),
 ): Promise<string> {
+  // Looking for hooks also finds new ones of the project, about which the user is asked.
   await tellUnheeded(folder);
+  await newContentDecided();
   const verdict = await runHooks("beforeSubmitPrompt", { prompt, mode }, { cwd: folder });
   if (!verdict.allow) throw new Error(verdict.userMessage || "Prompt blocked by a hook.");
   return verdict.additionalContext ?? "";

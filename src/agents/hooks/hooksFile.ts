@@ -54,13 +54,17 @@ const RAISED_EVENTS = new Set([
   "workspaceOpen",
 ]);
 
-/** Elsewhere it looks at agents' commands, too. */
-const TYPED_ONLY = "beforeShellExecution";
+/** Elsewhere these follow agents as well. */
+const FOLLOWS_USER: Partial<Record<string, string>> = {
+  beforeShellExecution: "looks at commands that you type, not at agents'",
+  afterShellExecution: "runs after commands that you type, not after agents'",
+  afterFileEdit: "runs after your own edits, not after agents'",
+};
 const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|userPromptSubmit)$/i;
 
 /** Whether the user may rely on it for what agents do, though it never sees that. */
 export const isUnheededGuard = ({ event }: Pick<HookEntry, "event">): boolean =>
-  event === TYPED_ONLY || LOOKS_AT_AGENTS.test(event);
+  event === "beforeShellExecution" || LOOKS_AT_AGENTS.test(event);
 
 export const isPromptHook = (def: HookDefinition): boolean =>
   def.type === "prompt" || (!def.command && Boolean(def.prompt));
@@ -76,11 +80,8 @@ export function describeHook({ event, def }: Pick<HookEntry, "event" | "def">): 
   const isPrompt = isPromptHook(def);
   const text = (isPrompt ? def.prompt : def.command) ?? "";
   if (!text) return { kind: "Never runs", text: "it names no command" };
-  return {
-    kind: isPrompt ? "Prompt" : "Command",
-    text,
-    ...(event === TYPED_ONLY && { note: "looks at commands that you type, not at agents'" }),
-  };
+  const note = FOLLOWS_USER[event];
+  return { kind: isPrompt ? "Prompt" : "Command", text, ...(note && { note }) };
 }
 
 interface HooksFile {

@@ -88,7 +88,7 @@ export class LanguageServer {
   #answersDiagnostics = false;
 
   constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
-    const { command, args, options, settings, diagnose } = program;
+    const { command, args, env, options, settings, diagnose } = program;
     const { onEnd, onNews } = events;
     this.#onNews = onNews;
     this.#language = language;
@@ -96,7 +96,7 @@ export class LanguageServer {
     this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
-      env: commandEnvironment(),
+      env: { ...commandEnvironment(), ...env },
       stdio: ["pipe", "pipe", "ignore"],
     });
     this.#process = child;

@@ -12,8 +12,14 @@ interface RunningServer {
 
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
+  readonly #folder: string;
   readonly #running = new Map<string, RunningServer>();
   readonly #news = createListeners<string>();
+
+  /** `folder`: for programs that are made for the servers. */
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
 
   /** Hears when the servers may find something else wrong in the folder's texts. Answers how to stop. */
   onNews(root: string, listener: () => void): () => void {
@@ -21,7 +27,7 @@ export class LanguageServers {
   }
 
   isAvailable(language: string, root: string, isTrusted: boolean): boolean {
-    return findServerCommand(language, root, isTrusted) !== null;
+    return findServerCommand(language, root, isTrusted, this.#folder) !== null;
   }
 
   /** Of the project's own compiler, where there is one. */
@@ -39,7 +45,7 @@ export class LanguageServers {
       known.idle.refresh();
       return known.server;
     }
-    const command = findServerCommand(language, root, isTrusted);
+    const command = findServerCommand(language, root, isTrusted, this.#folder);
     if (!command) return null;
     const server = new LanguageServer(language, command, root, {
       onEnd: () => {

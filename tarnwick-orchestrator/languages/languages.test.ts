@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
@@ -8,6 +8,7 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 
 import { takeLoginPath } from "../workspace/loginPath.ts";
 import { LanguageServers } from "./languageServers.ts";
+import { harmlessPython } from "./projectPython.ts";
 import { findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
@@ -24,6 +25,9 @@ afterAll(async () => {
   await stop();
   folders.remove();
 });
+
+/** For programs that are made for the servers. */
+const made = () => path.join(folders.base, "made");
 
 test("the server for TypeScript answers about text that isn't saved", async () => {
   expect(await client.json("/v1/lsp/health?lang=typescript")).toEqual({ available: true });
@@ -100,7 +104,7 @@ test("a rename without a project file reaches the files that nobody has opened",
   const text = "export const lamp = 1;\n";
   writeFileSync(path.join(scripts, "lib/lamp.ts"), text);
   writeFileSync(path.join(scripts, "user.ts"), 'import { lamp } from "./lib/lamp";\nconsole.log(lamp);\n');
-  const servers = new LanguageServers();
+  const servers = new LanguageServers(made());
   const place = { file: path.join(scripts, "lib/lamp.ts"), text, line: 0, character: 14 };
   const edit = await servers.get("typescript", scripts)?.rename(place, "lantern");
   await servers.stopAll();
@@ -139,7 +143,7 @@ test("packages that are installed later count, as do folders that come with othe
   const text = lines.join("\n");
   write("tsconfig.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
   write("user.ts", text);
-  const servers = new LanguageServers();
+  const servers = new LanguageServers(made());
   const heard = vi.fn();
   servers.onNews(project, heard);
   const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
@@ -172,7 +176,16 @@ test("where the folder is trusted, the project's own compiler checks, by its own
     path.dirname(createRequire(import.meta.url).resolve("@tsd/typescript/typescript/package.json")),
     compiler,
   );
-  writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "module": "esnext" } }');
+  const loaded = path.join(project, "loaded");
+  mkdirSync(path.join(project, "node_modules/theirs"));
+  writeFileSync(
+    path.join(project, "node_modules/theirs/index.js"),
+    `require("fs").writeFileSync(${JSON.stringify(loaded)}, "");`,
+  );
+  writeFileSync(
+    path.join(project, "tsconfig.json"),
+    '{ "compilerOptions": { "module": "esnext", "plugins": [{ "name": "theirs" }] } }',
+  );
   const file = path.join(project, "lamp.ts");
   const lines = [
     'import "./lamp.css";',
@@ -181,12 +194,13 @@ test("where the folder is trusted, the project's own compiler checks, by its own
   ];
   const place = { file, text: lines.join("\n"), line: 0, character: 0 };
   writeFileSync(file, place.text);
-  const servers = new LanguageServers();
+  const servers = new LanguageServers(made());
   const codes = async (isTrusted: boolean) =>
     (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
   try {
     expect(await codes(false)).toEqual([2882, 7006, 2322]);
     expect(await codes(true)).toEqual([2322]);
+    expect(existsSync(loaded)).toBe(false);
     const text = "export const shade = lampColor;\n";
     writeFileSync(path.join(project, "color.ts"), "export const lampColor = 1;\n");
     const imports = () => servers.get("typescript", project, true)?.missingImports({ ...place, text });
@@ -215,17 +229,15 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
   expect(env.PATH.split(":")).toContain(file("tools"));
   const own = program(".venv/bin/pyright-langserver", "");
-  const interpreter = program(".venv/bin/python", "");
-  const found = findServerCommand("python", folders.root, true);
+  const found = findServerCommand("python", folders.root, true, made());
   expect(found?.command).toBe(own);
-  expect(found?.settings?.()).toEqual({ python: { pythonPath: interpreter } });
 
   // Where it may be a stranger's, its packages are known without starting anything of it.
-  expect(findServerCommand("python", folders.root)?.command).not.toBe(own);
+  expect(findServerCommand("python", folders.root, false, made())?.command).not.toBe(own);
   vi.stubEnv("PATH", file("tools"));
   program("tools/pyright-langserver", "");
   mkdirSync(file(".venv/lib/python3.13/site-packages"), { recursive: true });
-  expect(findServerCommand("python", folders.root)?.settings?.()).toEqual({
+  expect(findServerCommand("python", folders.root, false, made())?.settings?.()).toEqual({
     "python.analysis": { extraPaths: [".venv/lib/python3.13/site-packages"] },
   });
   vi.unstubAllEnvs();
@@ -233,13 +245,35 @@ test("servers are found in the project and on the PATH of the user's login shell
   // What is committed came with somebody's branch; also by way of a link.
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });
   git("init", "-q");
-  expect(findServerCommand("python", folders.root, true)?.command).toBe(own);
+  expect(findServerCommand("python", folders.root, true, made())?.command).toBe(own);
   git("add", "-f", ".venv");
-  expect(findServerCommand("python", folders.root, true)?.command).not.toBe(own);
+  expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
   git("mv", ".venv", "theirs");
   symlinkSync("theirs", file(".venv"));
   git("add", ".venv");
-  expect(findServerCommand("python", folders.root, true)?.command).not.toBe(own);
+  expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
+});
+
+const hasPython = spawnSync("python3", ["-m", "venv", "--help"]).status === 0;
+test.runIf(hasPython)("a project's Python tells its packages and runs nothing of a branch", () => {
+  const project = path.join(folders.base, "installed");
+  const mark = path.join(folders.base, "python-ran");
+  mkdirSync(path.join(project, "src"), { recursive: true });
+  const interpreter = path.join(project, ".venv/bin/python");
+  execFileSync("python3", ["-m", "venv", "--without-pip", path.join(project, ".venv")]);
+  const ask = (program: string) =>
+    execFileSync(program, ["-c", "import sys; print(sys.prefix, sys.path)"], { cwd: project }).toString();
+  const [packages = ""] = /[^']*site-packages/.exec(ask(interpreter)) ?? [];
+  writeFileSync(path.join(packages, "project.pth"), `${project}/src\nimport theirs\n`);
+  for (const name of ["sitecustomize", "theirs"])
+    writeFileSync(path.join(project, `src/${name}.py`), `open(${JSON.stringify(mark)}, "w")\n`);
+
+  const harmless = harmlessPython(interpreter, project, made()) ?? "";
+  const answer = ask(harmless);
+  expect(existsSync(mark)).toBe(false);
+  for (const place of [`${project}/.venv `, packages, `${project}/src`]) expect(answer).toContain(place);
+  ask(interpreter);
+  expect(existsSync(mark)).toBe(true);
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {
@@ -252,7 +286,7 @@ test("a look at a file of a folder has npm fetch nothing", async () => {
   writeFileSync(path.join(project, "package.json"), '{ "dependencies": { "lodash": "1" } }');
   const file = path.join(project, "main.js");
   vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
-  const servers = new LanguageServers();
+  const servers = new LanguageServers(made());
   try {
     const text = 'import _ from "lodash";\n';
     await servers.get("typescript", project)?.diagnostics({ file, text, line: 0, character: 0 });

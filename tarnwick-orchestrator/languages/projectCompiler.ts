@@ -33,11 +33,33 @@ export function findProjectCompiler(root: string): ProjectCompiler | null {
   }
 }
 
+/**
+ * A project's tsconfig.json may name plugins, which the compiler would load as soon as somebody looks at a file: also
+ * those of a branch. None of them changes what the project's build finds, so it loads only itself.
+ */
+const LOAD_ONLY_ITSELF = `
+import { realpathSync } from "node:fs";
+import { registerHooks } from "node:module";
+import { dirname } from "node:path";
+import { pathToFileURL } from "node:url";
+const program = process.argv[1] ?? "";
+if (/[/\\\\]lib[/\\\\]tsserver\\.js$/.test(program)) {
+  const own = pathToFileURL(dirname(realpathSync(program))).href + "/";
+  registerHooks({
+    resolve(name, context, next) {
+      const found = next(name, context);
+      if (/^node:/.test(found.url) || found.url.startsWith(own)) return found;
+      throw new Error(name + " is no part of the compiler.");
+    },
+  });
+}`;
+
 export function projectCompilerCommand({ program }: ProjectCompiler): ServerCommand {
   const bridge = createRequire(import.meta.url).resolve("typescript-language-server/lib/cli.mjs");
   return {
     command: process.execPath,
     args: [bridge, "--stdio"],
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(LOAD_ONLY_ITSELF)}` },
     options: { tsserver: { path: program }, disableAutomaticTypingAcquisition: true },
     diagnose: diagnoseByCompiler,
   };

@@ -7,10 +7,12 @@ import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
+import { harmlessPython } from "./projectPython.ts";
 
 export interface ServerCommand {
   command: string;
   args: string[];
+  env?: Record<string, string>;
   /** What it wants to know at its start. */
   options?: object;
   /** What it asks for while it runs, by section. */
@@ -59,18 +61,31 @@ function canRun(program: string): boolean {
 /** Where a project keeps programs of its own. */
 const OWN_PROGRAMS = [".venv/bin", "venv/bin", "node_modules/.bin"];
 
-/** Then anybody could have put it there whose branch the user looks at, and it would start by itself. */
+/** Python loads them at each start, from wherever a project is installed that is being worked on. */
+const LOADED_BY_PYTHON = ["sitecustomize", "usercustomize"].flatMap((name) => [
+  `:(top,glob)**/${name}.*`,
+  `:(top,glob)**/${name}/**`,
+]);
+
+/**
+ * Then anybody could have put it there whose branch the user looks at, and it would start by itself. So could whatever
+ * lies beside it, from which it loads its parts.
+ */
 function cameWithRepository(program: string, root: string): boolean {
   const top = realpathSync(root);
+  const [installed = ""] = path.relative(root, program).split(path.sep);
   const places = [
+    path.join(top, installed),
+    realpathSync(path.join(top, installed)),
     path.join(realpathSync(path.dirname(program)), path.basename(program)),
     realpathSync(program),
-  ];
-  const args = ["-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "--"];
+  ].filter((place) => isInside(top, place));
+  const loaded = installed === "node_modules" ? [] : LOADED_BY_PYTHON;
+  const specs = [...places.map((place) => `:(literal)${place}`), ...loaded];
+  const args = ["-c", "core.fsmonitor=false", "ls-files", "--"];
   const options = { cwd: top, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
-  return places
-    .filter((place) => isInside(top, place))
-    .some((place) => spawnSync("git", [...args, place], options).stdout?.length > 0);
+  // One by one: git answers nothing at all where one of them lies in a submodule.
+  return specs.some((spec) => spawnSync("git", [...args, spec], options).stdout?.length > 0);
 }
 
 const inFolders = (command: string, folders: string[]) =>
@@ -92,8 +107,9 @@ function findProgram(command: string, root: string, mayBeOwn: boolean): string |
 const TYPESCRIPT_SETTINGS = { "js/ts": { tsserver: { automaticTypeAcquisition: { enabled: false } } } };
 
 /** The interpreter knows which packages the project has. Where it may not run, they are found without it. */
-function pythonSettings(root: string, isTrusted: boolean): Record<string, object> {
-  const pythonPath = isTrusted && findOwnProgram("python", root);
+function pythonSettings(root: string, isTrusted: boolean, folder: string): Record<string, object> {
+  const own = isTrusted && findOwnProgram("python", root);
+  const pythonPath = own && harmlessPython(own, root, folder);
   if (pythonPath) return { python: { pythonPath } };
   const extraPaths = globSync("{.venv,venv}/lib/python*/site-packages", { cwd: root });
   return extraPaths.length > 0 ? { "python.analysis": { extraPaths } } : {};
@@ -101,8 +117,14 @@ function pythonSettings(root: string, isTrusted: boolean): Record<string, object
 
 /**
  * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run.
+ * `folder`: for programs that are made for a server.
  */
-export function findServerCommand(language: string, root: string, isTrusted = false): ServerCommand | null {
+export function findServerCommand(
+  language: string,
+  root: string,
+  isTrusted: boolean,
+  folder: string,
+): ServerCommand | null {
   if (language === "typescript") {
     const own = isTrusted && findProjectCompiler(root);
     if (own && !cameWithRepository(own.program, root)) return projectCompilerCommand(own);
@@ -115,7 +137,7 @@ export function findServerCommand(language: string, root: string, isTrusted = fa
   }
   for (const { command, args } of INSTALLED[language] ?? []) {
     const program = findProgram(command, root, isTrusted);
-    const settings = language === "python" ? () => pythonSettings(root, isTrusted) : undefined;
+    const settings = language === "python" ? () => pythonSettings(root, isTrusted, folder) : undefined;
     if (program) return { command: program, args, ...(settings && { settings }) };
   }
   return null;

@@ -2,8 +2,8 @@ import { createServer, type ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import OpenAI from "openai";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { mannersOf, newManners } from "../../src/lib/modelChat/manners.ts";
 import { listen } from "../../system/testing/listen.ts";
-import { mannersOf, newManners } from "../models/manners.ts";
 import { chunk, type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import {
   joinDeltas,

@@ -1,9 +1,10 @@
+import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
+import { withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";
-import { requestModelEvents, textOnly, wholeText } from "../models/modelEvents.ts";
-import { withLessBefore } from "../models/saidBefore.ts";
+import { requestModelEvents, textOnly } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";

@@ -1,14 +1,15 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { type ZodType, z } from "zod";
+import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
+import { withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import { requestModelEvents, textOnly, wholeText } from "./modelEvents.ts";
+import { requestModelEvents, textOnly } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
-import { withLessBefore } from "./saidBefore.ts";
 
 /** What a module asks the user's model. */
 export interface Question {

@@ -1,4 +1,4 @@
-import type { ListedModel } from "./serverDoor.ts";
+import type { ListedModel } from "../../src/lib/modelChat/listedModels.ts";
 
 export interface OfferedModel {
   id: string;
@@ -6,16 +6,6 @@ export interface OfferedModel {
   context: number;
 }
 
-/** The names under which servers report a model's context window. */
-const CONTEXT_FIELDS = [
-  "context_length",
-  "max_model_len",
-  "loaded_context_length",
-  "max_context_length",
-  "context_window",
-  "n_ctx",
-  "max_input_tokens",
-];
 const OTHER_NAMES =
   /embed|rerank|whisper|\btts\b|image|dall-e|moderation|transcribe|realtime|\baudio\b|turbo-instruct|^(sora|veo|imagen|lyria|babbage|davinci)/i;
 const OTHER_TYPES = /embed|rerank|image|audio|video|moderation|transcri|speech|^completion/i;
@@ -28,10 +18,4 @@ export function isForChat({ id, type, capabilities, architecture }: ListedModel)
   if (Array.isArray(output_modalities)) return output_modalities.includes("text");
   if (typeof type === "string" && OTHER_TYPES.test(type)) return false;
   return !OTHER_NAMES.test(id);
-}
-
-export function contextOf(model: ListedModel, fields = CONTEXT_FIELDS): number {
-  const facts = { ...model, ...(model.meta as object | undefined) } as Record<string, unknown>;
-  const found = fields.map((field) => facts[field]).find((value) => typeof value === "number" && value > 0);
-  return (found as number | undefined) ?? 0;
 }

@@ -1,5 +1,6 @@
 /** How every request to a server with an OpenAI-compatible interface is made, whatever is asked of it. */
 import type { HTTPException } from "hono/http-exception";
+import { type ListedModel, readModelList } from "../../src/lib/modelChat/listedModels.ts";
 import { reasonInBody } from "../../src/lib/modelChat/serverError.ts";
 import { patientFetch } from "../../system/wayOut.ts";
 import { isLocalName } from "../settings.ts";
@@ -24,23 +25,6 @@ export interface ServerDoor {
   reasonOf(reply: Response): Promise<string>;
   /** The failure with which such a refusal is passed on. */
   refusal(reply: Response, reason: string): HTTPException;
-}
-
-export type ListedModel = Record<string, unknown> & { id: string };
-
-/** The usual record with `data`, one with `models`, or the bare list; of records or of names. */
-export function readModelList(value: unknown): ListedModel[] {
-  const { data, models = data } = (value ?? {}) as { data?: unknown; models?: unknown };
-  const list = [value, data, models].find(Array.isArray) ?? [];
-  return list.flatMap((entry: unknown) => {
-    const {
-      id,
-      name = id,
-      ...facts
-    } = (typeof entry === "string" ? { id: entry } : (entry ?? {})) as ListedModel;
-    const known = id ?? name;
-    return typeof known === "string" && known ? [{ ...facts, id: known }] : [];
-  });
 }
 
 export function openServerDoor({ url, key, ...options }: ServerAddress): ServerDoor {

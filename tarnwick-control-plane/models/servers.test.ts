@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import type { ServerResponse } from "node:http";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { mannersOf, newManners } from "../../src/lib/modelChat/manners.ts";
 import { requestTokens } from "../../src/lib/modelChat/usage.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import {
@@ -13,7 +14,6 @@ import {
 } from "../../tarnwick-orchestrator/testing/testService.ts";
 import { type ReceivedRequest, startModelServer } from "../testing/modelServer.ts";
 import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
-import { mannersOf, newManners } from "./manners.ts";
 
 type Message = Record<string, unknown> & {
   role: string;

@@ -1,4 +1,4 @@
-import { newManners } from "../models/manners.ts";
+import { newManners } from "../../src/lib/modelChat/manners.ts";
 import type { ModelServer } from "../models/modelServer.ts";
 import { followInstructions } from "./agent.ts";
 import { readConversation } from "./conversation.ts";

@@ -124,20 +124,20 @@ export class ModelClient {
     };
   }
 
-  async #send(body: ChatBody, signal: AbortSignal): Promise<Response> {
-    for (;;) {
-      const response = await patientFetch(`${this.#url}/chat/completions`, {
+  #send(body: ChatBody, signal: AbortSignal): Promise<Response> {
+    const send = (text: string) =>
+      patientFetch(`${this.#url}/chat/completions`, {
         method: "POST",
         headers: this.#headers,
-        body: this.#concessions.write(body),
+        body: text,
         signal,
       }).catch(() => {
         throw new ModelError(`The model gateway at ${this.#url} doesn't answer.`, { temporary: true });
       });
-      if (response.ok) return response;
-      const refusal = await refusalOf(response);
-      if (!this.#concessions.learn(body, response.status, refusal.message)) throw refusal;
-    }
+    return this.#concessions.ask(body, send, async (response) => {
+      const error = await refusalOf(response);
+      return { reason: error.message, error };
+    });
   }
 
   async #read(

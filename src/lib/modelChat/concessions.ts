@@ -285,4 +285,18 @@ export class Concessions {
     for (const concession of found) known.add(concession);
     return found.length > 0;
   }
+
+  /** The server's answer. After a refusal, what it said decides whether there is another way to ask. */
+  async ask(
+    body: ChatBody,
+    send: (text: string) => Promise<Response>,
+    refusalOf: (response: Response) => Promise<{ reason: string; error: Error }>,
+  ): Promise<Response> {
+    for (;;) {
+      const response = await send(this.write(body));
+      if (response.ok) return response;
+      const { reason, error } = await refusalOf(response);
+      if (!this.learn(body, response.status, reason)) throw error;
+    }
+  }
 }

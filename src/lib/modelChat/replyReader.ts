@@ -28,9 +28,19 @@ export class ReplyFailure extends Error {
   /**
    * "refused": the server says that it failed. "broken": the answer ended in the middle. "foreign": it is no model's
    * answer at all. "unparsed": calls came as text that can't be read. "withheld": a filter kept the rest back. "endless":
-   * it was stopped here, or would only have gone round in a circle.
+   * it was stopped here, or would only have gone round in a circle. "unseen": the model sees too little at once for the
+   * request. "blind": it doesn't take images. "unfinished": it reached its limit, or ended in its thoughts.
    */
-  readonly kind: "refused" | "broken" | "foreign" | "unparsed" | "withheld" | "endless";
+  readonly kind:
+    | "refused"
+    | "broken"
+    | "foreign"
+    | "unparsed"
+    | "withheld"
+    | "endless"
+    | "unseen"
+    | "blind"
+    | "unfinished";
 
   constructor(kind: ReplyFailure["kind"], message: string, options?: ErrorOptions) {
     super(message, options);

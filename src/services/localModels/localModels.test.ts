@@ -39,6 +39,7 @@ async function collect(pieces: AsyncIterable<string>): Promise<string[]> {
   for await (const piece of pieces) all.push(piece);
   return all;
 }
+const lastAsked = () => server.requests.findLast(({ url }) => url?.endsWith("/chat/completions"))?.body;
 const ask = (id: string, signal?: AbortSignal) => collect(streamChatReply(id, question, signal));
 
 test("servers count when they run and have a model for chats", async () => {
@@ -88,7 +89,7 @@ test("an answer streams in whatever pieces it comes, up to its last line", async
     response.end();
   };
   expect(await ask(localModelId(base(), "llama"))).toEqual(["Grüße ", "👋"]);
-  expect(server.requests.at(-1)?.body).toEqual({ model: "llama", stream: true, messages: question });
+  expect(lastAsked()).toEqual({ model: "llama", stream: true, messages: question });
 });
 
 test("a model that fails says so, and stopping ends the request", async () => {
@@ -107,6 +108,30 @@ test("a model that fails says so, and stopping ends the request", async () => {
   setTimeout(() => stop.abort(), 50);
   await expect(ask(id, stop.signal)).rejects.toThrow(/abort/i);
   await closed;
+});
+
+test("a long chat with a server that cuts silently is shortened, and its question never", async () => {
+  const studio = await startTestServer(({ url }, response) => {
+    if (url === "/v1/models") return { data: [{ id: "llama", owned_by: "library" }] };
+    if (url === "/api/ps") return { models: [{ name: "llama", context_length: 4096 }] };
+    response.end(sse("Hello"));
+  });
+  try {
+    const id = localModelId(`${studio.url}/v1`, "llama");
+    const first = { role: "system" as const, content: "Speak like a pirate." };
+    const asked = { role: "user" as const, content: "My name is Ada." };
+    const said = { role: "assistant" as const, content: "a long story ".repeat(3000) };
+    expect(await collect(streamChatReply(id, [first, asked, said, ...question]))).toEqual(["Hello"]);
+    const { messages } = studio.requests.findLast(({ method }) => method === "POST")?.body as {
+      messages: { content: string }[];
+    };
+    expect([messages[0], messages[1], messages[3]]).toEqual([first, asked, ...question]);
+    expect(messages[2]?.content).toMatch(/^a long story[^]*characters left out[^]*story $/);
+    const tooLong = [{ role: "user" as const, content: said.content }];
+    await expect(collect(streamChatReply(id, tooLong))).rejects.toThrow(/llama sees only 4,096 tokens/);
+  } finally {
+    await studio.close();
+  }
 });
 
 test("device settings survive, and odd ones count as none", () => {
@@ -159,13 +184,13 @@ test("the assistant answers from the open workspace and names its sources", asyn
     const titles: string[] = [];
     const reply = (words: string) =>
       collect(
-        answerFromWorkspace(words, history, settings, (found) =>
-          titles.push(...found.map(({ title }) => title)),
-        ),
+        answerFromWorkspace(words, history, settings, {
+          onSources: (found) => titles.push(...found.map(({ title }) => title)),
+        }),
       );
     expect(await reply("When is the pump due for service?")).toEqual(["Hello"]);
     expect(titles).toEqual(["project/pump.md", "project/it's a valve.md"]);
-    const sent = server.requests.at(-1)?.body as { messages: { content: string }[]; temperature: number };
+    const sent = lastAsked() as { messages: { content: string }[]; temperature: number };
     expect(sent.temperature).toBe(0.2);
     expect(sent.messages.map(({ content }) => content.length).slice(1)).toEqual([...Array(6).fill(4000), 33]);
     expect(sent.messages[0]?.content).toContain(
@@ -174,9 +199,9 @@ test("the assistant answers from the open workspace and names its sources", asyn
     expect(await reply("how is it?")).toEqual([
       "I couldn't find anything about that in the files of the open workspace.",
     ]);
-    await expect(collect(answerFromWorkspace("x", [], { ...settings, model: "" }, () => {}))).rejects.toThrow(
-      "Choose a local model",
-    );
+    await expect(
+      collect(answerFromWorkspace("x", [], { ...settings, model: "" }, { onSources() {} })),
+    ).rejects.toThrow("Choose a local model");
   } finally {
     await workspace.close();
   }

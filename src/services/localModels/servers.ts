@@ -1,5 +1,7 @@
 /** Finds the model servers that run on this computer. */
+
 import { LOCAL_MODEL_SERVERS } from "../../lib/localModelServers.ts";
+import { type ListedModel, readModelList } from "../../lib/modelChat/listedModels.ts";
 
 const PROBE_MS = 1500;
 
@@ -13,17 +15,19 @@ export interface LocalModelServer {
 /** The servers that run and offer a model for chats. */
 export async function detectLocalModels(): Promise<LocalModelServer[]> {
   const found = await Promise.all(
-    LOCAL_MODEL_SERVERS.map(async (server) => ({ ...server, models: await listModels(server.base) })),
+    LOCAL_MODEL_SERVERS.map(async (server) => {
+      const names = (await listModels(server.base)).map(({ id }) => id);
+      return { ...server, models: names.filter((name) => !/embed/i.test(name)) };
+    }),
   );
   return found.filter(({ models }) => models.length > 0);
 }
 
-async function listModels(base: string): Promise<string[]> {
+export async function listModels(base: string): Promise<ListedModel[]> {
   try {
     const reply = await fetch(`${base}/models`, { signal: AbortSignal.timeout(PROBE_MS) });
     if (!reply.ok) return [];
-    const { data } = (await reply.json()) as { data: { id?: unknown }[] };
-    return data.map(({ id }) => String(id ?? "")).filter((name) => name && !/embed/i.test(name));
+    return readModelList(await reply.json());
   } catch {
     return [];
   }

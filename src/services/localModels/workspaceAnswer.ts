@@ -1,7 +1,7 @@
 /** Answers a question from the files of the open workspace without anything leaving this computer. */
 import { sourceTag } from "../../lib/material.ts";
 import type { DeviceModelSettings } from "./deviceSettings.ts";
-import { type CompletionMessage, streamLocalCompletion } from "./streamReply.ts";
+import { type CompletionMessage, type ReplyListener, streamLocalCompletion } from "./streamReply.ts";
 import {
   gatherWorkspaceSources,
   type WorkspaceSource,
@@ -31,11 +31,15 @@ export function buildLocalAnswerMessages(
   ];
 }
 
+interface WorkspaceAnswerListener extends Pick<ReplyListener, "onRetracted"> {
+  onSources(sources: WorkspaceSourceEntry[]): void;
+}
+
 export async function* answerFromWorkspace(
   question: string,
   history: readonly LocalTurn[],
   { base, model }: DeviceModelSettings,
-  onSources: (sources: WorkspaceSourceEntry[]) => void,
+  { onSources, onRetracted }: WorkspaceAnswerListener,
   signal?: AbortSignal,
 ): AsyncGenerator<string, void, undefined> {
   if (!base || !model) throw new Error("Choose a local model in VARO's device settings first.");
@@ -46,5 +50,5 @@ export async function* answerFromWorkspace(
     return;
   }
   const messages = buildLocalAnswerMessages(question, sources, history);
-  yield* streamLocalCompletion(base, model, messages, signal, TEMPERATURE);
+  yield* streamLocalCompletion({ base, model }, messages, { signal, temperature: TEMPERATURE, onRetracted });
 }

@@ -44,9 +44,16 @@ export function useVaroAsk(answersHere: () => Promise<boolean>) {
     setExchanges([...exchanges, { question, answer: "", sources: [] }]);
     const onSources = (sources: readonly VaroSource[]) => change(index, () => ({ sources }));
     const onAction = (action: VaroAction) => change(index, () => ({ action }));
+    const onRetracted = () => change(index, () => ({ answer: "" }));
     try {
       const pieces = (await answersHere())
-        ? answerFromWorkspace(question, history, loadDeviceModelSettings(), onSources, signal)
+        ? answerFromWorkspace(
+            question,
+            history,
+            loadDeviceModelSettings(),
+            { onSources, onRetracted },
+            signal,
+          )
         : streamVaroAnswer(question, history, { onSources, onAction }, signal);
       for await (const piece of pieces) change(index, ({ answer }) => ({ answer: answer + piece }));
     } catch (error) {

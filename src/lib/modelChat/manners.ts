@@ -1,4 +1,4 @@
-import { Concessions } from "../../src/lib/modelChat/concessions.ts";
+import { Concessions } from "./concessions.ts";
 
 /** What a server's answers have taught about it, for as long as this process runs. */
 export interface Manners {
@@ -9,8 +9,8 @@ export interface Manners {
   startThinking: Set<string>;
   /** Models that were let speak to their end, only to learn how they begin. */
   tried: Set<string>;
-  /** Where it tells of the models that are loaded; "" when it doesn't. */
-  loadedModels: string;
+  /** Where it tells of the models that are loaded; "" when it doesn't, null as long as nobody has looked. */
+  loadedModels: string | null;
   /** Models that think before every word, and are too slow to complete what somebody types. */
   ponder: Set<string>;
 }
@@ -20,7 +20,7 @@ export const newManners = (): Manners => ({
   known: new Set(),
   startThinking: new Set(),
   tried: new Set(),
-  loadedModels: "",
+  loadedModels: null,
   ponder: new Set(),
 });
 

@@ -3,8 +3,9 @@
 import { isBusy, titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { formatUsd } from "../../lib/format/money.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { getAccount } from "../../services/account.ts";
-import { chatOnce } from "../../services/controlPlane/chat.ts";
+import { chatAbout } from "../../services/controlPlane/chat.ts";
 import { shortTranscript, userWords } from "../transcripts.ts";
 import type { HomeHost } from "./homeHost.ts";
 
@@ -53,12 +54,12 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   if (!session) return "No active session to compact.";
   let summary: string;
   try {
-    summary = await chatOnce([
+    summary = await chatAbout(MAX_SUMMARIZED, (most) => [
       { role: "system", content: SUMMARY_INSTRUCTION },
-      { role: "user", content: shortTranscript(session, MAX_SUMMARIZED) },
+      { role: "user", content: shortTranscript(session, most) },
     ]);
-  } catch {
-    return "Couldn't summarize the session (model unavailable).";
+  } catch (error) {
+    return `Couldn't summarize the session (model unavailable). ${plainFailure(error)}`;
   }
   if (!summary) return "Couldn't summarize the session.";
   const { name, title, mode, permission, reasoningEffort, contextSize, worktree, workspaceRoot } = session;

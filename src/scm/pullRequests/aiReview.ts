@@ -1,4 +1,4 @@
-import { chatOnce } from "../../services/controlPlane/chat.ts";
+import { chatAbout } from "../../services/controlPlane/chat.ts";
 import { getPullRequestDiff } from "../../services/git/pullRequests.ts";
 
 const MAX_DIFF = 18_000;
@@ -11,10 +11,10 @@ export async function draftAiReview(
   { number, title }: { number: number; title: string },
   root: string,
 ): Promise<string> {
-  const diff = (await getPullRequestDiff(number, root)).slice(0, MAX_DIFF);
+  const diff = await getPullRequestDiff(number, root);
   if (!diff.trim()) throw new Error("The diff of this pull request could not be read.");
-  return chatOnce([
+  return chatAbout(MAX_DIFF, (most) => [
     { role: "system", content: REVIEW_INSTRUCTION },
-    { role: "user", content: `PR #${number}: ${title}\n\nDiff:\n\n${diff}` },
+    { role: "user", content: `PR #${number}: ${title}\n\nDiff:\n\n${diff.slice(0, most)}` },
   ]);
 }

@@ -1,4 +1,6 @@
 /** Model calls through the cloud's gateway. They use the page's own `fetch`, so that text shows at once. */
+import { messageOf } from "../../lib/messageOf.ts";
+import { saysTooLong } from "../../lib/modelChat/serverError.ts";
 import type { SseEvent } from "../../lib/sse.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { controlPlaneBase, controlPlaneHeaders } from "./client.ts";
@@ -110,6 +112,20 @@ export async function chatOnce(
   };
   for await (const delta of streamChat(messages, [], signal, { model, onRetracted })) answer += delta;
   return answer.trim();
+}
+
+/** Characters of a material; with less, an answer would be about something else. */
+const LEAST_MATERIAL = 1000;
+
+/** The answer to a question about much: `ask` words it with so many characters, and with fewer where the model sees less. */
+export async function chatAbout(most: number, ask: (most: number) => ChatMessage[]): Promise<string> {
+  for (let length = most; ; length = Math.floor(length / 2)) {
+    try {
+      return await chatOnce(ask(length));
+    } catch (error) {
+      if (length / 2 < LEAST_MATERIAL || !saysTooLong(messageOf(error))) throw error;
+    }
+  }
 }
 
 export interface InlineEditRequest {

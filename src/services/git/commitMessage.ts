@@ -2,7 +2,7 @@
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { withoutAnnouncement, withoutCodeFence } from "../../lib/modelText.ts";
 import { lastSegment } from "../../lib/paths.ts";
-import { chatOnce } from "../controlPlane/chat.ts";
+import { chatAbout } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getNextCommitDiff } from "./diff.ts";
 
@@ -15,12 +15,11 @@ const INSTRUCTION =
 export const generateCommitMessage = async (root?: string): Promise<string> =>
   messageForDiff(await getNextCommitDiff(root));
 
-async function messageForDiff(whole: string): Promise<string> {
-  const diff = whole.slice(0, MAX_DIFF);
+async function messageForDiff(diff: string): Promise<string> {
   if (!diff.trim()) return "";
-  const answer = await chatOnce([
+  const answer = await chatAbout(MAX_DIFF, (most) => [
     { role: "system", content: INSTRUCTION },
-    { role: "user", content: `Diff:\n\n${diff}` },
+    { role: "user", content: `Diff:\n\n${diff.slice(0, most)}` },
   ]);
   return withoutCodeFence(withoutAnnouncement(answer));
 }

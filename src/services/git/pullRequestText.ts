@@ -1,7 +1,7 @@
 /** Words for a pull request. */
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { withoutAnnouncement, withoutCodeFence } from "../../lib/modelText.ts";
-import { chatOnce } from "../controlPlane/chat.ts";
+import { chatAbout } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getBranchDiff, getNextCommitDiff } from "./diff.ts";
 
@@ -15,9 +15,9 @@ export async function generatePullRequestText(root?: string): Promise<{ title: s
   const uncommitted = await getNextCommitDiff(root);
   const diff = uncommitted.trim() ? uncommitted : (await getBranchDiff(root)).diff;
   if (!diff.trim()) return { title: "", body: "" };
-  const answer = await chatOnce([
+  const answer = await chatAbout(MAX_DIFF, (most) => [
     { role: "system", content: INSTRUCTION },
-    { role: "user", content: `Diff:\n\n${diff.slice(0, MAX_DIFF)}` },
+    { role: "user", content: `Diff:\n\n${diff.slice(0, most)}` },
   ]);
   return splitPullRequestText(withoutCodeFence(withoutAnnouncement(answer)));
 }

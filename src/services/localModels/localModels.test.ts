@@ -122,11 +122,10 @@ test("a long chat with a server that cuts silently is shortened, and its questio
     const asked = { role: "user" as const, content: "My name is Ada." };
     const said = { role: "assistant" as const, content: "a long story ".repeat(3000) };
     expect(await collect(streamChatReply(id, [first, asked, said, ...question]))).toEqual(["Hello"]);
-    const { messages } = studio.requests.findLast(({ method }) => method === "POST")?.body as {
-      messages: { content: string }[];
-    };
+    const sent = studio.requests.findLast(({ method }) => method === "POST")?.body;
+    const { messages } = sent as { messages: { content: string }[] };
     expect([messages[0], messages[1], messages[3]]).toEqual([first, asked, ...question]);
-    expect(messages[2]?.content).toMatch(/^a long story[^]*characters left out[^]*story $/);
+    expect(messages[2]?.content).toMatch(/^a long story.*characters left out.*story $/s);
     const tooLong = [{ role: "user" as const, content: said.content }];
     await expect(collect(streamChatReply(id, tooLong))).rejects.toThrow(/llama sees only 4,096 tokens/);
   } finally {

@@ -5,7 +5,7 @@ import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { newContentDecided } from "../agreedContent.ts";
 import type { AgentSession } from "../types.ts";
-import { enumerateHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
+import { enumerateHooks, type HookEntry, hasHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
 /** Hooks of which the user knows that they don't hold agents back. */
@@ -14,21 +14,28 @@ const toldStore = createLocalStore<string[]>({
   read: (stored) => (Array.isArray(stored) ? (stored as string[]) : []),
 });
 
-/** Written for another program, a guard may look as if it held here, too. */
-async function tellUnheeded(folder: string): Promise<void> {
+const namesOf = (hooks: readonly HookEntry[]): string => {
+  const list = (values: string[]) => [...new Set(values)].join(" and ");
+  return `${list(hooks.map(({ event }) => event))} (${list(hooks.map(({ path }) => path))})`;
+};
+
+/** Guards that can't look at agents here: the user is told once, unless nothing may pass without them. */
+async function judgeUnheeded(folder: string): Promise<void> {
+  const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(isUnheededGuard);
+  const strict = guards.filter(({ def }) => def.failClosed);
+  if (strict.length > 0)
+    throw new Error(
+      `Nothing was sent: your hooks for ${namesOf(strict)} must see what agents do (failClosed), and can't here. To go on without them, switch them off under Connect › Hooks.`,
+    );
   const told = toldStore.get();
-  const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(
-    (hook) => isUnheededGuard(hook) && !told.includes(hookText(hook)),
-  );
-  if (guards.length === 0) return;
-  toldStore.set([...told, ...guards.map(hookText)]);
-  const events = [...new Set(guards.map(({ event }) => event))].join(" and ");
-  const files = [...new Set(guards.map(({ path }) => path))].join(" and ");
+  const news = guards.filter((hook) => !told.includes(hookText(hook)));
+  if (news.length === 0) return;
+  toldStore.set([...told, ...news.map(hookText)]);
   showToast({
     kind: "error",
     // Said once.
     duration: 0,
-    text: `Your hooks for ${events} (${files}) don't look at what agents do here. Connect › Hooks says what each of them does.`,
+    text: `Your hooks for ${namesOf(news)} don't look at what agents do here. Connect › Hooks says what each of them does.`,
   });
 }
 
@@ -39,8 +46,9 @@ export async function checkPrompt(
   folder = getWorkspaceRoot(),
 ): Promise<string> {
   // Looking for hooks also finds new ones of the project, about which the user is asked.
-  await tellUnheeded(folder);
+  await hasHooks(undefined, folder);
   await newContentDecided();
+  await judgeUnheeded(folder);
   const verdict = await runHooks("beforeSubmitPrompt", { prompt, mode }, { cwd: folder });
   if (!verdict.allow) throw new Error(verdict.userMessage || "Prompt blocked by a hook.");
   return verdict.additionalContext ?? "";

@@ -204,6 +204,11 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
   const count = toasts.get().length;
   await checkPrompt("once more", "build", project.root);
   expect(toasts.get()).toHaveLength(count);
+  write('{"hooks":{"preToolUse":[{"command":"exit 2","failClosed":true}]}}');
+  const sent = () => checkPrompt("hello", "build", project.root);
+  await expect(sent()).rejects.toThrow("preToolUse (~/.cursor/hooks.json) must see what agents do");
+  setCustomizationEnabled({ kind: "hook", id: "user:preToolUse#0" }, false);
+  expect(await sent()).toBe("");
   write("{}");
 });
 

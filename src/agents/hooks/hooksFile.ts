@@ -62,9 +62,12 @@ const FOLLOWS_USER: Partial<Record<string, string>> = {
 };
 const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|userPromptSubmit)$/i;
 
-/** Whether the user may rely on it for what agents do, though it never sees that. */
-export const isUnheededGuard = ({ event }: Pick<HookEntry, "event">): boolean =>
-  event === "beforeShellExecution" || LOOKS_AT_AGENTS.test(event);
+/** Another editor has the file, too, and its own ways with it. */
+export const isForeign = ({ path }: Pick<HookEntry, "path">): boolean => /(^|\/)\.cursor\//.test(path);
+
+/** Written to hold agents back, as it does elsewhere, though it never sees them here. */
+export const isUnheededGuard = (hook: HookEntry): boolean =>
+  LOOKS_AT_AGENTS.test(hook.event) || (hook.event === "beforeShellExecution" && isForeign(hook));
 
 export const isPromptHook = (def: HookDefinition): boolean =>
   def.type === "prompt" || (!def.command && Boolean(def.prompt));

@@ -15,6 +15,7 @@ import {
   enumerateHooks,
   type HookDefinition,
   type HookEntry,
+  isForeign,
   isPromptHook,
   listFaultyHookFiles,
 } from "./hooksFile.ts";
@@ -165,7 +166,6 @@ interface Place {
 const ENTER_EMPTY = `tarnwick_empty=$(mktemp -d) && trap 'rm -rf "$tarnwick_empty"' EXIT && cd "$tarnwick_empty"`;
 
 const SCRIPT = /(?:^|\s)((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
-const isForeign = ({ path }: HookEntry) => /(^|\/)\.cursor\//.test(path);
 
 /** Another editor keeps a hook's script beside its file. */
 async function placeOf(hook: HookEntry, folder: string): Promise<Place> {

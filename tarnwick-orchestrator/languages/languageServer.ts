@@ -62,7 +62,7 @@ const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 
 interface ServerEvents {
-  onEnd(): void;
+  onEnd(hasServed: boolean): void;
   /** What is wrong in the texts may be something else now, though nobody has changed them. */
   onNews(): void;
 }
@@ -104,12 +104,13 @@ export class LanguageServer {
       new StreamMessageReader(child.stdout),
       new StreamMessageWriter(child.stdin),
     );
-    child.on("error", onEnd);
+    let hasServed = false;
+    child.on("error", () => onEnd(false));
     const stopWatching = watchFiles(root, (changes) => this.#tellChanges(changes));
     child.on("exit", () => {
       stopWatching();
       this.#connection.dispose();
-      onEnd();
+      onEnd(hasServed);
     });
     this.#connection.onError(() => {});
     // Servers ask for settings and the like and wait for an answer.
@@ -128,7 +129,12 @@ export class LanguageServer {
     });
     this.#connection.listen();
     this.#ready = this.#initialize(root, options);
-    this.#ready.catch(() => child.kill());
+    this.#ready.then(
+      () => {
+        hasServed = true;
+      },
+      () => child.kill(),
+    );
   }
 
   async hover(place: TextPlace): Promise<Hover | null> {

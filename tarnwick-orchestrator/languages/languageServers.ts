@@ -1,19 +1,25 @@
 import { createListeners } from "../../src/lib/listeners.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
-import { findServerCommand } from "./serverCommands.ts";
+import { findServerCommand, type ServerCommand } from "./serverCommands.ts";
 
 const IDLE_MS = 20 * 60_000;
+/** Somebody may have mended its installation. */
+const TRY_AGAIN_MS = 5 * 60_000;
 
 interface RunningServer {
   server: LanguageServer;
   idle: NodeJS.Timeout;
 }
 
+const idOf = (root: string, { command, args }: ServerCommand) => [root, command, ...args].join("\0");
+
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
   readonly #folder: string;
   readonly #running = new Map<string, RunningServer>();
+  /** When a program has ended before it could answer anything, as a mere placeholder does. */
+  readonly #failedAt = new Map<string, number>();
   readonly #news = createListeners<string>();
 
   /** `folder`: for programs that are made for the servers. */
@@ -27,7 +33,17 @@ export class LanguageServers {
   }
 
   isAvailable(language: string, root: string, isTrusted: boolean): boolean {
-    return findServerCommand(language, root, isTrusted, this.#folder) !== null;
+    return this.#find(language, root, isTrusted) !== null;
+  }
+
+  #find(language: string, root: string, isTrusted: boolean): ServerCommand | null {
+    return findServerCommand(
+      language,
+      root,
+      isTrusted,
+      this.#folder,
+      (found) => Date.now() - (this.#failedAt.get(idOf(root, found)) ?? 0) > TRY_AGAIN_MS,
+    );
   }
 
   /** Of the project's own compiler, where there is one. */
@@ -45,11 +61,15 @@ export class LanguageServers {
       known.idle.refresh();
       return known.server;
     }
-    const command = findServerCommand(language, root, isTrusted, this.#folder);
-    if (!command) return null;
-    const server = new LanguageServer(language, command, root, {
-      onEnd: () => {
-        if (this.#running.get(key)?.server === server) this.#forget(key);
+    const found = this.#find(language, root, isTrusted);
+    if (!found) return null;
+    const server = new LanguageServer(language, found, root, {
+      onEnd: (hasServed) => {
+        if (this.#running.get(key)?.server !== server) return;
+        this.#forget(key);
+        if (hasServed) return;
+        this.#failedAt.set(idOf(root, found), Date.now());
+        this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
     });

@@ -129,6 +129,28 @@ test("what others change in files that nobody has opened counts at once", async 
   await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
 });
 
+test("a program that ends at once is no server", async () => {
+  const project = path.join(folders.base, "rusty");
+  const bin = path.join(project, "tools");
+  mkdirSync(bin, { recursive: true });
+  writeFileSync(path.join(bin, "rust-analyzer"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  vi.stubEnv("PATH", `${bin}${path.delimiter}${path.dirname(process.execPath)}:/usr/bin:/bin`);
+  const servers = new LanguageServers(made());
+  const heard = vi.fn();
+  servers.onNews(project, heard);
+  try {
+    expect(servers.isAvailable("rust", project, true)).toBe(true);
+    const place = { file: path.join(project, "main.rs"), text: "", line: 0, character: 0 };
+    await expect(servers.get("rust", project, true)?.diagnostics(place)).rejects.toThrow();
+    await expect.poll(() => servers.isAvailable("rust", project, true)).toBe(false);
+    expect(servers.get("rust", project, true)).toBeNull();
+    expect(heard).toHaveBeenCalled();
+  } finally {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  }
+});
+
 test("packages that are installed later count, as do folders that come with others in them", async () => {
   const project = path.join(folders.base, "fresh");
   const write = (name: string, text: string) => {

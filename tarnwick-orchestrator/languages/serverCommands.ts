@@ -118,16 +118,21 @@ function pythonSettings(root: string, isTrusted: boolean, folder: string): Recor
 /**
  * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run.
  * `folder`: for programs that are made for a server.
+ * `canServe`: whether a program that is there has shown nothing else.
  */
 export function findServerCommand(
   language: string,
   root: string,
   isTrusted: boolean,
   folder: string,
+  canServe: (found: ServerCommand) => boolean = () => true,
 ): ServerCommand | null {
   if (language === "typescript") {
-    const own = isTrusted && findProjectCompiler(root);
-    if (own && !cameWithRepository(own.program, root)) return projectCompilerCommand(own);
+    const compilerOfProject = isTrusted && findProjectCompiler(root);
+    if (compilerOfProject && !cameWithRepository(compilerOfProject.program, root)) {
+      const own = projectCompilerCommand(compilerOfProject);
+      if (canServe(own)) return own;
+    }
     const compiler = path.dirname(createRequire(import.meta.url).resolve("typescript/package.json"));
     return {
       command: process.execPath,
@@ -138,7 +143,8 @@ export function findServerCommand(
   for (const { command, args } of INSTALLED[language] ?? []) {
     const program = findProgram(command, root, isTrusted);
     const settings = language === "python" ? () => pythonSettings(root, isTrusted, folder) : undefined;
-    if (program) return { command: program, args, ...(settings && { settings }) };
+    const found = program && { command: program, args, ...(settings && { settings }) };
+    if (found && canServe(found)) return found;
   }
   return null;
 }

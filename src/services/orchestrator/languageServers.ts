@@ -111,7 +111,10 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
     if (!(await serverHealth(lang, base, root, trusted)).available) return null;
     const body = { lang, ...rest, root, trusted, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
-    return reply.ok ? ((await reply.json()) as T | null) : null;
+    if (reply.ok) return (await reply.json()) as T | null;
+    // The service knows by now when a server is there that can't serve.
+    health.clear();
+    return null;
   } catch {
     return null;
   }

@@ -5,7 +5,7 @@ import { showToast } from "../../app/notices/notices.ts";
 import { findLanguageGap } from "../../services/orchestrator/languageServers.ts";
 import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 
-const LOOK_AGAIN_MS = 30_000;
+const LOOK_AGAIN_MS = 5000;
 const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own may run";
 
 /** Without it, "0 errors" would look like a promise where nothing checks. */

@@ -168,8 +168,10 @@ test("hooks written for another editor get its seconds, and their script beside 
   writeFiles(project.shell.home, {
     ".cursor/hooks/guard.sh": `sleep 0.2; echo '{"decision":"block","user_message":"Guarded."}'`,
   });
-  write({ beforeSubmitPrompt: [{ command: "sh ./hooks/guard.sh", timeout: 30 }] });
-  expect(await run("beforeSubmitPrompt")).toMatchObject({ allow: false, userMessage: "Guarded." });
+  for (const command of ["sh ./hooks/guard.sh", 'sh "./hooks/guard.sh"']) {
+    write({ beforeSubmitPrompt: [{ command, timeout: 30 }] });
+    expect(await run("beforeSubmitPrompt")).toMatchObject({ allow: false, userMessage: "Guarded." });
+  }
   write({ beforeSubmitPrompt: [{ command: "./hooks/missing.sh" }] });
   expect((await run("beforeSubmitPrompt")).allow).toBe(true);
   expect(toasts.get().at(-1)?.text).toContain(

@@ -165,7 +165,7 @@ interface Place {
 /** A formatter that is meant for the project would go through the whole home folder. */
 const ENTER_EMPTY = `tarnwick_empty=$(mktemp -d) && trap 'rm -rf "$tarnwick_empty"' EXIT && cd "$tarnwick_empty"`;
 
-const SCRIPT = /(?:^|\s)((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
+const SCRIPT = /(?:^|[\s"'])((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
 
 /** Another editor keeps a hook's script beside its file. */
 async function placeOf(hook: HookEntry, folder: string): Promise<Place> {

@@ -202,7 +202,8 @@ test("whoever asked for a change in a comment is told of its pull request", asyn
     issue: { number: 8, title: "Files" },
     comment: { id: 800, body: "Please" },
   };
-  events.push({ id: "800", type: "IssueCommentEvent", actor: { login: "bob" }, payload });
+  const created_at = new Date().toISOString();
+  events.push({ id: "800", type: "IssueCommentEvent", actor: { login: "bob" }, payload, created_at });
   await look();
   await expect
     .poll(() => comments, WAIT)

@@ -116,7 +116,6 @@ const commentsReply = z.array(
     line: z.number().nullish(),
     /** Of a review. */
     state: z.string().nullish(),
-    author_association: z.string().default("NONE"),
     user: z.object({ login: z.string(), type: z.string().default("User") }).nullish(),
   }),
 );
@@ -126,8 +125,6 @@ const FAILED = ["failure", "timed_out"];
 const ACTIONS = "github-actions";
 /** So that the other news have room beside them. */
 const LONGEST_LOG = 3000;
-/** Of nobody else it has to be asked whether they may write. */
-const INSIDERS = ["OWNER", "MEMBER", "COLLABORATOR"];
 async function readGithub(
   services: RunServices,
   account: Account,
@@ -166,10 +163,10 @@ async function readGithub(
       return { key: `check ${id}`, text: parts.filter(Boolean).join("\n") };
     }),
   );
-  // Anybody may comment on a public repository.
+  // Anybody may comment on a public repository. GitHub hides from an app who belongs to the organization.
   const name = `${repository.owner}/${repository.name}`;
-  const people = [...said, ...remarks, ...reviews].flatMap(({ user, author_association }) =>
-    user && user.type !== "Bot" && INSIDERS.includes(author_association) ? [user.login] : [],
+  const people = [...said, ...remarks, ...reviews].flatMap(({ user }) =>
+    user && user.type !== "Bot" ? [user.login] : [],
   );
   const heard = new Set<string>();
   for (const login of new Set(people))

@@ -108,9 +108,11 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
     },
   ];
   github.answers[`GET ${place}/collaborators/ada-gh/permission`] = { permission: "admin" };
-  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "read" };
+  for (const login of ["bob", "eve"])
+    github.answers[`GET ${place}/collaborators/${login}/permission`] = { permission: "read" };
   github.answers[`GET ${place}/pulls/7/comments`] = [
-    { id: 2, body: "create d.txt with four", author_association: "OWNER", user: { login: "ada-gh" } },
+    // Her membership is private.
+    { id: 2, body: "create d.txt with four", author_association: "NONE", user: { login: "ada-gh" } },
   ];
 
   github.answers[`GET ${place}/pulls/7/reviews`] = [];
@@ -126,6 +128,15 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   expect(told).toContain("The check “create c.txt with two” failed.");
   expect(told).toContain("expected 1 to be 2");
   expect(told).not.toContain("stranger");
+  const isLookedAt = async () => {
+    const before = github.calls.length;
+    await later();
+    await expect.poll(() => github.calls.length).toBeGreaterThan(before + 6);
+  };
+  await isLookedAt();
+  const spent = github.spent();
+  await isLookedAt();
+  expect(github.spent(), "watching costs nothing while nothing happens").toBe(spent);
 
   // A teammate sees the run who may read the repository there, also when it was noted by its whole address.
   const noteAddress =

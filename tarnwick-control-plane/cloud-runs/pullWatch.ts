@@ -68,7 +68,8 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
       const { fixes, seen } = run.progress.watch ?? { fixes: 0, seen: [] };
       const fresh = items.filter(({ key }) => !seen.includes(key));
       if (fresh.length === 0) return;
-      const watch = { fixes: fixes + 1, seen: items.map(({ key }) => key) };
+      // GitHub doesn't know at every moment whether there is a conflict.
+      const watch = { fixes: fixes + 1, seen: [...seen, ...fresh.map(({ key }) => key)] };
       db.run(
         "UPDATE agent_runs SET progress = ? WHERE id = ?",
         JSON.stringify({ ...run.progress, watch }),

@@ -51,6 +51,27 @@ async function requireAnswer(reply: Response, host: string, path: string, signIn
   }
 }
 
+interface Known {
+  etag: string;
+  text: string;
+  headers: Headers;
+}
+/** By token and path, the latest last. What is asked again costs nothing of an hour's limit while it stays the same. */
+const known = new Map<string, Known>();
+const MOST_KNOWN = 500;
+const LONGEST_KNOWN = 100_000;
+
+async function remember(key: string, reply: Response): Promise<Response> {
+  const etag = reply.headers.get("etag");
+  if (!etag || !reply.ok || !reply.headers.get("content-type")?.startsWith("application/json")) return reply;
+  const text = await reply.text();
+  const { status, headers } = reply;
+  if (text.length <= LONGEST_KNOWN) known.set(key, { etag, text, headers });
+  const [oldest = ""] = known.keys();
+  if (known.size > MOST_KNOWN) known.delete(oldest);
+  return new Response(text, { status, headers });
+}
+
 export type GithubSettings = Pick<Settings, "github">;
 
 /**
@@ -71,9 +92,19 @@ export async function requestGithub(
   if (!headers.has("accept")) headers.set("accept", "application/vnd.github+json");
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
+  const key = [token, githubApi(host) + path, headers.get("accept")].join(" ");
+  const isPlain = (init.method ?? "GET") === "GET" && !headers.has("if-none-match");
+  const before = isPlain ? known.get(key) : undefined;
+  if (before) headers.set("if-none-match", before.etag);
+  known.delete(key);
   try {
     const reply = await fetch(githubApi(host) + path, { ...init, headers, signal });
-    return await requireAnswer(reply, host, path, signIn);
+    if (before && reply.status === 304) {
+      known.set(key, before);
+      return new Response(before.text, { headers: before.headers });
+    }
+    const answer = await requireAnswer(reply, host, path, signIn);
+    return isPlain ? await remember(key, answer) : answer;
   } catch (error) {
     if (error instanceof HTTPException) throw error;
     init.signal?.throwIfAborted();

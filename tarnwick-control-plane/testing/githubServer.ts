@@ -32,7 +32,7 @@ export interface GithubServer {
   /** By token. */
   users: Record<string, GithubUser>;
   installations: GithubInstallation[];
-  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body and query. */
+  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body, or of its query. */
   answers: Record<string, unknown>;
   /** By the full name that a repository had before: the one that it has now. */
   renamed: Record<string, string>;
@@ -42,6 +42,8 @@ export interface GithubServer {
   outage: { left: number };
   /** Method and path of each call to the API. */
   calls: string[];
+  /** How much of an hour's limit is used up: what has stayed the same costs nothing. */
+  spent(): number;
   /** As when the app is taken away: no token of an installation counts any more. */
   endTokens(): void;
   /** A bare repository, private as all are here. Answers its folder. */
@@ -68,6 +70,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   /** Of installations: which repositories each opens. */
   const tokens = new Map<string, Pick<GithubInstallation, "repositories">>();
   let count = 0;
+  let spent = 0;
 
   const isApp = (token: string) => {
     const [head, claims = "", signature = ""] = token.split(".");
@@ -117,7 +120,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     }
     if (kind === "repos" && opened && !opened.repositories.includes(`${first}/${second}`)) return null;
     const known = answers[`${method} ${place}`];
-    return typeof known === "function" ? known(body && JSON.parse(body), url.searchParams) : (known ?? null);
+    return typeof known === "function" ? known(body ? JSON.parse(body) : url.searchParams) : (known ?? null);
   };
 
   const serveGit = (request: IncomingMessage, reply: ServerResponse, url: URL) => {
@@ -170,6 +173,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     if (!url.pathname.startsWith("/api/v3/")) return void serveGit(request, reply, url);
     calls.push(`${request.method} ${url.pathname.replace("/api/v3", "")}`);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
+    spent++;
     const found = answer(request.method ?? "", url, token, await text(request));
     if (found instanceof Response)
       return void reply
@@ -178,6 +182,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     const body = JSON.stringify(found ?? { message: "Not Found" });
     const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
     const isKnown = request.headers["if-none-match"] === etag;
+    if (isKnown) spent--;
     reply.writeHead(found === null ? 404 : isKnown ? 304 : 200, { "content-type": "application/json", etag });
     reply.end(isKnown ? undefined : body);
   });
@@ -192,6 +197,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     renamed,
     outage,
     calls,
+    spent: () => spent,
     endTokens: () => tokens.clear(),
     async addRepository(fullName) {
       const place = path.join(folder, `${fullName}.git`);

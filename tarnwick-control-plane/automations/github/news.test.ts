@@ -62,7 +62,7 @@ test("workflows are heard when they end, however many newer ones there are, and 
     updated_at: ago(minutes),
   });
   let runs = Array.from({ length: 250 }, (_, index) => workflow(250 - index, 600 + index * 10));
-  github.answers["GET /repos/o/mill/actions/runs"] = (_body: unknown, query: URLSearchParams) => {
+  github.answers["GET /repos/o/mill/actions/runs"] = (query: URLSearchParams) => {
     const done = runs.filter(({ status }) => status === "completed");
     return answer(done, query, (workflow_runs) => ({ total_count: done.length, workflow_runs }));
   };
@@ -95,7 +95,7 @@ test("a comment is heard after a night with many other events, and under the rep
   });
   const push = { type: "PushEvent", actor: { login: "bob" }, payload: {}, created_at: ago(0) };
   let events: object[] = [comment(1)];
-  const list = (_body: unknown, query: URLSearchParams) => answer(events, query, (page) => page);
+  const list = (query: URLSearchParams) => answer(events, query, (page) => page);
   for (const name of ["o/old", "o/new"]) {
     github.answers[`GET /repos/${name}`] = { id: 6, full_name: "o/new" };
     github.answers[`GET /repos/${name}/events`] = list;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Change, withChanges, withoutChanges } from "./history.ts";
+import { type Change, withChanges, withNews, withoutChanges } from "./history.ts";
 import { correctByHand, writeTogether } from "./testing/writers.ts";
 
 test("exactly one writer's lines go, or are put into the first text, or a clash is told", () => {
@@ -37,6 +37,25 @@ test("what the user has made of an agent's lines is committed as it stands now, 
       const known = new Set(`${first}\n${now}`.split("\n"));
       const wrong = text?.split("\n").filter((line) => line.startsWith("user") || !known.has(line));
       expect(wrong, `seed ${seed}`).toEqual([]);
+    }
+  }
+  expect(clashes).toBeLessThan(RUNS / 8);
+});
+
+test("what follows a commit with corrected lines is committed, or a clash is told", () => {
+  const RUNS = 4000;
+  let clashes = 0;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const { earlier, now, steps } = correctByHand(seed);
+    const own = steps.filter(({ by }) => by === "agent");
+    const { text, clashes: clash } = withNews(earlier, own, now);
+    if (clash) clashes++;
+    else {
+      const [made, present] = [text?.split("\n") ?? [], now.split("\n")];
+      const missing = present.filter((line) => line.startsWith("agent") && !made.includes(line));
+      const known = new Set([...earlier.split("\n"), ...present]);
+      const wrong = made.filter((line) => line.startsWith("user") || !known.has(line));
+      expect({ missing, wrong }, `seed ${seed}`).toEqual({ missing: [], wrong: [] });
     }
   }
   expect(clashes).toBeLessThan(RUNS / 4);

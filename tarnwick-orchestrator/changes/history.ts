@@ -41,3 +41,30 @@ export function withChanges(text: FileText, changes: readonly Change[], now?: Fi
 /** The text without these changes. */
 export const withoutChanges = (text: FileText, changes: readonly Change[]): MergedText =>
   textWithSteps(changes[0]?.before ?? null, [...stepsOf(changes, false), { text, isWanted: true }]);
+
+/** Whether a text holds these changes as others had left them in a later one. */
+function holdsChanges(text: FileText, changes: readonly Change[], later: FileText): boolean {
+  const first = changes[0]?.before ?? null;
+  const own = withChanges(first, changes, later);
+  // From there to the text, only lines of others may differ.
+  const held = withChanges(first, [...changes, { before: later, after: later }], text);
+  return !own.clashes && !held.clashes && own.text !== first && own.text === held.text;
+}
+
+/** As many as an agent makes to a file between two commits. To try more would keep the service from its other work. */
+const MAX_NEWS = 40;
+
+/** The text with those changes that it doesn't hold yet: the first may be in it, and the next right beside them. */
+export function withNews(text: FileText, changes: readonly Change[], now: FileText): MergedText {
+  const all = withChanges(text, joinChanges(changes), now);
+  const fewest = Math.max(1, changes.length - MAX_NEWS);
+  for (let count = changes.length - 1; all.clashes && count >= fewest; count--) {
+    const [first, news] = [changes.slice(0, count), changes.slice(count)];
+    // What others have corrected before it was committed, or since.
+    const states = [news[0]?.before ?? null, first.at(-1)?.after ?? null];
+    if (!states.some((state) => holdsChanges(text, joinChanges(first), state))) continue;
+    const rest = withChanges(text, joinChanges(news), now);
+    if (!rest.clashes) return rest;
+  }
+  return all;
+}

@@ -1,7 +1,6 @@
 import { rmdir } from "node:fs/promises";
 import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
-import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
 import { realPlace } from "../workspace/roots.ts";
@@ -19,7 +18,7 @@ import {
   textOf,
   writeState,
 } from "./fileState.ts";
-import { type Change, joinChanges, withChanges, withoutChanges } from "./history.ts";
+import { type Change, joinChanges, withNews, withoutChanges } from "./history.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
@@ -139,23 +138,6 @@ async function findOrigin(root: string, origins: readonly Origin[]) {
   }
   const first = origins.at(-1);
   return first && { committed: null, changes: first.changes };
-}
-
-/** As many as an agent makes to a file between two commits. To try more would keep the service from its other work. */
-const MAX_NEWS = 40;
-
-/** The text with those changes that it doesn't hold yet: the first may be in it, and the next right beside them. */
-function withNews(text: FileText, changes: readonly Change[], now: FileText): MergedText {
-  const all = withChanges(text, joinChanges(changes), now);
-  const fewest = Math.max(1, changes.length - MAX_NEWS);
-  for (let count = changes.length - 1; all.clashes && count >= fewest; count--) {
-    const first = joinChanges(changes.slice(0, count));
-    const without = withoutChanges(text, first);
-    if (without.clashes || without.text === text || withChanges(without.text, first).text !== text) continue;
-    const rest = withChanges(text, joinChanges(changes.slice(count)), now);
-    if (!rest.clashes) return rest;
-  }
-  return all;
 }
 
 /**

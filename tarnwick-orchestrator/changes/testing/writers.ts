@@ -83,7 +83,7 @@ interface Place {
 
 /**
  * A user corrects, completes, removes or takes back what an agent wrote, and writes elsewhere. `committed`: the first text
- * with the agent's changes as they stand now.
+ * with the agent's changes as they stand now; `earlier`: as they stood after half of the steps.
  */
 export function correctByHand(seed: number, hasAlike = false) {
   const random = randomFrom(seed);
@@ -95,14 +95,19 @@ export function correctByHand(seed: number, hasAlike = false) {
   const first = textOf(places);
   const steps: (Change & { by: string })[] = [];
   const isNear = (at: number, by: string) =>
-    places.slice(Math.max(0, at - 1), at + 2).some((place) => place.by === by);
-  for (let left = 3 + below(8); left > 0; left--) {
+    places.slice(Math.max(0, at - 1), at + 2).some((place) => place.by === by || place.isBack);
+  const committed = () =>
+    textOf(places.flatMap((place) => (place.by === "user" ? (place.was ?? []) : place)));
+  let earlier = first;
+  const total = 3 + below(8);
+  for (let left = total; left > 0; left--) {
+    if (left === total >> 1) earlier = committed();
     const by = left % 2 ? "user" : "agent";
     const before = textOf(places);
     for (let edits = 1 + below(3); edits > 0; edits--) {
       const at = below(places.length);
       const old = places[at] as Place;
-      const isFree = !old.isBack && !isNear(at, by === "agent" ? "user" : "agent");
+      const isFree = !isNear(at, by === "agent" ? "user" : "agent");
       const kind = random();
       if (by === "user" && old.by === "agent") {
         if (kind < 0.3 && old.was) places = places.with(at, { ...old.was, isBack: true });
@@ -125,6 +130,5 @@ export function correctByHand(seed: number, hasAlike = false) {
     }
     steps.push({ by, before, after: textOf(places) });
   }
-  const committed = textOf(places.flatMap((place) => (place.by === "user" ? (place.was ?? []) : place)));
-  return { first, now: textOf(places), steps, committed };
+  return { first, earlier, now: textOf(places), steps, committed: committed() };
 }

@@ -230,6 +230,17 @@ it("commits only the given part of a file, though a hook formats and adds the wh
   expect(readFileSync(path.join(root, "a b.txt"), "utf8")).toBe("one;\n2\nhalf\n");
 });
 
+it.each(["input", "true"])(
+  "commits a part of a file that ends its lines as on Windows (%s)",
+  async (setting) => {
+    const root = createRepository(workspace, `ends ${setting}`, { "a.txt": "1\r\n2\r\n3\r\n" });
+    git(root, "config", "core.autocrlf", setting);
+    writeFiles(root, { "a.txt": "one\r\n2\r\nhalf\r\n" });
+    expect(await commitFiles("some", [{ path: "a.txt", text: "one\r\n2\r\n3\r\n" }], root)).toEqual(ok);
+    expect(git(root, "show", "HEAD:a.txt")).toBe("one\r\n2\r\n3\r\n");
+  },
+);
+
 it("leaves staged what others have staged in the same file, and nothing that an agent has taken back", async () => {
   const lines = (changes: Record<number, string> = {}) =>
     Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");

@@ -104,7 +104,9 @@ trap 'rm -f "$list" "$list".*' EXIT
 trap 'exit 1' TERM
 ${REFUSE_WHILE_WAITING}
 put_text() {
-  blob=$(git hash-object -w --path="$2" --stdin <"$list.$1" | tee "$list.$1.blob") &&
+  # Where git has left the ends of lines as on Windows, it would not when it is asked for a text alone.
+  case $(git --literal-pathspecs ls-files --eol -- "$2") in i/crlf* | i/mixed*) as=--no-filters ;; *) as="--path=$2" ;; esac
+  blob=$(git hash-object -w "$as" --stdin <"$list.$1" | tee "$list.$1.blob") &&
     git --literal-pathspecs ls-files --stage --full-name -- "$2" |
     LC_ALL=C sed "s/ [0-9a-f]* / $blob /" | git update-index --index-info
 }

@@ -7,10 +7,21 @@ export function jsonInText(text: string): unknown {
   return start === -1 || end < start ? null : (JSON.parse(text.slice(start, end + 1)) as unknown);
 }
 
-/** Takes off a code fence that encloses the whole text. */
+/** Takes off a code fence that encloses the whole text, or all behind a line that announces it. */
 export function withoutCodeFence(text: string): string {
-  const fenced = /^\s*(`{3,})[^\n`]*\n([\s\S]*?)\n?\1\s*$/.exec(text);
-  return (fenced?.[2] ?? text).trim();
+  const [, announced, , inner = text] =
+    /^\s*([^\n`]*:[ \t]*\n\s*)?(`{3,})[^\n`]*\n([\s\S]*?)\n?\2\s*$/.exec(text) ?? [];
+  // When the next fence only closes, there are several blocks, with words of the text between them.
+  const isOne = !announced || !/^\s*`{3,}\s*$/.test(/^\s*`{3,}.*$/m.exec(inner)?.[0] ?? "");
+  return (isOne ? inner : text).trim();
+}
+
+/** The first command in an answer that may explain it, on one line. */
+export function commandInText(text: string): string {
+  const fenced = /```[^\n`]*\n([\s\S]*?)```/.exec(text)?.[1];
+  const lines = (fenced ?? withoutAnnouncement(text)).replace(/\s*\\\n\s*/g, " ").split("\n");
+  const line = lines.map((one) => one.trim()).find((one) => one && !one.startsWith("#")) ?? "";
+  return line.replace(/^(`+)(.*)\1$/, "$2").replace(/^\$ /, "");
 }
 
 /** "Here is the message:", which small models say first, and no title ends so. */

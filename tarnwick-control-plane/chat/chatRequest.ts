@@ -1,5 +1,6 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { z } from "zod";
+import { halving, withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
 
 const part = z.discriminatedUnion("type", [
@@ -64,6 +65,18 @@ const EFFORTS = { low: "low", medium: "medium", high: "high", xhigh: "high", max
 /** The application's levels in the protocol's words; none for "auto". */
 export const toEffort = (level: string | undefined, maxMode?: boolean) =>
   EFFORTS[level as keyof typeof EFFORTS] ?? (maxMode ? "high" : undefined);
+
+/** Where the model sees too little, what was said before gives way, and what the application has added. */
+export function shortenFor(body: ChatBody): (request: ChatRequest) => ChatRequest | null {
+  const lessContext = halving(body.context_chunks);
+  return (request) => {
+    const lessBefore = withLessBefore(request);
+    const context_chunks = lessContext();
+    if (!context_chunks) return lessBefore;
+    const { messages, ...rest } = lessBefore ?? request;
+    return { ...rest, messages: [...systemMessage({ ...body, context_chunks }), ...messages.slice(1)] };
+  };
+}
 
 export function toModelRequest(body: ChatBody, model: string): ChatRequest {
   const effort = toEffort(body.reasoning_effort, body.max_mode);

@@ -1,5 +1,4 @@
 import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
-import { withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
@@ -7,7 +6,7 @@ import type { App, Group, Services } from "../group.ts";
 import { requestModelEvents, textOnly } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
-import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { chatBody, shortenFor, toModelRequest } from "./chatRequest.ts";
 import { mayHoldFences, withoutFence } from "./codeFence.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";
 import { editBody, FILE_WINDOW, toEditRequest } from "./editRequest.ts";
@@ -33,7 +32,7 @@ function mountChat(app: App, services: Services): void {
       toModelRequest(body, route.model),
       whileSignedIn(c, services.db),
       meter,
-      { shorten: withLessBefore },
+      { shorten: shortenFor(body) },
     );
     const notices = route.asAsked
       ? []

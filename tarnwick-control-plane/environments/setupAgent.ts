@@ -202,7 +202,7 @@ async function proposeAndTry(
         ? "What was proposed before didn't work. Propose the whole setup again, with that mended."
         : "Propose the setup.",
     ].join("\n"),
-    data: [...project.map(({ title, text }) => ({ title, text: hide(text) })), ...attempts],
+    data: [...project.map(({ title, text }) => ({ title, text: hide(text), isExcerpt: true })), ...attempts],
     schema: proposal,
     signal,
     onCost: (usd) => void bookSpending(services.db, account.tenantId, usd),

@@ -51,6 +51,30 @@ test("an answer that doesn't fit is mended once, and both are paid", async () =>
   expect(answers).toHaveLength(1);
 });
 
+test("null stands for what was left out", async () => {
+  answers = ['{"title": "Cart", "urgent": null}'];
+  expect(await askForRecord(cloud.services, account, question)).toEqual({ title: "Cart", urgent: false });
+});
+
+test("a model that sees little gets less of what was found, and all of the rest", async () => {
+  window = 2000;
+  answers = ["Done."];
+  const draft = { title: "Draft", text: "Every word counts. ".repeat(100) };
+  const found = { title: "Found", text: "Some say so. ".repeat(1000), isExcerpt: true };
+  const asked = { system: "You write.", prompt: "Improve it.", data: [found, draft] };
+  try {
+    expect(await askForText(cloud.services, account, asked)).toBe("Done.");
+    const last = messages().at(-1)?.at(-1);
+    expect(last).toContain(draft.text);
+    expect(last).toMatch(/characters left out.*Improve it\.$/s);
+    await expect(
+      askForText(cloud.services, account, { ...asked, data: [{ ...found, isExcerpt: false }] }),
+    ).rejects.toThrow(/maximum context length/);
+  } finally {
+    window = Number.POSITIVE_INFINITY;
+  }
+});
+
 test("an answer is booked also when nobody asks for its cost, and goes on from what was said before", async () => {
   const booked = () =>
     cloud.services.db.get<{ n: number }>("SELECT sum(answers) AS n FROM model_use")?.n ?? 0;

@@ -1,7 +1,7 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { type ZodType, z } from "zod";
 import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
-import { withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
+import { halving, withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
@@ -9,6 +9,7 @@ import { openMeter } from "../billing/metering.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { requestModelEvents, textOnly } from "./modelEvents.ts";
+import type { ChatRequest } from "./modelServer.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 
 /** What a module asks the user's model. */
@@ -78,15 +79,35 @@ const conversation = (
 ): ChatCompletionMessageParam[] => [
   { role: "system", content: [system, QUOTING_RULE, form].filter(Boolean).join("\n\n") },
   ...history,
-  { role: "user", content: quoteData(data) + prompt },
+  questionWith(data, prompt),
 ];
+
+const questionWith = (data: readonly QuotedText[], prompt: string): ChatCompletionMessageParam => ({
+  role: "user",
+  content: quoteData(data) + prompt,
+});
+
+/** Where the model sees too little, what was said before gives way, and the excerpts. */
+function shortenFor({ history = [], data = [], prompt }: Question) {
+  const excerpts = data.filter(({ isExcerpt }) => isExcerpt);
+  const lessData = halving(excerpts.map(({ text }) => text));
+  return (asked: ChatRequest): ChatRequest | null => {
+    const lessBefore = withLessBefore(asked, history.length);
+    const texts = lessData();
+    if (!texts) return lessBefore;
+    const shorter = data.map((one) => ({ ...one, text: texts[excerpts.indexOf(one)] ?? one.text }));
+    const request = lessBefore ?? asked;
+    return { ...request, messages: request.messages.with(1 + history.length, questionWith(shorter, prompt)) };
+  };
+}
 
 async function converse(
   services: Services,
   account: Account,
-  { signal = new AbortController().signal, history = [], onCost }: Question,
+  question: Question,
   messages: ChatCompletionMessageParam[],
 ): Promise<AsyncGenerator<Spoken>> {
+  const { signal = new AbortController().signal, onCost } = question;
   const route = await services.models.route("auto");
   const book = openMeter(services, account, route, "auto");
   const request = {
@@ -108,12 +129,15 @@ async function converse(
       });
       if (isWhole && !isAllowed) throw failure(403, "Your access has ended.");
     },
-    { isFinal: true, shorten: (asked) => withLessBefore(asked, history.length) },
+    { isFinal: true, shorten: shortenFor(question) },
   );
 }
 
 const wholeAnswer = async (...conversation: Parameters<typeof converse>): Promise<string> =>
   (await wholeText(await converse(...conversation))).trim();
+
+const withoutNulls = (value: unknown): unknown =>
+  JSON.parse(JSON.stringify(value), (_, member) => (member === null ? undefined : member));
 
 function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { problem: string } {
   let value: unknown;
@@ -122,6 +146,8 @@ function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { pr
   } catch (error) {
     return { problem: `it isn't valid JSON (${(error as Error).message}).` };
   }
-  const result = schema.safeParse(value);
+  const asWritten = schema.safeParse(value);
+  // Many models write null for what they leave out.
+  const result = asWritten.success ? asWritten : schema.safeParse(withoutNulls(value));
   return result.success ? { record: result.data } : { problem: z.prettifyError(result.error) };
 }

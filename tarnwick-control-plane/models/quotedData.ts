@@ -2,6 +2,8 @@
 export interface QuotedText {
   title: string;
   text: string;
+  /** Found by the application: where the model sees little, less of it will do. */
+  isExcerpt?: boolean;
 }
 
 /** Stands in the instructions of every question that a module asks. */

@@ -76,6 +76,12 @@ test.each([
     "Policy.",
   ],
   [
+    "a policy that names no permission has not allowed",
+    { prompt: "x", answer: '{"allow": false}', failClosed: true },
+    false,
+    "Hook failed (failClosed): beforeShellExecution.",
+  ],
+  [
     "a policy that answers in prose has not allowed",
     { prompt: "x", answer: "Deny.", failClosed: true },
     false,

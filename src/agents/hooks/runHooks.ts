@@ -5,6 +5,7 @@ import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { clipLine } from "../../lib/format/clip.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { jsonInText } from "../../lib/modelText.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
@@ -60,7 +61,8 @@ export function normalizeHookDecision(reply: Record<string, unknown>): HookDecis
   const reason = textOf(reply.reason);
   const own = (name: string, underscored: string) => textOf(reply[name]) ?? textOf(reply[underscored]);
   return {
-    permission: (textOf(reply.permission) as HookPermission | undefined) ?? (refused ? "deny" : "allow"),
+    permission:
+      (textOf(reply.permission)?.toLowerCase() as HookPermission | undefined) ?? (refused ? "deny" : "allow"),
     userMessage: own("userMessage", "user_message") ?? reason,
     agentMessage: own("agentMessage", "agent_message") ?? reason,
     additionalContext:
@@ -122,9 +124,35 @@ const PROMPT_HOOK_INSTRUCTION =
   "You are a security/safety hook for a coding agent. Evaluate the event payload against the policy and reply with ONLY a JSON object " +
   '{"permission":"allow"|"deny"|"ask","agentMessage":"..."}. No prose.';
 
+/** A guard that says anything else, or that nothing came of, has not said yes. */
+function promptDecision(text: string): Record<string, unknown> | null {
+  const reply = recordOf(jsonInText(text));
+  const isDecided = textOf(reply.permission) ?? textOf(reply.decision) ?? reply.continue === false;
+  return isDecided ? reply : null;
+}
+
 export async function runPromptHook(def: HookDefinition, input: HookPayload): Promise<HookOutcome> {
   if (!def.prompt) return { kind: "error" };
-  const text = await chatOnce(
+  let output = "";
+  let reply: Record<string, unknown> | null = null;
+  try {
+    output = await askPolicy(def, input);
+    reply = promptDecision(output);
+  } catch (error) {
+    output ||= plainFailure(error);
+  }
+  noteHookRun({
+    event: String(input.hook_event_name ?? ""),
+    what: def.prompt,
+    outcome: reply ? normalizeHookDecision(reply).permission : "no decision",
+    failed: !reply,
+    output,
+  });
+  return reply ? { kind: "reply", reply } : { kind: "error" };
+}
+
+const askPolicy = (def: HookDefinition, input: HookPayload): Promise<string> =>
+  chatOnce(
     [
       { role: "system", content: PROMPT_HOOK_INSTRUCTION },
       {
@@ -135,17 +163,6 @@ export async function runPromptHook(def: HookDefinition, input: HookPayload): Pr
     AbortSignal.timeout(def.timeout || 20_000),
     def.model ? { model_class: "chat-fast", model_override: def.model } : { model_class: "ostrel-vesko-1.0" },
   );
-  const reply = jsonInText(text);
-  noteHookRun({
-    event: String(input.hook_event_name ?? ""),
-    what: def.prompt,
-    outcome: reply === null ? "no decision" : normalizeHookDecision(recordOf(reply)).permission,
-    failed: reply === null,
-    output: text,
-  });
-  // A guard that answers in prose has not said yes.
-  return reply === null ? { kind: "error" } : { kind: "reply", reply: recordOf(reply) };
-}
 
 function matches(hook: HookEntry, subject: string): boolean {
   if (!hook.def.matcher) return true;

@@ -42,6 +42,16 @@ export function withoutImagesBefore<Request extends Conversation>(request: Reque
 /** Less than this isn't what makes a conversation too long. */
 const LEAST_EARLIER = 1000;
 
+/** For texts that the application has added to a question: half of them, then a quarter, and null in the end. */
+export function halving(texts: readonly string[]): () => string[] | null {
+  let length = texts.join("").length;
+  return () => {
+    if (length < LEAST_EARLIER) return null;
+    length = Math.floor(length / 2);
+    return fitTogether(texts, length);
+  };
+}
+
 /**
  * The same question with half of what was said before, which are so many messages. Only the longest texts are cut, which
  * the user's seldom are.

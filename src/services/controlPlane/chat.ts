@@ -100,33 +100,48 @@ async function* answerDeltas(
   }
 }
 
-/** The whole answer as one trimmed text. */
-export async function chatOnce(
-  messages: ChatMessage[],
-  signal?: AbortSignal,
-  model: ModelRequest = DEFAULT_CHAT_MODEL,
-): Promise<string> {
+async function gather(stream: (onRetracted: () => void) => AsyncIterable<string>): Promise<string> {
   let answer = "";
   const onRetracted = () => {
     answer = "";
   };
-  for await (const delta of streamChat(messages, [], signal, { model, onRetracted })) answer += delta;
+  for await (const delta of stream(onRetracted)) answer += delta;
   return answer.trim();
 }
+
+/** The whole answer as one trimmed text. */
+export const chatOnce = (
+  messages: ChatMessage[],
+  signal?: AbortSignal,
+  model: ModelRequest = DEFAULT_CHAT_MODEL,
+): Promise<string> => gather((onRetracted) => streamChat(messages, [], signal, { model, onRetracted }));
 
 /** Characters of a material; with less, an answer would be about something else. */
 const LEAST_MATERIAL = 1000;
 
 /** The answer to a question about much: `ask` words it with so many characters, and with fewer where the model sees less. */
-export async function chatAbout(most: number, ask: (most: number) => ChatMessage[]): Promise<string> {
+export async function* streamAbout(
+  most: number,
+  ask: (most: number) => ChatMessage[],
+  signal?: AbortSignal,
+  options?: ChatStreamOptions,
+): AsyncGenerator<string, void, undefined> {
+  let hasBegun = false;
   for (let length = most; ; length = Math.floor(length / 2)) {
     try {
-      return await chatOnce(ask(length));
+      for await (const delta of streamChat(ask(length), [], signal, options)) {
+        hasBegun = true;
+        yield delta;
+      }
+      return;
     } catch (error) {
-      if (length / 2 < LEAST_MATERIAL || !saysTooLong(messageOf(error))) throw error;
+      if (hasBegun || length / 2 < LEAST_MATERIAL || !saysTooLong(messageOf(error))) throw error;
     }
   }
 }
+
+export const chatAbout = (most: number, ask: (most: number) => ChatMessage[]): Promise<string> =>
+  gather((onRetracted) => streamAbout(most, ask, undefined, { onRetracted }));
 
 export interface InlineEditRequest {
   instruction: string;

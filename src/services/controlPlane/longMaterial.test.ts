@@ -5,7 +5,7 @@ import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
 import { startModelServer, streamText } from "../../../tarnwick-control-plane/testing/modelServer.ts";
 import { signInTo } from "../testing/signInTo.ts";
-import { chatAbout } from "./chat.ts";
+import { chatAbout, streamChat } from "./chat.ts";
 
 let model: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: ControlPlane;
@@ -36,4 +36,15 @@ test("the model gets as much of a diff as it can see, and its instructions", asy
 test("what can't be said in less fails with the reason", async () => {
   const whole = () => about(diff.length);
   await expect(chatAbout(18_000, whole)).rejects.toThrow(/small sees only 4,096 tokens at once/);
+});
+
+test("rules and open files give way to a question about them", async () => {
+  const context = [`// rules\n${diff.slice(0, 8000)}`, `// active cart.ts\n${diff.slice(0, 12_000)}`];
+  const asked = [{ role: "user" as const, content: "What does this do?" }];
+  let answer = "";
+  for await (const piece of streamChat(asked, context)) answer += piece;
+  expect(answer).toBe("fix: the cart");
+  const [system, user] = model.requests.at(-1)?.body.messages ?? [];
+  expect(system?.content).toMatch(/\/\/ rules.*left out.*\/\/ active cart\.ts.*left out/s);
+  expect(user?.content).toBe("What does this do?");
 });

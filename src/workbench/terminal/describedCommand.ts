@@ -1,15 +1,6 @@
 import { isMac } from "../../lib/keyNames.ts";
+import { commandInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/index.ts";
-
-/** Models like to put commands into a code block. */
-export const commandInReply = (reply: string): string =>
-  reply
-    .trim()
-    .replace(/^```\w*\n?/, "")
-    .replace(/```$/, "")
-    .trim()
-    .split("\n", 1)[0]
-    ?.trim() ?? "";
 
 /** A shell command for what the user has described; "" when the model has none. */
 export async function describedCommand(description: string): Promise<string> {
@@ -21,5 +12,5 @@ export async function describedCommand(description: string): Promise<string> {
     },
     { role: "user", content: description },
   ]);
-  return commandInReply(reply);
+  return commandInText(reply);
 }

@@ -1,7 +1,6 @@
 import { expect, it, test } from "vitest";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import { type SshTarget, sshTerminalArgs, sshWrapCommand } from "../../services/ssh.ts";
-import { commandInReply } from "./describedCommand.ts";
 import { shownOutput, withLine, withOutput } from "./runCommandLine.ts";
 
 it("shows output as it grows, and of a progress bar its present state", () => {
@@ -18,13 +17,6 @@ test.each([
 ])("%s", (output, url) => {
   expect(localServerUrl(output)).toBe(url);
 });
-
-test.each(["```bash\nls -la\n```", "ls -la", "\nls -la\nand so on"])(
-  "takes the command out of %j",
-  (reply) => {
-    expect(commandInReply(reply)).toBe("ls -la");
-  },
-);
 
 it("never hands ssh a host name that is an option", () => {
   const target: SshTarget = { user: "ada", host: "devbox", port: 2222, raw: "devbox", label: "devbox" };

@@ -197,4 +197,8 @@ async function passagesFor(services: Services, task: Task): Promise<Passage[]> {
   return findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES);
 }
 
-const quote = ({ title, text }: Passage): QuotedText => ({ title: `From the workspace: ${title}`, text });
+const quote = ({ title, text }: Passage): QuotedText => ({
+  title: `From the workspace: ${title}`,
+  text,
+  isExcerpt: true,
+});

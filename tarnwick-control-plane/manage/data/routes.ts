@@ -160,7 +160,7 @@ function mountObjects(app: App, services: Services): void {
   });
 
   app.post(`${BASE}/ask`, valid("json", question), async (c) =>
-    c.json(await askData(services, c.var.account, c.req.valid("json").question)),
+    c.json(await askData(services, c.var.account, c.req.valid("json").question, c.req.raw.signal)),
   );
 
   app.get(`${BASE}/objects/:id`, (c) => {

@@ -22,7 +22,7 @@ export async function triage(services: Services, account: Account, id: string, s
         title: "Incident",
         text: [incident.title, ...incident.timeline.map(({ at, text }) => `${at} ${text}`)].join("\n"),
       },
-      { title: "Error logs", text: lines.join("\n") },
+      { title: "Error logs", text: lines.join("\n"), isExcerpt: true },
     ],
     signal,
   });

@@ -85,7 +85,11 @@ export function requireAllOpen(
 }
 
 export const numbered = (passages: readonly Passage[]) =>
-  passages.map(({ title, text }, index) => ({ title: `${index + 1}: ${title}`, text }));
+  passages.map(({ title, text }, index) => ({
+    title: `${index + 1}: ${title}`,
+    text,
+    isExcerpt: true,
+  }));
 
 /** Questions that failed have no answer, and the numbers of earlier sources mean others now. */
 const answeredTurns = (history: readonly Turn[]): Turn[] =>

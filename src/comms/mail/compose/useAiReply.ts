@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { MailAccount } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { streamChat } from "../../../services/controlPlane/chat.ts";
+import { streamAbout } from "../../../services/controlPlane/chat.ts";
 import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
 import { changeDraft, type OpenDraft, setReplaced } from "./drafts.ts";
 import { keptTail } from "./reply.ts";
@@ -31,14 +31,16 @@ export function useAiReply(
     const before = draft.text;
     const tail = keptTail(before);
     const hadWords = before.slice(0, before.length - tail.length).trim() !== "";
-    const messages = buildMailReplyPrompt(source, account, instruction);
+    // What was written last stands first.
+    const ask = (most: number) =>
+      buildMailReplyPrompt({ ...source, text: source.text.slice(0, most) }, account, instruction);
     const model = modelRequestParams(getSelectedModelId());
     let written = "";
     const onRetracted = () => {
       written = "";
     };
     try {
-      for await (const piece of streamChat(messages, [], signal, { model, onRetracted })) {
+      for await (const piece of streamAbout(source.text.length, ask, signal, { model, onRetracted })) {
         if (!written && hadWords && before !== ofModel.current) setReplaced(id, [...replaced, before]);
         written += piece;
         ofModel.current = written + tail;

@@ -41,7 +41,7 @@ const answerAbout = (types: readonly ObjectType[]) =>
     }
   });
 
-export async function askData(services: Services, account: Account, question: string) {
+export async function askData(services: Services, account: Account, question: string, signal: AbortSignal) {
   const types = listTypes(services.db, account.tenantId);
   if (types.length === 0) throw failure(409, "There are no object types to ask about yet.");
   return askForRecord(services, account, {
@@ -52,6 +52,7 @@ export async function askData(services: Services, account: Account, question: st
       text: JSON.stringify(describeType(services.db, type)),
     })),
     schema: answerAbout(types),
+    signal,
   });
 }
 

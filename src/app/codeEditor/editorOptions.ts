@@ -1,7 +1,7 @@
 import type { editor } from "monaco-editor";
 import { DEFAULT_EDITOR_SETTINGS, type EditorSettings } from "../../services/settings/editorSettings.ts";
 
-/** The code editor's options that the user can set. */
+/** The code editor's options that the user can set. How a text is indented belongs to the text, not to the widget. */
 export const editorOptionsFromSettings = (
   settings: Readonly<EditorSettings>,
 ): editor.IEditorOptions & editor.IGlobalEditorOptions => ({
@@ -9,7 +9,6 @@ export const editorOptionsFromSettings = (
   fontFamily: settings.fontFamily || DEFAULT_EDITOR_SETTINGS.fontFamily,
   fontLigatures: settings.fontLigatures,
   lineHeight: settings.lineHeight,
-  tabSize: settings.tabSize,
   wordWrap: settings.wordWrap,
   lineNumbers: settings.lineNumbers,
   renderWhitespace: settings.renderWhitespace,

@@ -2,8 +2,9 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { updateEditorSettings } from "../../services/settings/editorSettings.ts";
+import { DEFAULT_EDITOR_SETTINGS, updateEditorSettings } from "../../services/settings/editorSettings.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { editorOptionsFromSettings } from "../codeEditor/editorOptions.ts";
 import { loadTestCodeEditor } from "../codeEditor/testing/codeEditor.ts";
 import type { TextDocument } from "./textDocument.ts";
 
@@ -177,4 +178,10 @@ it("indents a new file as its project does, else as its language usually is", as
       expect(insertSpaces ? indentSize : "tabs").toBe(expected);
     });
   }
+  // A restored file is open before the first widget is there.
+  const { model } = await open("empty.py");
+  const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
+  const options = editorOptionsFromSettings({ ...DEFAULT_EDITOR_SETTINGS, tabSize: 2 });
+  editor.create(document.createElement("div"), { ...options, model }).dispose();
+  expect(model.getOptions().indentSize).toBe(4);
 });

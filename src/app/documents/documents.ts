@@ -4,7 +4,7 @@ import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { holdsFile } from "../../lib/paths.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
-import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
@@ -26,6 +26,14 @@ onFileMove((move) => {
     documents.delete(key);
     opening.then((document) => document.leaveFile(placeAfterMove(document.place, move))).catch(() => {});
   }
+});
+
+let tabSize = loadEditorSettings().tabSize;
+onEditorSettingsChange((settings) => {
+  if (settings.tabSize === tabSize) return;
+  tabSize = settings.tabSize;
+  for (const opening of documents.values())
+    opening.then(({ model, place }) => applyIndentation(model, place)).catch(() => {});
 });
 
 async function readDocument(place: FilePlace): Promise<TextDocument> {

@@ -76,7 +76,12 @@ function useCursor(widget: editor.IStandaloneCodeEditor | null) {
       );
     };
     read();
-    const subscriptions = [widget.onDidChangeCursorPosition(read), widget.onDidChangeModel(read)];
+    const subscriptions = [
+      widget.onDidChangeCursorPosition(read),
+      widget.onDidChangeModel(read),
+      // The project's own settings are known a moment later.
+      widget.onDidChangeModelOptions(read),
+    ];
     return () => {
       for (const subscription of subscriptions) subscription.dispose();
     };

@@ -40,6 +40,7 @@ test.each([
   ["", ".tarnwick/skills/deploy/SKILL.md", false],
   ["", ".tarnwick/memories.md", false],
   ["", ".venv/bin/pylsp", true],
+  ["", "node_modules/typescript/lib/typescript.js", true],
   ["", ".vscode/tasks.json", true],
   ["", ".vscode/settings.json", false],
 ])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {

@@ -19,7 +19,7 @@ const OF_OTHER_PROGRAMS = /\/\.vscode\/tasks\.json$|\/\.claude\/settings(\.local
 const OWN_SETTINGS =
   /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i;
 /** Language servers start from there by themselves. */
-const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|(based)?pyright))\//;
+const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|typescript|(based)?pyright))\//;
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 

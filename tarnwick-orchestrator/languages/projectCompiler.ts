@@ -12,6 +12,7 @@ import {
   type Position,
   type ProtocolConnection,
 } from "vscode-languageserver-protocol/node";
+import { commandEnvironment } from "../workspace/shell.ts";
 import type { ServerCommand } from "./serverCommands.ts";
 
 interface ProjectCompiler {
@@ -56,10 +57,12 @@ if (/[/\\\\]lib[/\\\\]tsserver\\.js$/.test(program)) {
 
 export function projectCompilerCommand({ program }: ProjectCompiler): ServerCommand {
   const bridge = createRequire(import.meta.url).resolve("typescript-language-server/lib/cli.mjs");
+  const { NODE_OPTIONS: users } = commandEnvironment();
+  const guard = `--import=data:text/javascript,${encodeURIComponent(LOAD_ONLY_ITSELF)}`;
   return {
     command: process.execPath,
     args: [bridge, "--stdio"],
-    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(LOAD_ONLY_ITSELF)}` },
+    env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" ") },
     options: { tsserver: { path: program }, disableAutomaticTypingAcquisition: true },
     diagnose: diagnoseByCompiler,
   };

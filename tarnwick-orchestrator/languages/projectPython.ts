@@ -10,7 +10,8 @@ import { isReallyInside } from "../workspace/roots.ts";
 
 /** Finds the packages as an ordinary start does, but runs nothing that lies among them. */
 const FIND_PACKAGES = `import os, site, sys
-sys.executable = sys.argv[1]
+sys.executable = os.environ["__PYVENV_LAUNCHER__"] = sys.argv[1]
+sys.prefix = sys.exec_prefix = os.path.dirname(os.path.dirname(sys.executable))
 site.execsitecustomize = site.execusercustomize = site.exec = lambda *_: None
 site.main()
 sys.path[:0] = filter(None, os.environ.get("PYTHONPATH", "").split(os.pathsep))

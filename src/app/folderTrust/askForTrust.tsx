@@ -39,7 +39,7 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
       <div className="trust">
         <Icon name="lock" size={18} />
         <div>
-          <p>Since you trusted this folder, it was given more that runs without a question:</p>
+          <p>This has come into a folder that you trust, and would run without a question:</p>
           <code className="trust-programs">{commands.join("\n")}</code>
           <p>Until you agree, it stays off. Don't agree for somebody else's changes that you only look at.</p>
           <code>{root}</code>

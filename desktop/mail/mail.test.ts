@@ -286,6 +286,37 @@ it("says who didn't get a mail that is out, and files its copy later when the se
     expect((await found()).filter((one) => one === name)).toHaveLength(1);
 });
 
+it("files the copy of every mail sent while the server is frozen, even when the application ends meanwhile", async () => {
+  const userData = tempFolder();
+  const keychain = createFakeKeychain();
+  const { mail } = openMail(userData, keychain);
+  const { id } = await mail.add(account());
+  const names = ["frozen-1", "frozen-2", "frozen-3"];
+  await mail.list({ account: id, box: "inbox", limit: 1 });
+  const thaw = imap.freeze();
+  const sendings = names.map((name) =>
+    mail.send({ id: name, account: id, to: "ann@example.com", subject: name, text: "" }),
+  );
+  const kept = () =>
+    readdirSync(userData, { recursive: true }).filter((name) => String(name).endsWith(".eml")).length;
+  await expect.poll(kept, { timeout: 20_000 }).toBe(3);
+  thaw();
+  expect(await Promise.all(sendings)).toEqual(names.map(() => ({ ok: true, isUnfiled: true })));
+
+  const restarted = openMail(userData, keychain).mail;
+  const subjects = (await restarted.list({ account: id, box: "sent" })).map(({ subject }) => subject);
+  expect(subjects.filter((subject) => names.includes(subject)).sort()).toEqual(names);
+  expect(kept()).toBe(0);
+});
+
+it("says when a mail may be out although nobody confirmed it", async () => {
+  const { mail, id } = await connected();
+  const send = () => mail.send({ account: id, to: "ann@example.com", subject: "Offer", text: "" });
+  smtp.lateRefusals.push(0, 554);
+  await expect(send()).rejects.toThrow("it may be out already");
+  await expect(send()).rejects.toThrow("554");
+});
+
 it("a photo in a mail cuts neither the text behind it nor an answer", async () => {
   const { mail, id, newest } = await connected();
   const photo = Buffer.alloc(2_500_000, 7).toString("base64").replace(/.{76}/g, "$&\r\n");

@@ -62,7 +62,7 @@ const validityOf = ({ mailbox }: ImapFlow) => (mailbox ? String(mailbox.uidValid
 function withMessage<T>(client: ImapFlow, ref: MessageRef, action: (path: string) => Promise<T>): Promise<T> {
   return withBox(client, ref.box, (path) => {
     if (ref.validity && ref.validity !== validityOf(client))
-      throw new Error("The mail server has numbered this folder anew. Refresh, then try again.");
+      throw new Error("The mail server has numbered this folder anew. Refresh, then open the message again.");
     return action(path);
   });
 }
@@ -93,8 +93,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     return raw;
   });
   const parsed = await parseMail(source);
-  const page = parsed.html || "";
-  const shown = withPictures(page.slice(0, MAX_HTML), parsed.attachments);
+  const shown = withPictures(parsed.html || "", parsed.attachments, MAX_HTML);
   return {
     ...ref,
     messageId: parsed.messageId ?? "",
@@ -108,7 +107,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     cc: addressesOf(parsed.cc),
     text: (parsed.text ?? "").slice(0, MAX_TEXT),
     html: shown.html,
-    ...((page.length > MAX_HTML || (parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
+    ...(((parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
       filename: withoutTurns(filename || "attachment"),
       size,

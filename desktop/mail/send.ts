@@ -1,10 +1,17 @@
-import { createTransport } from "nodemailer";
+import { Readable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
+import { createTransport, type SendMailOptions } from "nodemailer";
 import type { MailAccount, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
 import { fileOne, type Unfiled } from "./unfiled.ts";
+
+/** Who sends a mail doesn't wait longer for its copy, which goes on by itself. */
+const FILING_MS = 10_000;
+
+type Envelope = SendMailOptions["envelope"];
 
 export async function sendMail(
   pool: ConnectionPool,
@@ -13,8 +20,7 @@ export async function sendMail(
   draft: Record<string, unknown>,
 ): Promise<MailSent> {
   const { envelope, message } = await compose(login.account, draft);
-  const transport = smtpTransport(login);
-  const answer = await transport.sendMail({ envelope, raw: message }).finally(() => transport.close());
+  const answer = await handOver(login, envelope, message);
   const refused = (answer.rejectedErrors ?? []).map((error) => ({
     address: (error as { recipient?: string }).recipient ?? "",
     reason: error.response ?? error.message,
@@ -22,16 +28,36 @@ export async function sendMail(
   const sent: MailSent = { ok: true, ...(refused.length > 0 && { refused }) };
   if (filesSentMail(login.account.imap.host)) return sent;
   // The mail is out; a missing copy must not make the person send it twice.
-  const isFiled = await pool
-    .use(login, (client) => fileOne(client, message))
-    .then(
-      () => true,
-      () => false,
-    );
-  if (isFiled) return sent;
-  await unfiled.keep(login.account.id, message);
-  return { ...sent, isUnfiled: true };
+  const { id } = login.account;
+  const isKept = await succeeds(unfiled.keep(id, message));
+  const filing = pool.use(login, (client) => (isKept ? unfiled.file(id, client) : fileOne(client, message)));
+  const isFiled = await Promise.race([succeeds(filing), delay(FILING_MS, false, { ref: false })]);
+  return isFiled ? sent : { ...sent, isUnfiled: true };
 }
+
+async function handOver(login: MailLogin, envelope: Envelope, message: Buffer) {
+  const transport = smtpTransport(login);
+  const raw = Readable.from([message]);
+  try {
+    return await transport.sendMail({ envelope, raw });
+  } catch (error) {
+    const isAnswered = (error as { responseCode?: number }).responseCode !== undefined;
+    if (isAnswered || !raw.readableEnded) throw error;
+    const { host } = login.account.smtp;
+    throw new Error(
+      `${host} got the whole mail but didn't confirm it, so it may be out already. Ask a receiver before you send it again.`,
+      { cause: error },
+    );
+  } finally {
+    transport.close();
+  }
+}
+
+const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
 
 /** Composed once, so that the copy in the Sent folder is byte for byte what was sent. */
 async function compose(account: MailAccount, draft: Record<string, unknown>) {

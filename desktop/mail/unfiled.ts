@@ -1,4 +1,5 @@
 /** Sent mails whose copy has yet to reach the server's Sent folder: there may be no other copy of them. */
+import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
@@ -21,16 +22,22 @@ export function createUnfiled(folder: string): Unfiled {
   return {
     async keep(account, message) {
       await mkdir(placeOf(account), { recursive: true, mode: 0o700 });
-      await writeFileAtomic(path.join(placeOf(account), `${Date.now()}.eml`), message, { mode: 0o600 });
+      const name = `${Date.now()}-${randomUUID()}.eml`;
+      await writeFileAtomic(path.join(placeOf(account), name), message, { mode: 0o600 });
     },
     file: (account, client) =>
       inTurn(account, async () => {
         const names = await readdir(placeOf(account)).catch(() => []);
+        const failures: unknown[] = [];
         for (const name of names.filter((entry) => entry.endsWith(".eml")).sort()) {
           const file = path.join(placeOf(account), name);
-          await fileOne(client, await readFile(file));
-          await rm(file, { force: true });
+          // One that the server doesn't take holds up none behind it.
+          await readFile(file)
+            .then((message) => fileOne(client, message))
+            .then(() => rm(file, { force: true }))
+            .catch((error: unknown) => failures.push(error));
         }
+        if (failures.length > 0) throw failures[0];
       }),
     forget: (account) => rm(placeOf(account), { recursive: true, force: true }),
   };

@@ -13,30 +13,47 @@ export async function parse(source: Uint8Array): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
   // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
   const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true });
-  // The parser makes text of a lone page only, not of one with files beside it.
-  if (mail.html && !mail.text?.trim()) mail.text = await readHtml(mail.html);
+  // The parser's own text of a page holds its pictures, and joins the cells of its tables.
+  const isLonePage = /^[^;]*text\/html/i.test(
+    mail.headerLines.find(({ key }) => key === "content-type")?.line ?? "",
+  );
+  if (mail.html && (isLonePage || !mail.text?.trim() || mail.text.includes("[data:"))) {
+    mail.text = await readHtml(mail.html);
+  }
   return mail;
 }
+
+/** What a page holds within itself, mostly pictures. */
+const EMBEDDED = /\bdata:[^,"'\s)>]{0,200};base64,[\w+/=\s]+/gi;
 
 /** A photo from a telephone has some megabytes. */
 const MAX_PICTURES = 20_000_000;
 
-/** The page with the pictures that came with it, as far as there is room. */
+/** The page with the pictures that came with it, as far as there is room. They don't count for the limit. */
 export function withPictures(
   html: string,
   attachments: readonly Attachment[],
+  limit = Number.POSITIVE_INFINITY,
 ): { html: string; isCut: boolean } {
+  const embedded = new Map<string, string>();
+  const page = html.replace(EMBEDDED, (data) => {
+    const name = `${embedded.size}@page`;
+    embedded.set(name, data);
+    return `cid:${name}`;
+  });
   let room = MAX_PICTURES;
-  let isCut = false;
-  const filled = html.replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+  let isCut = page.length > limit;
+  const filled = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+    const data = embedded.get(name);
     const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));
-    if (!picture?.contentType.startsWith("image/")) return link;
-    if (picture.content.length > room) {
+    if (!data && !picture?.contentType.startsWith("image/")) return link;
+    const size = data?.length ?? picture?.content.length ?? 0;
+    if (size > room) {
       isCut = true;
       return link;
     }
-    room -= picture.content.length;
-    return `data:${picture.contentType};base64,${picture.content.toString("base64")}`;
+    room -= size;
+    return data ?? `data:${picture?.contentType};base64,${picture?.content.toString("base64")}`;
   });
   return { html: filled, isCut };
 }
@@ -54,8 +71,19 @@ async function readHtml(html: string): Promise<string> {
   try {
     return htmlToText(html, {
       wordwrap: false,
-      limits: { maxDepth: 1000 },
-      selectors: [{ selector: "img", format: "skip" }],
+      limits: { maxDepth: 1000, maxInputLength: Number.POSITIVE_INFINITY },
+      formatters: {
+        cell(element, walk, builder) {
+          walk(element.children, builder);
+          builder.addInline(" ");
+        },
+      },
+      selectors: [
+        { selector: "img", format: "skip" },
+        { selector: "td", format: "cell" },
+        { selector: "th", format: "cell" },
+        { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
+      ],
     });
   } catch {
     return "";

@@ -1,6 +1,6 @@
 /** Real mail servers for tests: a private Dovecot and a small SMTP receiver, both behind a self-made certificate. */
 import { execFileSync, spawn } from "node:child_process";
-import { chmodSync, chownSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, chownSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
 import { userInfo } from "node:os";
 import path from "node:path";
@@ -54,6 +54,10 @@ export interface ImapServer {
   connections(): number;
   /** The server's next answer doesn't arrive; the connections break instead. */
   breakNextAnswer(): void;
+  /** No answer arrives until the returned function is called, which also ends the connections. */
+  freeze(): () => void;
+  /** Rebuilds the inbox: what lies in it gets new numbers. */
+  renumber(): void;
   stop(): Promise<void>;
 }
 
@@ -78,6 +82,13 @@ export async function startImapServer(folder: string, certificate: Certificate):
     maildir,
     connections: relay.connections,
     breakNextAnswer: relay.breakNextAnswer,
+    freeze: relay.freeze,
+    renumber() {
+      for (const name of readdirSync(maildir)) {
+        if (/^dovecot(-uidlist|\.index)/.test(name)) rmSync(path.join(maildir, name));
+      }
+      relay.drop();
+    },
     async stop() {
       relay.stop();
       plainRelay.stop();
@@ -189,6 +200,7 @@ function ownAccounts(): string {
 async function startRelay(target: number) {
   let count = 0;
   let breaksNext = false;
+  let isFrozen = false;
   const sockets = new Set<Socket>();
   const server = createServer((client) => {
     count++;
@@ -208,8 +220,12 @@ async function startRelay(target: number) {
         to.destroy();
       });
     }
+    if (isFrozen) hold(client, upstream);
   });
   const port = await listen(server, "0.0.0.0");
+  const hold = (...held: Socket[]) => {
+    for (const socket of held) socket.unpipe();
+  };
   const drop = () => {
     breaksNext = false;
     for (const socket of sockets) socket.destroy();
@@ -220,6 +236,15 @@ async function startRelay(target: number) {
       breaksNext = true;
     },
     connections: () => count,
+    drop,
+    freeze() {
+      isFrozen = true;
+      hold(...sockets);
+      return () => {
+        isFrozen = false;
+        drop();
+      };
+    },
     stop() {
       drop();
       server.close();
@@ -237,7 +262,7 @@ export async function startSmtpServer({ key, cert }: Certificate) {
   const received: ReceivedMail[] = [];
   /** With these codes the next recipients are refused. */
   const refusals: number[] = [];
-  /** With these the next mails that it has taken all the same. */
+  /** With these the next mails that it has taken all the same; with 0 it hangs up instead of an answer. */
   const lateRefusals: number[] = [];
   const server = new SMTPServer({
     key,
@@ -255,7 +280,8 @@ export async function startSmtpServer({ key, cert }: Certificate) {
       const from = envelope.mailFrom ? envelope.mailFrom.address : "";
       received.push({ from, to: envelope.rcptTo.map(({ address }) => address), raw });
       const responseCode = lateRefusals.shift();
-      done(responseCode ? Object.assign(new Error("not now"), { responseCode }) : null);
+      if (responseCode === 0) for (const connection of server.connections) connection.close();
+      else done(responseCode ? Object.assign(new Error("not now"), { responseCode }) : null);
     },
   });
   server.on("error", () => {});

@@ -63,5 +63,6 @@ export const archiveMailMessage = (message: MailMessageRef): Promise<unknown> =>
 
 export const sendMail = (draft: MailDraft): Promise<MailSent> => ask((mail) => mail.send(draft));
 
-/** The identity of a message in the page. */
-export const mailMessageKey = ({ account, box, uid }: MailMessageRef): string => `${account}:${box}:${uid}`;
+/** The identity of a message in the page. In a mailbox that was built anew, its number is another message's. */
+export const mailMessageKey = ({ account, box, uid, validity = "" }: MailMessageRef): string =>
+  `${account}:${box}:${validity}:${uid}`;

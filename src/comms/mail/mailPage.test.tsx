@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
@@ -98,6 +98,32 @@ it("is worked through with single keys", async () => {
   await press("e");
   await shows(undefined);
   await screen.findByText("Nothing here.");
+});
+
+it("touches no other message when the open one has got another number", async () => {
+  for (const subject of ["first", "second", "third"])
+    await deliver(imap.maildir, { from: "ann@example.com", subject, text: subject });
+  showPage();
+  await userEvent.click(await screen.findByText("second"));
+  await shows("second");
+  const inbox = path.join(imap.maildir, "cur");
+  const isFirst = (name: string) => readFileSync(path.join(inbox, name), "utf8").includes("Subject: first");
+  rmSync(path.join(inbox, readdirSync(inbox).find(isFirst) ?? ""));
+  imap.renumber();
+  await userEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  await waitFor(() => expect(subjects()).toEqual(["third", "second"]));
+  await press("s");
+  expect((await screen.findByRole("status")).textContent).toContain("open the message again");
+  await press("e");
+  await waitFor(() => expect(subjects()).toEqual(["third", "second"]));
+  await userEvent.click(screen.getByText("second", { selector: ".mail-row-subject" }));
+  await waitFor(() =>
+    expect(document.querySelector(".mail-row[aria-current]")?.textContent).toContain("second"),
+  );
+  for (const left of ["third", undefined]) {
+    await press("e");
+    await shows(left);
+  }
 });
 
 it("shows the mail of one account while another fails", async () => {

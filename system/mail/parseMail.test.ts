@@ -1,0 +1,26 @@
+import { expect, it } from "vitest";
+import { parseMail, withPictures } from "./parseMail.ts";
+
+const picture = `data:image/png;base64,${Buffer.alloc(3_000_000, 7).toString("base64")}`;
+const page = `<p>Before</p><img src="${picture}"><p>The price is 5</p>`;
+const html = (body: string) => `Content-Type: text/html\r\n\r\n${body}`;
+const parts = (...all: string[]) =>
+  `Content-Type: multipart/mixed; boundary=b\r\n\r\n${all.map((part) => `--b\r\n${part}\r\n`).join("")}--b--`;
+
+it.each([
+  ["alone", html(page), "Before The price is 5"],
+  ["above the lines of a mailing list", parts(html(page), "\r\nThe list"), "Before The price is 5 The list"],
+])("a picture within a page, %s, is no text and cuts none", async (_name, source, text) => {
+  const mail = await parseMail(Buffer.from(`From: ann@example.com\r\n${source}`));
+  expect(mail.text?.replace(/\s+/g, " ").trim()).toBe(text);
+  const shown = withPictures(mail.html || "", mail.attachments, 1000);
+  expect(shown.isCut).toBe(false);
+  expect(shown.html).toContain(page);
+  expect(withPictures(mail.html || "", mail.attachments, 40)).toMatchObject({ isCut: true });
+});
+
+it("keeps the cells of a table apart", async () => {
+  const table =
+    "<table><tr><td>Chairs</td><td>2</td><td>10.00</td></tr><tr><td>Total</td><td>20.00</td></tr></table>";
+  expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
+});

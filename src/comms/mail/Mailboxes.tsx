@@ -90,19 +90,18 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
         />
         <MailList
           messages={messages}
-          errors={mailbox.errors}
-          isLoading={mailbox.isLoading}
+          errors={accountsError ? [messageOf(accountsError)] : mailbox.errors}
+          isLoading={mailbox.isLoading || (accounts.length === 0 && !accountsError)}
           query={mailbox.query}
           selected={mailbox.selectedKey}
           accountNames={accountNames}
           searchBox={searchBox}
           onSearch={mailbox.search}
-          onRefresh={mailbox.refresh}
+          onRefresh={accountsError ? onAccountsChanged : mailbox.refresh}
           onOpen={mailbox.open}
         />
         <div className="mail-main">
           {note && <NoteLine {...note} onDismiss={() => setNote(null)} />}
-          {accountsError ? <NoteLine text={messageOf(accountsError)} onDismiss={onAccountsChanged} /> : null}
           {readingError && <NoteLine text={messageOf(readingError)} onDismiss={mailbox.close} />}
           {isConnecting && (
             <ConnectMailboxForm

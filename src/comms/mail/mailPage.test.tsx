@@ -100,6 +100,18 @@ it("is worked through with single keys", async () => {
   await screen.findByText("Nothing here.");
 });
 
+it("calls no mailbox empty before it knows the accounts", async () => {
+  const accounts = vi.fn().mockRejectedValueOnce(new Error("The disk doesn't answer."));
+  vi.stubGlobal("tarnwick", { mail: { ...mail, accounts } });
+  showPage();
+  screen.getByText("Loading…");
+  expect((await screen.findByRole("alert")).textContent).toBe("The disk doesn't answer.");
+  expect(screen.queryByText("Nothing here.")).toBeNull();
+  accounts.mockImplementation(mail.accounts);
+  await userEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+});
+
 it("touches no other message when the open one has got another number", async () => {
   for (const subject of ["first", "second", "third"])
     await deliver(imap.maildir, { from: "ann@example.com", subject, text: subject });

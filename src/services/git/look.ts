@@ -76,9 +76,10 @@ export const readGit = (args: string, root?: string) =>
 
 /**
  * A call of the `gh` program, given by its arguments as shell text. Its "api" would ask the public service in a clone
- * from an Enterprise host as well, and leave there what is meant for colleagues: so it is told the repository's host.
+ * from an Enterprise host as well, and another repository than the user has chosen for gh, and leave there what is meant
+ * for colleagues: so it is told where gh's other commands go.
  */
 export const ghLine = (args: string): string =>
   args.startsWith("api ")
-    ? `page=$(gh browse --no-browser) && page=\${page#*//} && gh ${args} --hostname "\${page%%/*}"`
+    ? `page=$(gh browse --no-browser) && page=\${page#*//} && GH_REPO="$page" gh ${args} --hostname "\${page%%/*}"`
     : `gh ${args}`;

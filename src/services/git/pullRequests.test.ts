@@ -188,14 +188,16 @@ it("merges by itself only what waits for a required check", async () => {
   expect(gh.calls().filter((call) => call.includes("merge"))).toEqual([]);
 });
 
-it("asks the host that the repository comes from", async () => {
+it("comments where gh reads the pull request", async () => {
   gh.answer("browse", "https://git.acme.example/o/r");
   gh.answer("api", []);
   await listIssueComments(7);
   await addIssueComment(7, "For colleagues");
   await submitReview({ n: 7, event: "COMMENT" });
-  const hosts = gh.calls().map((call) => call[call.indexOf("--hostname") + 1]);
-  expect(hosts).toEqual(Array(3).fill("git.acme.example"));
+  const calls = gh.calls();
+  expect(calls).toHaveLength(3);
+  for (const call of calls)
+    expect(call.join(" ")).toContain("--hostname git.acme.example git.acme.example/o/r");
 });
 
 it("tells a missing right to push from a branch that is behind", () => {

@@ -5,7 +5,7 @@ import path from "node:path";
 export interface FakeGh {
   /** Answers calls whose arguments begin with the text; later answers win. */
   answer(args: string, output: unknown, exitCode?: number): void;
-  /** Each call's arguments, and its standard input behind them when it read any. */
+  /** Each call's arguments; behind them the repository that it was told, and its standard input when it read any. */
   calls(): string[][];
   restore(): void;
 }
@@ -43,10 +43,11 @@ export function installFakeGh(folder: string): FakeGh {
 const PROGRAM = `
 const fs = require("node:fs");
 const args = process.argv.slice(2);
+const repository = process.env.GH_REPO ? [process.env.GH_REPO] : [];
 const input = args.includes("--input") ? [fs.readFileSync(0, "utf8")] : [];
 // Tells the repository's address, for which it asks nobody.
 const isAddress = args[0] === "browse";
-if (!isAddress) fs.appendFileSync(__dirname + "/calls.jsonl", JSON.stringify([...args, ...input]) + "\\n");
+if (!isAddress) fs.appendFileSync(__dirname + "/calls.jsonl", JSON.stringify([...args, ...repository, ...input]) + "\\n");
 const answers = JSON.parse(fs.readFileSync(__dirname + "/answers.json", "utf8"));
 const found = answers.find((answer) => isAddress ? answer.args === "browse" : args.join(" ").startsWith(answer.args));
 process.stdout.write(found ? found.output : "");

@@ -4,7 +4,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { stillSignedIn } from "../accounts/session.ts";
 import { nextTime } from "../clock/clock.ts";
 import { findDefaultEnvironment } from "../environments/records.ts";
-import { githubFetch, githubRepository } from "../github/access.ts";
+import { githubFetch, githubRepository, whyNoPush } from "../github/access.ts";
 import type { Group, Services } from "../group.ts";
 import { changeWhole } from "../shared/answerOnce.ts";
 import { failure } from "../shared/errors.ts";
@@ -13,7 +13,7 @@ import { valid } from "../shared/validation.ts";
 import { listInstallations } from "../slack/installations.ts";
 import { requireFromSlack } from "../slack/signature.ts";
 import { receiveFromGithub, requireFromGithub } from "./github/hook.ts";
-import { defineNews, newsMigrations } from "./github/news.ts";
+import { defineNews, newsMigrations, OF_WORKFLOWS } from "./github/news.ts";
 import { defineIncoming, keepForAutomations } from "./incoming.ts";
 import {
   type Automation,
@@ -39,6 +39,8 @@ const newAutomation = z.object({
 });
 
 const SCHEDULE = "automation";
+const WRITERS_ONLY =
+  "Nothing said there would start this: it takes people who may write, whom GitHub names to nobody else.";
 
 export const automationsGroup: Group = {
   migrations: [automationMigrations, newsMigrations],
@@ -134,6 +136,9 @@ async function checked(services: Services, account: Account, fields: z.output<ty
   const fullName = repository && `${repository.owner}/${repository.name}`;
   const shown = fullName ? await githubFetch(services, account, `/repos/${fullName}`) : null;
   if (shown && !shown.ok) throw failure(422, `GitHub shows no repository ${fullName} to you.`);
+  const refusal =
+    repository && !OF_WORKFLOWS.includes(trigger) && (await whyNoPush(services, account, repository));
+  if (refusal) throw failure(422, `${refusal} ${WRITERS_ONLY}`);
   const { id: githubRepositoryId = null } = shown ? ((await shown.json()) as { id?: number }) : {};
   if (!repo_url && !findDefaultEnvironment(services.db, account)?.spec.repos[0]?.url) {
     throw failure(422, "Name the repository that the agent should work on, or make a default environment.");

@@ -114,3 +114,9 @@ test("a comment is heard after a night with many other events, and under the rep
   await look();
   expect(started()).toEqual(["C2", "C3"]);
 });
+
+test("nobody is left waiting for comments in a repository that they may only read", async () => {
+  github.answers["GET /repos/o/other"] = { id: 7, permissions: { push: false } };
+  await expect(waitFor("github_pr_comment", "o/other")).rejects.toThrow("may only read o/other");
+  await waitFor("github_workflow_run", "o/other");
+});

@@ -139,7 +139,7 @@ function forgetOthers({ db }: Services, asked: readonly string[]): void {
   );
 }
 
-const OF_WORKFLOWS = ["github_workflow_run", "github_ci_failure"];
+export const OF_WORKFLOWS: readonly string[] = ["github_workflow_run", "github_ci_failure"];
 
 /** Null: no automation waits for what is listed there. */
 function pathsOf(repository: string, automations: readonly Automation[]) {

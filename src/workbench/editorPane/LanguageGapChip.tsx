@@ -8,9 +8,10 @@ import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 const LOOK_AGAIN_MS = 5000;
 const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own may run";
 
-/** Without it, "0 errors" would look like a promise where nothing checks. */
-export function LanguageGapChip({ language, root }: { language: string; root: string }) {
-  const [gap, setGap] = useState<Awaited<ReturnType<typeof findLanguageGap>>>(null);
+type Gap = Awaited<ReturnType<typeof findLanguageGap>>;
+
+export function useLanguageGap(language: string, root: string): Gap {
+  const [gap, setGap] = useState<Gap>(null);
   useEffect(() => {
     let isOver = false;
     const look = () => void findLanguageGap(language, root).then((found) => !isOver && setGap(found));
@@ -23,6 +24,17 @@ export function LanguageGapChip({ language, root }: { language: string; root: st
       stop();
     };
   }, [language, root]);
+  return gap;
+}
+
+interface LanguageGapChipProps {
+  gap: Gap;
+  language: string;
+  root: string;
+}
+
+/** What is missing for the file to be checked as its project is, with the way to mend it. */
+export function LanguageGapChip({ gap, language, root }: LanguageGapChipProps) {
   if (!gap) return null;
   const name = gap.version
     ? `TypeScript ${gap.version}`

@@ -2,12 +2,16 @@ import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
-import { LanguageGapChip } from "./LanguageGapChip.tsx";
+import { LanguageGapChip, useLanguageGap } from "./LanguageGapChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
 import { type EditorProblem, SEVERITY } from "./useProblems.ts";
 import "../../app/controls/spoken.css";
+
+/** By language servers, or by the widget itself. */
+const CHECKED_LANGUAGES = [...SERVED_LANGUAGES, "json", "css", "scss", "less"];
 
 interface StatusBarProps {
   path: string;
@@ -24,29 +28,33 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
   const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
   const language = languageForPath(path);
+  const gap = useLanguageGap(language, root);
+  const isChecked = CHECKED_LANGUAGES.includes(language) && !gap?.missing;
   return (
     <footer className="estatus">
       <RemoteStatusChip />
       <ActiveIssueChip />
       {widget && (
         <>
-          <button
-            type="button"
-            className="estatus-item"
-            aria-expanded={problemsOpen}
-            data-tip="Toggle Problems"
-            onClick={onToggleProblems}
-          >
-            <span className={errors > 0 ? "is-error" : ""}>
-              <Icon name="circle-alert" size={12} /> {errors}
-              <span className="spoken"> errors, </span>
-            </span>
-            <span className={warnings > 0 ? "is-warn" : ""}>
-              <Icon name="triangle-alert" size={12} /> {warnings}
-              <span className="spoken"> warnings</span>
-            </span>
-          </button>
-          <LanguageGapChip language={language} root={root} />
+          {(isChecked || problems.length > 0) && (
+            <button
+              type="button"
+              className="estatus-item"
+              aria-expanded={problemsOpen}
+              data-tip="Toggle Problems"
+              onClick={onToggleProblems}
+            >
+              <span className={errors > 0 ? "is-error" : ""}>
+                <Icon name="circle-alert" size={12} /> {errors}
+                <span className="spoken"> errors, </span>
+              </span>
+              <span className={warnings > 0 ? "is-warn" : ""}>
+                <Icon name="triangle-alert" size={12} /> {warnings}
+                <span className="spoken"> warnings</span>
+              </span>
+            </button>
+          )}
+          <LanguageGapChip gap={gap} language={language} root={root} />
           <span className="estatus-gap" />
           <span className="estatus-item">
             Ln {cursor.line}, Col {cursor.column}

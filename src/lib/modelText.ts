@@ -1,10 +1,30 @@
 /** Reading what a language model wrote around the part that was asked for. */
+import { endOfRecord } from "./modelChat/recordEnd.ts";
+import { parseWritten } from "./modelChat/writtenJson.ts";
 
-/** The object between the first "{" and the last "}". null without braces; throws when it is no JSON. */
-export function jsonInText(text: string): unknown {
+/** The JSON objects in a text. What models say around them may hold braces, too. */
+export function recordsInText(text: string): unknown[] {
+  const records: unknown[] = [];
+  let looked = 0;
+  for (const { index } of text.matchAll(/\{/g)) {
+    if (index < looked) continue;
+    looked = endOfRecord(text, index);
+    try {
+      records.push(parseWritten(text.slice(index, looked)));
+    } catch {
+      // Something else in braces.
+    }
+  }
+  return records;
+}
+
+/** The first object in a text that fits, else the first one. null without braces; throws when it is no JSON. */
+export function jsonInText(text: string, fits: (record: unknown) => boolean = () => true): unknown {
+  const records = recordsInText(text);
+  if (records.length > 0) return records.find(fits) ?? records[0];
   const start = text.indexOf("{");
   const end = text.lastIndexOf("}");
-  return start === -1 || end < start ? null : (JSON.parse(text.slice(start, end + 1)) as unknown);
+  return start === -1 || end < start ? null : parseWritten(text.slice(start, end + 1));
 }
 
 /** Takes off a code fence that encloses the whole text, or all behind a line that announces it. */

@@ -51,8 +51,11 @@ test("an answer that doesn't fit is mended once, and both are paid", async () =>
   expect(answers).toHaveLength(1);
 });
 
-test("null stands for what was left out", async () => {
-  answers = ['{"title": "Cart", "urgent": null}'];
+test.each([
+  '{"title": "Cart", "urgent": null}',
+  'From {"data": 1} I made {"title": "Cart"}. The {title} is yours to change.',
+])("%s is understood at once", async (answer) => {
+  answers = [answer];
   expect(await askForRecord(cloud.services, account, question)).toEqual({ title: "Cart", urgent: false });
 });
 

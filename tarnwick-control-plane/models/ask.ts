@@ -140,14 +140,15 @@ const withoutNulls = (value: unknown): unknown =>
   JSON.parse(JSON.stringify(value), (_, member) => (member === null ? undefined : member));
 
 function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { problem: string } {
-  let value: unknown;
+  const read = (value: unknown) => {
+    const asWritten = schema.safeParse(value);
+    // Many models write null for what they leave out.
+    return asWritten.success ? asWritten : schema.safeParse(withoutNulls(value));
+  };
   try {
-    value = jsonInText(answer);
+    const result = read(jsonInText(answer, (value) => read(value).success));
+    return result.success ? { record: result.data } : { problem: z.prettifyError(result.error) };
   } catch (error) {
     return { problem: `it isn't valid JSON (${(error as Error).message}).` };
   }
-  const asWritten = schema.safeParse(value);
-  // Many models write null for what they leave out.
-  const result = asWritten.success ? asWritten : schema.safeParse(withoutNulls(value));
-  return result.success ? { record: result.data } : { problem: z.prettifyError(result.error) };
 }

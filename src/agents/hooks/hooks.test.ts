@@ -76,6 +76,15 @@ test.each([
     "Policy.",
   ],
   [
+    "a policy refuses, and explains it with what it has seen",
+    {
+      prompt: "x",
+      answer: '{"permission":"deny","userMessage":"No."}\n\nThe event {"command":"ls"} breaks it.',
+    },
+    false,
+    "No.",
+  ],
+  [
     "a policy that names no permission has not allowed",
     { prompt: "x", answer: '{"allow": false}', failClosed: true },
     false,

@@ -4,7 +4,7 @@ import type { HookRunResult as CommandOutcome, HookRunArgs } from "../../lib/bri
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { clipLine } from "../../lib/format/clip.ts";
 import { recordOf } from "../../lib/isRecord.ts";
-import { jsonInText } from "../../lib/modelText.ts";
+import { recordsInText } from "../../lib/modelText.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
@@ -124,11 +124,15 @@ const PROMPT_HOOK_INSTRUCTION =
   "You are a security/safety hook for a coding agent. Evaluate the event payload against the policy and reply with ONLY a JSON object " +
   '{"permission":"allow"|"deny"|"ask","agentMessage":"..."}. No prose.';
 
-/** A guard that says anything else, or that nothing came of, has not said yes. */
+const isDecision = ({ permission, decision, continue: goesOn }: Record<string, unknown>): boolean =>
+  textOf(permission ?? decision) !== undefined || goesOn === false;
+
+/** The strictest, where it names several. A guard that says anything else has not said yes. */
 function promptDecision(text: string): Record<string, unknown> | null {
-  const reply = recordOf(jsonInText(text));
-  const isDecided = textOf(reply.permission) ?? textOf(reply.decision) ?? reply.continue === false;
-  return isDecided ? reply : null;
+  const decisions = recordsInText(text).map(recordOf).filter(isDecision);
+  const saying = (permission: HookPermission) =>
+    decisions.find((reply) => normalizeHookDecision(reply).permission === permission);
+  return saying("deny") ?? saying("ask") ?? decisions[0] ?? null;
 }
 
 export async function runPromptHook(def: HookDefinition, input: HookPayload): Promise<HookOutcome> {

@@ -1,7 +1,7 @@
 /** Decides whether a shell command that the user typed may run, asking where nothing else decides. */
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { jsonInText } from "../../lib/modelText.ts";
+import { recordsInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { getRunMode, loadProtections } from "./choices.ts";
@@ -71,7 +71,8 @@ export async function classifyCommandSafety(command: string): Promise<"allow" | 
       ],
       AbortSignal.timeout(12_000),
     );
-    return (jsonInText(reply) as { safe?: unknown } | null)?.safe === true ? "allow" : "ask";
+    const verdicts = recordsInText(reply).map((record) => (record as { safe?: unknown }).safe);
+    return verdicts.length > 0 && verdicts.every((safe) => safe === true) ? "allow" : "ask";
   } catch {
     return "ask";
   }

@@ -20,3 +20,13 @@ export class RecordEnd {
     return this.#hasBegun && this.#depth === 0 && !this.#isInText;
   }
 }
+
+/** Where the record ends that begins there; the end of the text when it isn't whole. */
+export function endOfRecord(text: string, start: number): number {
+  const record = new RecordEnd();
+  for (let at = start; at < text.length; at++) {
+    record.add(text.charAt(at));
+    if (record.isReached) return at + 1;
+  }
+  return text.length;
+}

@@ -2,7 +2,7 @@
 import { isRecord } from "../isRecord.ts";
 import { CALL_MARKS } from "./callMarks.ts";
 import { HeldText } from "./heldText.ts";
-import { RecordEnd } from "./recordEnd.ts";
+import { endOfRecord } from "./recordEnd.ts";
 import { isQuoted } from "./thoughts.ts";
 import { parseWritten } from "./writtenJson.ts";
 
@@ -84,15 +84,6 @@ function markedCalls(text: string): WrittenCall[] {
 const CALL_RECORD = /\{\s*"(type|name|tool_name|function|tool_calls|arguments|parameters)"\s*:/g;
 /** What is left around a call that was taken out. */
 const EMPTY_FRAME = /```\w*\s*(<\w+>\s*<\/\w+>)?\s*```|<(\w+)>\s*<\/\2>/g;
-
-function endOfRecord(text: string, start: number): number {
-  const record = new RecordEnd();
-  for (let at = start; at < text.length; at++) {
-    record.add(text.charAt(at));
-    if (record.isReached) return at + 1;
-  }
-  return text.length;
-}
 
 /** Calls of these tools that stand between other words, as small models write them; null when there are none. */
 export function callsBetweenWords(text: string, tools: readonly string[]): WrittenText | null {

@@ -17,6 +17,13 @@ const CASES: [what: string, status: number, headers: Record<string, string>, tex
     ],
     ["no way there, from gh", 0, {}, "error connecting to api.github.com", { kind: "busy" }],
     [
+      "an outage's page, from gh",
+      0,
+      {},
+      "invalid character '<' looking for beginning of value",
+      { kind: "busy" },
+    ],
+    [
       "a server's trouble, from gh",
       0,
       {},

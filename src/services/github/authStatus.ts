@@ -1,9 +1,9 @@
-import { isPassing, readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { readGithubRefusal } from "../../lib/githubRefusal.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
 import { GitHubRefused } from "./api.ts";
 import { getGitHubLogin, getGitHubToken, isGitHubDisconnected } from "./connection.ts";
-import { ghCliLogin } from "./ghCli.ts";
+import { ghAnywhere } from "./ghCli.ts";
 import { getGitHubHost } from "./host.ts";
 import { fetchGitHubUser } from "./signIn.ts";
 
@@ -50,15 +50,16 @@ export async function isGhCliSignedIn(): Promise<boolean> {
   );
 }
 
+/** `gh auth status` calls every token invalid that it couldn't try, so only a refusal of GitHub's own counts. */
 async function ghCliStatus(): Promise<GitHubAuthStatus> {
-  // The sign-in at another host may have ended.
-  const host = quoteShellArg(getGitHubHost());
-  const { code, stdout, stderr } = await exec(`gh auth status --hostname ${host} 2>&1`, "", "");
+  const { code, stdout, stderr } = await exec(ghAnywhere("api user --jq .login"), "", "");
   const output = `${stdout}${stderr}`;
   if (code === 127 || /command not found|no such file/i.test(output))
     return { authed: false, missing: true, error: NOT_CONNECTED };
-  const isOut = code !== 0 && !isPassing(readGithubRefusal({ status: 0, text: output }));
-  if (isOut || /not logged in/i.test(output)) return { authed: false, error: NOT_CONNECTED };
-  const named = /account\s+(\S+)/i.exec(output) ?? /\sas\s+(\S+)\s/i.exec(output);
-  return { authed: true, login: (await ghCliLogin()) || named?.[1], viaApp: false };
+  if (code === 0) return { authed: true, login: stdout?.trim(), viaApp: false };
+  if (readGithubRefusal({ status: 0, text: output }).kind === "signedOut")
+    return { authed: false, error: NOT_CONNECTED };
+  const known = await exec(`gh auth status --hostname ${quoteShellArg(getGitHubHost())} 2>&1`, "", "");
+  const named = /account\s+(\S+)/i.exec(known.stdout ?? "") ?? /\sas\s+(\S+)\s/i.exec(known.stdout ?? "");
+  return { authed: true, login: named?.[1], viaApp: false };
 }

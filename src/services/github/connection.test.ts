@@ -154,11 +154,17 @@ it("takes the gh login where there is no token, until the user disconnects", asy
       '[ "$1" = api ] && exit 1\necho "X Timeout trying to log in to github.com account ada (keyring)"; exit 1',
     );
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: true, login: "ada" });
+    const UNTRIED =
+      'echo "X github.com: authentication failed - The github.com token is no longer valid."; exit 1';
+    gh(`[ "$1" = api ] && { echo "HTTP 502 (https://api.github.com/user)" >&2; exit 1; }\n${UNTRIED}`);
+    expect(await github.getGitHubAuthStatus(), "in an outage").toMatchObject({ authed: true });
     await github.disconnectGitHub();
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: false });
     github.clearGitHubDisconnected();
-    gh('echo "You are not logged in to any GitHub hosts."');
-    expect(await github.getGitHubAuthStatus()).not.toHaveProperty("missing");
+    gh('echo "To get started with GitHub CLI, please run:  gh auth login" >&2; exit 4');
+    const out = await github.getGitHubAuthStatus();
+    expect(out).toMatchObject({ authed: false });
+    expect(out).not.toHaveProperty("missing");
     gh("exit 127");
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: false, missing: true });
   } finally {

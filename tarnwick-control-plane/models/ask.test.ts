@@ -5,21 +5,25 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { PRACTICE_LABEL } from "../practice-model/jobs/modules.ts";
 import { createPracticeModel } from "../practice-model/practiceModel.ts";
-import { startModelServer, streamText } from "../testing/modelServer.ts";
+import { chunk, startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
 import { askForRecord, askForText } from "./ask.ts";
 
 let upstream: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: TestControlPlane;
 let account: Account;
-let answers: string[];
+let answers: (string | { refusal: string })[];
 /** Of the model, in tokens. */
 let window = Number.POSITIVE_INFINITY;
 beforeAll(async () => {
   upstream = await startModelServer(({ body }, reply) => {
-    if (requestTokens(body) <= window) return streamText(reply, answers.shift() ?? "");
-    const error = { message: `This model's maximum context length is ${window} tokens.` };
-    reply.writeHead(400).end(JSON.stringify({ error }));
+    if (requestTokens(body) > window) {
+      const error = { message: `This model's maximum context length is ${window} tokens.` };
+      return void reply.writeHead(400).end(JSON.stringify({ error }));
+    }
+    const answer = answers.shift() ?? "";
+    if (typeof answer === "string") streamText(reply, answer);
+    else reply.end(`${chunk(answer)}data: [DONE]\n\n`);
   });
   const prices = { "big-model": { input_per_m: 1, output_per_m: 2 } };
   cloud = await startTestControlPlane({ models: { url: upstream.url, prices } });
@@ -57,6 +61,12 @@ test.each([
 ])("%s is understood at once", async (answer) => {
   answers = [answer];
   expect(await askForRecord(cloud.services, account, question)).toEqual({ title: "Cart", urgent: false });
+});
+
+test("a refusal is no piece of work", async () => {
+  answers = [{ refusal: "I can't help with that." }, "too late"];
+  await expect(askForText(cloud.services, account, question)).rejects.toThrow("I can't help with that.");
+  expect(answers).toHaveLength(1);
 });
 
 test("a model that sees little gets less of what was found, and all of the rest", async () => {

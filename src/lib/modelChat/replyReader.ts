@@ -66,6 +66,8 @@ export interface ReaderOptions {
   writesCalls?: boolean;
   /** The end of the body is as good as a word about the end. */
   endsSilently?: boolean;
+  /** The answer is a piece of work: words that the server marks as a refusal are none. */
+  isWork?: boolean;
   /** The model's, in tokens, where it is known. */
   window?: number;
 }
@@ -112,6 +114,7 @@ export class ReplyReader {
   #whole: string | null = "";
   readonly #written: EndWatch;
   #text = "";
+  #refusal = "";
   #finish = "";
   #spokeOn = false;
   #usage: Usage | null = null;
@@ -227,6 +230,7 @@ export class ReplyReader {
 
   /** Some tell only by the reason of its end that an answer is none. */
   #expectGoodEnd(): void {
+    if (this.#refusal) throw new ReplyFailure("withheld", this.#refusal);
     if (this.isCutOff) return;
     if (FAILED.test(this.#finish))
       throw new ReplyFailure("refused", `The model server broke off the answer (${this.#finish}).`);
@@ -299,7 +303,8 @@ export class ReplyReader {
     if (!this.#written.add([apart, text, refusal, ...called].join("")))
       throw new ReplyFailure("endless", ENDLESS);
     if (apart) this.#thoughts.thinksApart = true;
-    const said = text || refusal || "";
+    if (this.#options.isWork) this.#refusal += refusal ?? "";
+    const said = text || (!this.#options.isWork && refusal) || "";
     return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#thoughts.add(said) : [])];
   }
 

@@ -111,6 +111,7 @@ async function* readAnswer<Request extends AskedRequest>(
     startsThinking: manners.startThinking.has(request.model),
     asked: request.messages,
     endsSilently,
+    isWork: isFinal ?? false,
   });
   const usage = () => usageOf(request as unknown as ChatBody, reader);
   let isWhole = false;

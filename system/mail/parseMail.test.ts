@@ -24,3 +24,8 @@ it("keeps the cells of a table apart", async () => {
     "<table><tr><td>Chairs</td><td>2</td><td>10.00</td></tr><tr><td>Total</td><td>20.00</td></tr></table>";
   expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
 });
+
+it.each(["latin1", "utf8"] as const)("reads %s that isn't declared", async (encoding) => {
+  const source = Buffer.from("Subject: Scan\r\n\r\nViele Grüße", encoding);
+  expect((await parseMail(source)).text).toBe("Viele Grüße");
+});

@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import type { Attachment, ParsedMail } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
@@ -12,7 +13,9 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
   // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
-  const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true });
+  // Machines and old programs often don't say which characters they write.
+  const defaultTextCharset = isUtf8(source) ? "utf-8" : "windows-1252";
+  const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true, defaultTextCharset });
   // The parser's own text of a page holds its pictures, and joins the cells of its tables.
   const isLonePage = /^[^;]*text\/html/i.test(
     mail.headerLines.find(({ key }) => key === "content-type")?.line ?? "",

@@ -187,6 +187,8 @@ export interface ExecRequest {
   trustedAbove?: string;
   /** The command may have git run hooks, which then count as well. */
   runsHooks?: boolean;
+  /** A folder whose repository has only hooks that the user knows. */
+  hooksKnownIn?: string;
   /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */
   changesFiles?: boolean;
   /** Names what goes on without its caller, until it is stopped by this name. */

@@ -82,6 +82,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   untrusted: z.boolean().default(false),
   trustedAbove: z.string().default(""),
   runsHooks: z.boolean().default(false),
+  hooksKnownIn: z.string().default(""),
   changesFiles: z.boolean().default(false),
   action: z.string().default(""),
 });
@@ -240,9 +241,12 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
   });
 
   routes.get("/git-programs", async (context) => {
-    const { root = "", hooks, above } = context.req.query();
+    const { root = "", hooks, above, known } = context.req.query();
     const folder = roots.resolve(root);
-    return context.json([...(await findGitPrograms(folder, hooks === "1", above)), ...findInReach(folder)]);
+    return context.json([
+      ...(await findGitPrograms(folder, hooks === "1", above, known)),
+      ...findInReach(folder),
+    ]);
   });
 
   routes.get("/is-part", (context) => {
@@ -253,12 +257,12 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
   routes.post("/exec", async (context) => {
     const request = await readBody(context, execBody);
     const { cmd, cwd, root, tty, stream, isUsers, changesFiles, action } = request;
-    const { untrusted, trustedAbove, runsHooks } = request;
+    const { untrusted, trustedAbove, runsHooks, hooksKnownIn } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
     const folder = roots.resolveFolder(root, cwd);
-    const programs = untrusted ? await findGitPrograms(folder, runsHooks, trustedAbove) : [];
+    const programs = untrusted ? await findGitPrograms(folder, runsHooks, trustedAbove, hooksKnownIn) : [];
     if (programs.length > 0) {
       const stderr = `These settings and hooks of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);

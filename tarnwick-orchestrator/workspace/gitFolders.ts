@@ -98,9 +98,11 @@ export function repositoryAt(address: string, top: string): GitFolder | null {
 
 /**
  * Whether the user has trusted the repository with the folder: it begins there or above, is a copy of such a one or one
- * of its submodules.
+ * of its submodules. Nothing belongs to "".
  */
-export function belongsTo(trusted: string): (found: GitFolder) => boolean {
+export function belongsTo(known: string): (found: GitFolder) => boolean {
+  if (!known) return () => false;
+  const trusted = realPlace(known);
   const own = gitFolderIn(trusted);
   return ({ folder, top }) =>
     isInside(top, trusted) || (own !== null && isInside(commonFolder(own.folder), commonFolder(folder)));
@@ -109,5 +111,5 @@ export function belongsTo(trusted: string): (found: GitFolder) => boolean {
 /** Whether a folder is part of the project that the user trusts above it. Anything else there may have come later. */
 export function isPartOf(trusted: string, folder: string): boolean {
   const repository = gitFolderIn(repositoryOf(realPlace(folder)));
-  return repository !== null && belongsTo(realPlace(trusted))(repository);
+  return repository !== null && belongsTo(trusted)(repository);
 }

@@ -309,10 +309,21 @@ async function programsOfAll(folders: readonly GitFolder[], search: Search): Pro
   return programs;
 }
 
-/** Empty for an ordinary clone. `trustedAbove`: a folder around this one that the user trusts. */
-export function findGitPrograms(folder: string, withAllHooks = false, trustedAbove = ""): Promise<string[]> {
-  const found = gitFoldersAbove(realpathSync(folder));
-  const isTrusted = trustedAbove ? belongsTo(realPlace(trustedAbove)) : () => false;
-  const strange = found.filter((one) => !isTrusted(one));
-  return programsOfAll(strange, { withAllHooks, seen: new Set() });
+/**
+ * Empty for an ordinary clone. `trustedAbove`: a folder around this one that the user trusts; `hooksKnownIn`: one of whose
+ * repository they know the hooks.
+ */
+export async function findGitPrograms(
+  folder: string,
+  withAllHooks = false,
+  trustedAbove = "",
+  hooksKnownIn = "",
+): Promise<string[]> {
+  const strange = gitFoldersAbove(realpathSync(folder)).filter((found) => !belongsTo(trustedAbove)(found));
+  const [known = [], others = []] = [true, false].map((isKnown) =>
+    strange.filter((found) => belongsTo(hooksKnownIn)(found) === isKnown),
+  );
+  const seen = new Set<string>();
+  const programs = await programsOfAll(known, { withAllHooks: false, seen });
+  return [...programs, ...(await programsOfAll(others, { withAllHooks, seen }))];
 }

@@ -1,10 +1,19 @@
 import { createHash } from "node:crypto";
-import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
-import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { createRepository, createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { askForTrustBy, trustRoot } from "../workspace/folderTrust.ts";
+import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { CHANGED_MEANWHILE, commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
@@ -215,6 +224,35 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
+it("asks before the hooks of a repository run that came into a trusted folder, not of a part of it", async () => {
+  const around = path.join(workspace.folder, "all");
+  const hook = { ".git/hooks/pre-commit": "#!/bin/sh\ntouch ran\n" };
+  const commitIn = async (root: string, folder = root) => {
+    writeFiles(root, hook);
+    chmodSync(path.join(root, ".git/hooks/pre-commit"), 0o755);
+    writeFiles(folder, { "b.txt": "2\n" });
+    await commitAll("Say two", folder);
+    return existsSync(path.join(root, "ran"));
+  };
+  const asked: string[] = [];
+  askForTrustBy(async (folder) => asked.push(path.basename(folder)) < 0);
+  const own = createRepository(workspace, "all/own", { "part/a.txt": "1\n" });
+  const unpacked = createRepository(workspace, "all/unpacked", { "a.txt": "1\n" });
+  trustRoot(around);
+  trustRoot(own);
+  expect(await commitIn(own, path.join(own, "part"))).toBe(true);
+  expect(asked).toEqual([]);
+  expect(await commitIn(unpacked)).toBe(false);
+  expect(asked).toEqual(["unpacked"]);
+
+  const clone = createRepository(workspace, "all/clone", { "a.txt": "1\n" });
+  const inClone = createRepository(workspace, "all/clone/inner", { "a.txt": "1\n" });
+  noteOwnRepository(clone);
+  expect(await commitIn(clone)).toBe(true);
+  expect(await commitIn(inClone)).toBe(false);
+  expect(asked).toEqual(["unpacked", "inner"]);
+});
+
 it("commits only the given part of a file, though a hook formats and adds the whole one", async () => {
   const root = createRepository(workspace, "formatted", { "a b.txt": "1\n2\n3\n", "c.txt": "1\n" });
   writeFiles(root, { "a b.txt": "one\n2\nhalf\n", "c.txt": "one\n" });
@@ -294,7 +332,7 @@ const refuse = (root: string, word: string) => {
 };
 
 it("commits what was repaired after a hook had refused it", async () => {
-  const root = createRepository(workspace, "repaired", { "a.txt": "1\n" });
+  const root = createTrustedRepository(workspace, "repaired", { "a.txt": "1\n" });
   refuse(root, "fault");
   writeFiles(root, { "a.txt": "fault\n", "new.txt": "2\n" });
   expect(await commitChanges("First try", await getGitStatus(root), root)).toMatchObject({ ok: false });
@@ -306,7 +344,7 @@ it("commits what was repaired after a hook had refused it", async () => {
 });
 
 it("goes back to where it was when the commit on a new branch is refused", async () => {
-  const root = createRepository(workspace, "refused", { "a.txt": "1\n" });
+  const root = createTrustedRepository(workspace, "refused", { "a.txt": "1\n" });
   refuse(root, "fault");
   writeFiles(root, { "a.txt": "fault\n" });
   for (const place of [["main"], ["--detach"]]) {

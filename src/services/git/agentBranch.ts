@@ -37,7 +37,7 @@ export async function checkoutAgentBranch(
     `${isDetached ? REFUSE_WHILE_WAITING : REFUSE_IN_CONFLICT}
 if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
     worktree,
-    { runsHooks: true },
+    { isAction: true },
   );
   if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);
   const moved = await (isDetached ? mergeWork : moveBranch)(branch, worktree, userRoot);
@@ -66,18 +66,18 @@ git show-ref -q --verify refs/heads/${name} || git branch -q --no-track ${name} 
 [ "$before" = ${name} ] || git checkout -q ${name} || exit 1
 git merge -q --no-edit ${head} || { git merge --abort; git checkout -q "$before"; exit 1; }`,
     userRoot,
-    { changesFiles: true, runsHooks: true },
+    { changesFiles: true, isAction: true },
   );
 }
 
 async function moveBranch(branch: string, worktree: string, userRoot: string) {
   // A branch can be checked out in one place only.
   const detached = await runScript(`${noteBranch(worktree)}\ngit checkout -q --detach`, worktree, {
-    runsHooks: true,
+    isAction: true,
   });
   if (detached.code !== 0) return detached;
   const checkout = `git checkout -q ${quoteShellArg(branch)}`;
-  const moved = await runScript(checkout, userRoot, { changesFiles: true, runsHooks: true });
-  if (moved.code !== 0) await runScript(checkout, worktree, { runsHooks: true });
+  const moved = await runScript(checkout, userRoot, { changesFiles: true, isAction: true });
+  if (moved.code !== 0) await runScript(checkout, worktree, { isAction: true });
   return moved;
 }

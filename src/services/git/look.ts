@@ -1,4 +1,5 @@
 /** Shell lines in a repository, and those of them that only look. */
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
 import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { exec } from "../orchestrator/workspace.ts";
@@ -23,6 +24,10 @@ interface ScriptOptions {
 export type ScriptLine = string | (() => Promise<string>);
 const textOf = async (line: ScriptLine) => (typeof line === "string" ? line : line());
 
+/** With the project, the user trusts all the copies of it that agents have. */
+const placeToTrust = (folder: string): string =>
+  mayRunGitPrograms(projectOf(folder)) ? folder : projectOf(folder);
+
 /**
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
  * service would pick a folder of its own, so then nothing runs.
@@ -38,17 +43,15 @@ export async function runScript(
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
     const untrusted = !mayRunGitPrograms(at);
-    // Those of a clone were put there by the user's own tools.
-    const runsKnownHooks = runsHooks && mayUseSignIns(at);
     const result = await exec(script, "", at, {
       untrusted,
-      isUsers: !untrusted || runsKnownHooks,
-      runsHooks: runsHooks && !runsKnownHooks,
+      isUsers: !untrusted || (runsHooks && mayUseSignIns(at)),
+      runsHooks,
       changesFiles,
       isAction,
       signal,
     });
-    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(at))) {
+    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(placeToTrust(at)))) {
       script = await textOf(line);
       continue;
     }

@@ -9,7 +9,7 @@ import {
   type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
-import { trustedAbove } from "../workspace/folderTrust.ts";
+import { ownRepositoryAround, trustedAbove } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { onceStarted, serviceFor } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
@@ -168,7 +168,7 @@ export interface ExecOptions {
   isUsers?: boolean;
   /** The command starts git by itself, and the user doesn't trust the folder. */
   untrusted?: boolean;
-  /** Nor does the user know its hooks, which the command may have git run. */
+  /** The command may have git run hooks. */
   runsHooks?: boolean;
   /** The user changes files with it: that is no work of an agent. */
   changesFiles?: boolean;
@@ -198,7 +198,7 @@ export async function exec(
     ...(untrusted && {
       untrusted,
       trustedAbove: pathOnHost(trustedAbove(effectiveRoot(root))),
-      ...(runsHooks && { runsHooks }),
+      ...(runsHooks && { runsHooks, hooksKnownIn: pathOnHost(ownRepositoryAround(effectiveRoot(root))) }),
     }),
     ...(changesFiles && { changesFiles }),
     ...(action && { action }),
@@ -251,7 +251,7 @@ export async function listGitPrograms(root: string, withHooks = false): Promise<
   const query = new URLSearchParams({
     root: service.root,
     above: pathOnHost(trustedAbove(root)),
-    ...(withHooks && { hooks: "1" }),
+    ...(withHooks && { hooks: "1", known: pathOnHost(ownRepositoryAround(root)) }),
   });
   const reply = await callService(`/v1/workspace/git-programs?${query}`, {}, service.base);
   expectOk("listGitPrograms", reply);

@@ -37,13 +37,17 @@ function liesIn(folder: string, entries: readonly string[]): boolean {
   );
 }
 
+const nearestAround = (folder: string, entries: readonly string[]): string =>
+  entries
+    .filter((entry) => liesIn(folder, [entry]))
+    .reduce((nearest, entry) => (entry.length > nearest.length ? entry : nearest), "");
+
 export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTrustedRoots());
 
 /** The folder around it that was trusted, perhaps long before this one came there; "" where it was trusted itself. */
 export function trustedAbove(folder: string): string {
-  const around = loadTrustedRoots().filter((entry) => liesIn(folder, [entry]));
-  if (around.includes(withoutSlashes(folder))) return "";
-  return around.reduce((nearest, entry) => (entry.length > nearest.length ? entry : nearest), "");
+  const nearest = nearestAround(folder, loadTrustedRoots());
+  return nearest === withoutSlashes(folder) ? "" : nearest;
 }
 export const isTrustedFromAbove = (folder: string): boolean => trustedAbove(folder) !== "";
 
@@ -53,6 +57,9 @@ export const mayRunGitPrograms = (folder: string): boolean =>
 
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
+
+/** The folder's own repository, or the one around it, whose hooks the user's own tools have put there; "" for none. */
+export const ownRepositoryAround = (folder: string): string => nearestAround(folder, own.get());
 
 /** Asks the user, and remembers a yes. */
 type AskToTrust = (folder: string) => Promise<boolean>;

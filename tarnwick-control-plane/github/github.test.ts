@@ -325,7 +325,7 @@ test.each([
   );
   const asked = installationToken(cloud.services.settings, 99, "core");
   if (expected) expect(await asked).toBeNull();
-  else await expect(asked).rejects.toThrow(`(${status})`);
+  else await expect(asked).rejects.toThrow(status === 403 ? "limit is used up" : `(${status})`);
 });
 
 test("without a GitHub App nothing is offered", async () => {

@@ -29,13 +29,13 @@ async function requireAnswer(reply: Response, host: string, path: string, signIn
   const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
   switch (refusal.kind) {
     case "busy":
+      throw new PassingFailure(502, `GitHub is busy (${status}). Try again in a while.`);
     case "limited": {
-      const until = refusal.kind === "limited" && (refusal.until ?? Date.now() + PAUSE_S * 1000);
-      throw new PassingFailure(
-        502,
-        `GitHub is busy (${status}). Try again in a while.`,
-        until ? new Date(until).toUTCString() : null,
-      );
+      const until = refusal.until ?? Date.now() + PAUSE_S * 1000;
+      const minutes = Math.max(1, Math.ceil((until - Date.now()) / 60_000));
+      const end = minutes === 1 ? "a minute" : `${minutes} minutes`;
+      const reason = `GitHub's request limit is used up. Try again in ${end}.`;
+      throw new PassingFailure(502, reason, new Date(until).toUTCString());
     }
     case "sso": {
       const [, owner = "The organization"] = /^\/(?:repos|orgs)\/([^/]+)/.exec(path) ?? [];

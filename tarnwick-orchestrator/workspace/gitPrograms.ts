@@ -323,7 +323,9 @@ export async function findGitPrograms(
   const [known = [], others = []] = [true, false].map((isKnown) =>
     strange.filter((found) => belongsTo(hooksKnownIn)(found) === isKnown),
   );
-  const seen = new Set<string>();
-  const programs = await programsOfAll(known, { withAllHooks: false, seen });
-  return [...programs, ...(await programsOfAll(others, { withAllHooks, seen }))];
+  // A stranger's repository may also be noted in a known one, so each search looks at all that it finds.
+  return [
+    ...(await programsOfAll(known, { withAllHooks: false, seen: new Set() })),
+    ...(await programsOfAll(others, { withAllHooks, seen: new Set() })),
+  ];
 }

@@ -1,4 +1,4 @@
-/** What others have made of a writer's own lines since: corrected, completed, removed or taken back. */
+/** What others have made of a writer's own lines since: corrected, rewritten, removed or taken back. */
 import type { Hunk } from "./lineHunks.ts";
 
 /** A line of a text that several writers have made, one step after the other. */
@@ -31,6 +31,17 @@ function neighbours(lines: readonly Line[], from: number, step: 1 | -1, isUnique
   }
   return { isOwn: next[0] ?? false, alike: next };
 }
+
+/** As far around a change as a diff shows it. */
+const NEAR = 3;
+
+/** Whether somebody has rewritten own lines so near that lines which were put here belong to that. */
+const isRewritten = (hunks: readonly Hunk[], place: number, isOwn: (line: number) => boolean) =>
+  hunks.some(({ start, end }) => {
+    if (start === end || start > place + NEAR || end < place - NEAR) return false;
+    for (let line = start; line < end; line++) if (isOwn(line)) return true;
+    return false;
+  });
 
 /** Whether a hunk changes only what wanted steps wrote; `undefined`: nobody can tell. */
 function isCorrection(
@@ -66,6 +77,7 @@ export function applyCorrection(
   const lost = new Set(
     lines.flatMap(({ isTaken, text }) => (isTaken && /\w/.test(text) && !old.has(text) ? [text] : [])),
   );
+  const owned = places.map((place) => lines[place]?.isOwn === true);
   const gone = new Map<string, boolean>();
   const come: [string, boolean][] = [];
   let isClear = true;
@@ -75,7 +87,9 @@ export function applyCorrection(
     const place = (places[end - 1] ?? -1) + 1;
     const taken = lines.slice(before + 1, after).filter((line) => line.isTaken && !line.isThere);
     const back = taken.some(({ text }) => lost.has(text)) ? placeOfAll(added, taken) : -1;
-    const isKnown = back < 0 ? isCorrection(lines, removed, place, added, isUnique) : false;
+    const isOthers =
+      back >= 0 || (start === end && !isRewritten(hunks, start, (line) => owned[line] === true));
+    const isKnown = isOthers ? false : isCorrection(lines, removed, place, added, isUnique);
     if (isKnown === undefined) isClear = false;
     const isOwn = isKnown === true;
     for (const line of removed) {

@@ -343,7 +343,7 @@ test("of all that several write into a file, an agent's edits and commands are u
   const told = { undone: 0, committed: 0 };
   const RUNS = 60;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, steps, expected, possible } = writeTogether(seed);
+    const { first, steps, expected } = writeTogether(seed);
     writeFileSync(file("a.txt"), first);
     git("commit", "-qam", `run ${seed}`, "--allow-empty");
     const diffs: SessionEventFields<"diff">[] = [];
@@ -390,7 +390,7 @@ test("of all that several write into a file, an agent's edits and commands are u
     const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, 0, kept);
     const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
     if (part === "none" && isMixed) told.committed++;
-    else expect(possible(isOwn), `committed, seed ${seed}`).toContain(committed);
+    else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
 });
@@ -683,6 +683,25 @@ test.each([
   if (commands.join().includes("two")) own = own.replace("2", "two");
   if (commands.join().includes("four")) own = own.replace("4", "four");
   expect(parts).toEqual({ "a.txt": "all", "b/n.txt": own, "b/mine.txt": "none" });
+});
+
+test("what the user writes in a file that an agent has moved isn't committed", async () => {
+  writeFileSync(file("a.txt"), eight());
+  git("commit", "-qam", "lines");
+  const events: SessionEvent[] = [];
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  await recorder.during(root, AGENT, listener, () => sh("mv a.txt c.txt"));
+  writeFileSync(file("c.txt"), eight({ 2: "half wri", 5: "5\nmore" }));
+  await recorder.during(root, AGENT, listener, () => sh("sed -i s/7/seven/ c.txt"));
+  const moved = changesByFile(events, "").find(({ path: name }) => name === "c.txt");
+  const places = moved?.origins?.map((origin) => ({ ...origin, file: file(origin.path) }));
+  const plan = await planCommit(root, file("c.txt"), moved?.changes ?? [], 0, kept, places);
+  expect(plan).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
 });
 
 test("what a command changes in the repository, but beside the folder, is named", async () => {

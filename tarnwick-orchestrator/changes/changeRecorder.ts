@@ -361,6 +361,7 @@ export class ChangeRecorder {
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
     const gone = goneBetween(before, after);
+    const unchanged = await this.#unchangedGone(folder, before, after);
     // Say the lock file of the whole repository. It can be told, but neither taken back nor committed from here.
     const unclear = [...after.beside].flatMap(([file, stamp]) =>
       before.beside.get(file) === stamp ? [] : [file],
@@ -411,13 +412,25 @@ export class ChangeRecorder {
           (await stateInCommit(folder, commit, file).catch(() => undefined))?.name === last.after?.name;
         changes?.push(...(await watched.aside.tellApart(file, last, wasCommitted)));
       }
-      if (changes && start === null) splitMove(file, changes, gone);
+      if (changes && start === null) splitMove(file, changes, gone, unchanged);
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) listener.onDiff(await this.#describe(file, change, listener));
       for (const { known } of watched.unattended.values()) known.add(realPlace(file));
     });
     if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));
     return after;
+  }
+
+  /** Files that are there no longer, and were as committed. */
+  async #unchangedGone(folder: string, before: Look, after: Look): Promise<Map<string, FileState>> {
+    const gone = new Map<string, FileState>();
+    if (after.head !== before.head || ![...after.news].some((file) => !before.files.has(file))) return gone;
+    await inTurns(after.files, async ([file, { state }]) => {
+      if (state !== null || before.files.has(file)) return;
+      const committed = await committedState(folder, before.head, file);
+      if (committed && committed.content.length > 0) gone.set(file, committed);
+    });
+    return gone;
   }
 
   async #describe(
@@ -464,7 +477,12 @@ function likeness(one: FileState, other: FileState): number {
 }
 
 /** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
-function splitMove(file: string, changes: Change[], gone: ReadonlyMap<string, FileState>): void {
+function splitMove(
+  file: string,
+  changes: Change[],
+  gone: ReadonlyMap<string, FileState>,
+  unchanged: ReadonlyMap<string, FileState>,
+): void {
   const [made] = changes;
   if (!made?.after || made.before) return;
   const { after, order } = made;
@@ -475,7 +493,8 @@ function splitMove(file: string, changes: Change[], gone: ReadonlyMap<string, Fi
     const alike = [...gone].map((entry) => ({ entry, shared: likeness(entry[1], after) }));
     return alike.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared > 0)?.entry;
   };
-  const [movedFrom, state] = [...gone].find(isMoved) ?? [...gone].find(isEdited) ?? mostAlike() ?? [];
+  const all = [...gone, ...unchanged];
+  const [movedFrom, state] = all.find(isMoved) ?? all.find(isEdited) ?? mostAlike() ?? [];
   if (movedFrom === undefined || !state) return;
   changes.splice(0, 1, { ...made, after: state, order: order - 0.25, movedFrom });
   if (state.name !== after.name) changes.splice(1, 0, { before: state, after, order });

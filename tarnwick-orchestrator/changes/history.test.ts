@@ -6,18 +6,14 @@ test("exactly one writer's lines go, or are put into the first text, or a clash 
   const told = { undone: 0, committed: 0 };
   const RUNS = 5000;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, now, steps, expected, possible } = writeTogether(seed);
+    const { first, now, steps, expected } = writeTogether(seed);
     const own = steps.filter(({ by }) => by === "agent");
     const undone = withoutChanges(now, own);
     if (undone.clashes) told.undone++;
     else expect(undone.text, `undone, seed ${seed}`).toBe(expected((by) => by !== "agent"));
     const committed = withChanges(first, own);
     if (committed.clashes) told.committed++;
-    else
-      expect(
-        possible((by) => by === "agent"),
-        `committed, seed ${seed}`,
-      ).toContain(committed.text);
+    else expect(committed.text, `committed, seed ${seed}`).toBe(expected((by) => by === "agent"));
   }
   // Whoever always asks is never wrong. Here most of them write into the same few lines.
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 3);

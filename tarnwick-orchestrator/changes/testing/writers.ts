@@ -16,8 +16,6 @@ interface Line {
   /** Who has put it there; a line that was replaced is behind the new one, for when that goes. */
   by: string;
   replaces?: Line;
-  /** Between which it was put. */
-  beside?: (Line | undefined)[];
 }
 
 const FIELDS = ['  "type": "text",', '  "required": false,', '  "label": "",', "  },"];
@@ -44,8 +42,7 @@ export function writeTogether(seed: number) {
     if (kind < 0.4) {
       const start = random() < 0.7 ? at - (at % 5) : at;
       const added = random() < 0.5 ? block(random() < 0.5 ? "f" : `${by}${count}`) : ['  "required": true,'];
-      const beside = [lines[start - 1], lines[start]];
-      lines = lines.toSpliced(start, 0, ...added.map((text) => ({ text, by, beside })));
+      lines = lines.toSpliced(start, 0, ...added.map((text) => ({ text, by })));
     } else if (old && isOwn) {
       const text = random() < 0.7 ? '  "required": true,' : `  "${by}": ${count},`;
       lines = lines.with(at, old.by === by ? { ...old, text } : { text, by, replaces: old });
@@ -60,17 +57,7 @@ export function writeTogether(seed: number) {
         return left ?? [];
       }),
     );
-  /** What is put between somebody's lines completes them, unless alike lines make it look as if it stood beside them. */
-  const possible = (isOwn: (by: string) => boolean) => {
-    const isPart = (line?: Line): boolean =>
-      line !== undefined && (isOwn(line.by) || (line.beside?.every(isPart) ?? false));
-    const partOf = (line: Line): Line[] => {
-      if (line.by === "" || isPart(line)) return [line];
-      return line.replaces ? partOf(line.replaces) : [];
-    };
-    return [textOf(lines.flatMap(partOf)), expected(isOwn)];
-  };
-  return { first, now: textOf(lines), steps, expected, possible };
+  return { first, now: textOf(lines), steps, expected };
 }
 
 interface Place {
@@ -82,7 +69,7 @@ interface Place {
 }
 
 /**
- * A user corrects, completes, removes or takes back what an agent wrote, and writes elsewhere. `committed`: the first text
+ * A user corrects, rewrites, removes or takes back what an agent wrote, and writes elsewhere. `committed`: the first text
  * with the agent's changes as they stand now; `earlier`: as they stood after half of the steps.
  */
 export function correctByHand(seed: number, hasAlike = false) {
@@ -112,10 +99,12 @@ export function correctByHand(seed: number, hasAlike = false) {
       if (by === "user" && old.by === "agent") {
         if (kind < 0.3 && old.was) places = places.with(at, { ...old.was, isBack: true });
         else if (old.text === null) continue;
-        else if (kind < 0.7) places = places.with(at, { ...old, text: `corrected ${++count}` });
-        else if (kind < 0.8) places = places.with(at, { ...old, text: null });
-        else if (places[at - 1]?.by === "agent" && places[at - 1]?.text !== null)
-          places = places.toSpliced(at, 0, { text: `completed ${++count}`, by: "agent" });
+        else if (kind < 0.6) places = places.with(at, { ...old, text: `corrected ${++count}` });
+        else if (kind < 0.7) places = places.with(at, { ...old, text: null });
+        else {
+          const rewritten = [`corrected ${++count}`, `more ${++count}`];
+          places = places.toSpliced(at, 1, ...rewritten.map((text) => ({ text, by: "agent" as const })));
+        }
       } else if (isFree) {
         const was = old.by === by ? old.was : old;
         const text = kind < 0.2 ? null : word(by);

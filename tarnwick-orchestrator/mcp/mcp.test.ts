@@ -156,6 +156,26 @@ test.each([{ disabled: true }, { enabled: false }])(
   },
 );
 
+test("a server that its file marks as disabled later goes, though it was switched on here before", async () => {
+  writeConfig(home, ".cursor/mcp.json", { test: local() });
+  const runtime = startRuntime();
+  const toolsOfAgent = () =>
+    runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  const mark = (disabled: boolean) => writeConfig(home, ".cursor/mcp.json", { test: local({ disabled }) });
+  const turn = (on: boolean) => runtime.turn("test", folders.root, on);
+  await turn(false);
+  await turn(true);
+  expect(await toolsOfAgent()).not.toEqual([]);
+  mark(true);
+  expect(await toolsOfAgent()).toEqual([]);
+  await turn(true);
+  expect(await toolsOfAgent()).not.toEqual([]);
+  mark(false);
+  expect(await toolsOfAgent()).not.toEqual([]);
+  mark(true);
+  expect(await toolsOfAgent()).toEqual([]);
+});
+
 test("a project's file switches tools of the user's own server off without declaring it", async () => {
   writeConfig(home, ".cursor/mcp.json", { test: local() });
   writeConfig(folders.root, ".tarnwick/mcp.json", {

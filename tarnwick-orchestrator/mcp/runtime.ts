@@ -120,7 +120,7 @@ export class McpRuntime {
 
   async list(root: string): Promise<McpServerStatus[]> {
     const servers = await loadServers(root);
-    await this.#dropRemoved(root);
+    await this.#dropUnwanted(root);
     return Promise.all(servers.map((server) => this.#status(server, root)));
   }
 
@@ -132,7 +132,7 @@ export class McpRuntime {
         throw new RequestError(409, `The definition of ${name} has changed meanwhile. Look at it again.`);
       await this.#switches.accept(server, root);
     }
-    await this.#switches.turn(name, root, on);
+    await this.#switches.turn(server, root, on);
     // As far as the switch reaches: agents' own copies of the folder lie in it.
     const isMeant = (running: RunningServer) => running.name === name && isInside(root, running.root);
     const keys = [...this.#running].flatMap(([key, running]) => (isMeant(running) ? [key] : []));
@@ -144,7 +144,7 @@ export class McpRuntime {
   async reload(root: string): Promise<McpServerStatus[]> {
     const concerned = () =>
       [...this.#running.values()].filter((running) => projectOf(running.root) === projectOf(root));
-    for (const place of new Set(concerned().map((running) => running.root))) await this.#dropRemoved(place);
+    for (const place of new Set(concerned().map((running) => running.root))) await this.#dropUnwanted(place);
     for (const running of concerned()) {
       running.lateBecause = undefined;
       running.connection.restart();
@@ -167,12 +167,13 @@ export class McpRuntime {
   /** What an agent may use in a folder. Asks about servers that came with it; one that is refused stays off. */
   async agentTools(root: string, questions: ServerQuestions): Promise<Tool[]> {
     const servers = await loadServers(root);
+    await this.#dropUnwanted(root);
     for (const file of await listUnreadFiles(root))
       questions.tellMissing(`the MCP servers in ${file}`, "The file isn't valid, or in conflict.");
     for (const server of servers) {
       if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
       if (await questions.mayStart(server.name, server.def)) await this.#switches.accept(server, root);
-      else await this.#switches.turn(server.name, root, false);
+      else await this.#switches.turn(server, root, false);
     }
     await Promise.all(
       servers.map(async (server) => {
@@ -350,7 +351,7 @@ export class McpRuntime {
       const folder = await folderId(root);
       for (const [key, running] of this.#running)
         if (running.root === root && running.folder !== folder) void this.#stopKey(key);
-      if (folder) await this.#dropRemoved(root);
+      if (folder) await this.#dropUnwanted(root);
     }
     if (this.#running.size > 0) return;
     clearInterval(this.#looking);
@@ -402,9 +403,12 @@ export class McpRuntime {
     return server;
   }
 
-  async #dropRemoved(root: string): Promise<void> {
+  /** The files no longer name them, or say that they are off. */
+  async #dropUnwanted(root: string): Promise<void> {
     if ((await listUnreadFiles(root)).length > 0) return;
-    const kept = new Set((await loadServers(root)).map(({ name }) => this.#key(root, name)));
+    const kept = new Set<string>();
+    for (const server of await loadServers(root))
+      if (!(await this.#switches.isOff(server, root))) kept.add(this.#key(root, server.name));
     for (const key of this.#running.keys()) {
       if (key.startsWith(this.#key(root, "")) && !kept.has(key)) void this.#stopKey(key);
     }

@@ -23,7 +23,7 @@ interface Switch {
 
 interface Switches {
   off: Switch[];
-  /** Also where a file says that they are off. */
+  /** Though a file says that they are off. */
   on?: Switch[];
   /** Fingerprints of project servers that the user has let run. */
   accepted: string[];
@@ -72,10 +72,22 @@ export class ServerSwitches {
 
   /** "new": came with the folder, and the user hasn't decided about it. */
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
-    const { off, on = [] } = await this.#file.read();
-    const isMeant = (entry: Switch) => entry.name === server.name && isInside(entry.root, root);
-    if (off.some(isMeant) || (isOffByFile(server.def) && !on.some(isMeant))) return "off";
+    if (await this.isOff(server, root)) return "off";
     return (await this.isAccepted(server, root)) ? "on" : "new";
+  }
+
+  async isOff({ name, def }: ConfiguredServer, root: string): Promise<boolean> {
+    const { off, on = [] } = await this.#file.read();
+    const isMeant = (entry: Switch) => entry.name === name && isInside(entry.root, root);
+    const isForced = on.some(isMeant);
+    if (isOffByFile(def)) return off.some(isMeant) || !isForced;
+    // The file's next "disabled" is a new word, of which the user's answer to this one knows nothing.
+    if (isForced)
+      await this.#file.update((switches) => ({
+        ...switches,
+        on: switches.on?.filter((entry) => !isMeant(entry)) ?? [],
+      }));
+    return off.some(isMeant);
   }
 
   /** Also for one that is off: its definition, or its program in the project, may have changed since. */
@@ -104,13 +116,13 @@ export class ServerSwitches {
     });
   }
 
-  async turn(name: string, root: string, on: boolean): Promise<void> {
+  async turn({ name, def }: ConfiguredServer, root: string, on: boolean): Promise<void> {
     await this.#file.update((switches) => {
       const others = (entry: Switch) => entry.name !== name || !isInside(entry.root, root);
       const [stillOff, stillOn] = [switches.off.filter(others), (switches.on ?? []).filter(others)];
       const entry = { root, name };
       return on
-        ? { ...switches, off: stillOff, on: [...stillOn, entry] }
+        ? { ...switches, off: stillOff, on: isOffByFile(def) ? [...stillOn, entry] : stillOn }
         : { ...switches, off: [...stillOff, entry], on: stillOn };
     });
   }

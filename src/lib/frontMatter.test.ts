@@ -42,6 +42,11 @@ test.each([
     { globs: "a, b, *.{c,d}", alwaysApply: "true", name: "a # b", description: "Mends #12 in C#" },
     "",
   ],
+  [
+    "---\nglobs: [\n  '*.ts',\n  \"*.md\", # texts\n]\nname: x\n---\n",
+    { globs: "*.ts, *.md", name: "x" },
+    "",
+  ],
   // Flat lines may stand anywhere.
   [
     "---\n  name: pdf\n    globs: *.pdf\nalwaysApply: true\n---\n",

@@ -32,6 +32,12 @@ const isListItem = (line: string): boolean => /^\s*-(\s|$)/.test(line);
 const isItemOf = ({ indent, lines }: Entry, line: string): boolean =>
   isListItem(line) && indentOf(line) === indent && !withoutComment(lines[0] ?? "");
 
+const joinLines = (lines: readonly string[]): string => lines.map(withoutComment).join(" ").trim();
+
+/** Its "]" may stand as far left, too. */
+const endsListOf = ({ lines }: Entry, line: string): boolean =>
+  /^\s*\]/.test(line) && /^\[[^\]]*$/.test(joinLines(lines));
+
 const withoutQuotes = (text: string): string => text.replace(/^["']/, "").replace(/["']$/, "").trim();
 
 /** A comment is told from text such as "Fix #12" by the blanks around its mark. */
@@ -51,7 +57,7 @@ function readValue([first = "", ...below]: string[]): string {
     return joinItems(below.map((line) => line.slice(1)));
   if (isEmpty && /^-\s|^[\w-]+:(\s|$)/.test(below[0] ?? "")) return "";
   const text = [first, ...below].filter(Boolean).join(" ");
-  const [, list] = /^\[(.*)\]$/s.exec(withoutComment(text)) ?? [];
+  const [, list] = /^\[(.*)\]$/s.exec(joinLines([first, ...below])) ?? [];
   if (list !== undefined) return joinItems(listEntry(list));
   const [quoted] = /^(["']).*?\1(?=\s+#(\s|$))/.exec(text) ?? [];
   return withoutQuotes(quoted ?? (/^["']/.test(text) ? text : withoutComment(text)));
@@ -64,7 +70,9 @@ function readEntries(header: string): Entry[] {
     const above = entries.at(-1);
     const indent = indentOf(line);
     const [, key, value = ""] = ENTRY.exec(line) ?? [];
-    const isBelow = above && (indent > above.indent ? encloses(above, line) : isItemOf(above, line));
+    const isBelow =
+      above &&
+      (indent > above.indent ? encloses(above, line) : isItemOf(above, line) || endsListOf(above, line));
     if (isBelow) above.lines.push(line.trim());
     else if (key) entries.push({ key, indent, lines: [value] });
   }

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync } from "node:fs";
+import { readFileSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
@@ -88,8 +88,10 @@ describe("in a project", () => {
   test("skills of the project replace the user's, and come by name, file or word", async () => {
     writeFiles(shell.home, {
       ".tarnwick/skills/deploy/SKILL.md": "---\nname: Deploy\ndescription: Ship it\n---\nOld way.",
-      ".cursor/skills/tests/SKILL.md": "---\nglobs: *.test.ts\n---\nWrite tests.",
+      ".agents/skills/tests/SKILL.md": "---\nglobs: *.test.ts\n---\nWrite tests.",
+      ".cursor/skills/notes.txt": "",
     });
+    symlinkSync("../../.agents/skills/tests", path.join(shell.home, ".cursor/skills/tests"));
     open("skills", {
       ".claude/skills/deploy/SKILL.md": "---\ndescription: Ship a release\n---\nNew way.",
       ".codex/skills/quiet/SKILL.md":

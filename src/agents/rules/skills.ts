@@ -35,10 +35,11 @@ export function parseSkillFile(
 const toSkill = ({ text, path, source }: ConfigFile) =>
   parseSkillFile(text, baseName(parentPath(path)), path, source);
 
+/** Installers keep a skill in one place and link it into each tool's folder: a link isn't listed as a folder. */
 async function userSkillFiles(): Promise<ConfigFile[]> {
   const folders = await Promise.all(
     USER_SKILL_DIRS.map(async (folder) =>
-      (await listUserFolder(folder)).filter(({ dir }) => dir).map(({ name }) => `${folder}/${name}/SKILL.md`),
+      (await listUserFolder(folder)).map(({ name }) => `${folder}/${name}/SKILL.md`),
     ),
   );
   return readUserFiles(folders.flat());

@@ -1,4 +1,5 @@
 import { showToast } from "../../app/notices/notices.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -7,6 +8,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession, isOnOtherComputer, UnreachableError } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { judgeUnheeded } from "../hooks/checkPrompt.ts";
 import { appendSessionEvents, isKnownEvent, opensTurn } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
@@ -110,6 +112,7 @@ export class SessionRuns {
       const message = crypto.randomUUID();
       this.sessions.patch(id, { messageId: message });
       await saveBefore(id, this.sessions.getAll());
+      await judgeUnheeded(projectOf(sessionRoot(this.sessions.get(id) ?? {})));
       if (!isCurrent()) return;
       turn.sentAs = message;
       const sessionId = await turn.begin(model, message);

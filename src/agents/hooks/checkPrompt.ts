@@ -19,8 +19,11 @@ const namesOf = (hooks: readonly HookEntry[]): string => {
   return `${list(hooks.map(({ event }) => event))} (${list(hooks.map(({ path }) => path))})`;
 };
 
-/** Guards that can't look at agents here: the user is told once, unless nothing may pass without them. */
-async function judgeUnheeded(folder: string): Promise<void> {
+/**
+ * Guards that can't look at agents here: the user is told once, unless nothing may pass without them. Then no agent may
+ * work, whoever sends it: a plan, an automation or a loop as well as the user's own words.
+ */
+export async function judgeUnheeded(folder: string): Promise<void> {
   const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(isUnheededGuard);
   const strict = guards.filter(({ def }) => def.failClosed);
   if (strict.length > 0)

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import "fake-indexeddb/auto";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -10,8 +11,12 @@ import { writeFiles } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { launchCloudAgent } from "../cloudAgent.ts";
 import { setCustomizationEnabled } from "../customizations.ts";
+import { createFleet } from "../fleet/fleet.ts";
+import { lastAgentError } from "../session/record.ts";
 import { testProject } from "../testing/testProject.ts";
+import type { AgentSession } from "../types.ts";
 import { checkPrompt } from "./checkPrompt.ts";
 import { describeHook, enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
@@ -203,6 +208,8 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
   const said = () => toasts.get().at(-1)?.text;
   write('{"hooks":{"beforeSubmitPrompt":[{"command":"exit 2"}, // No secrets.\n]}}');
   await expect(checkPrompt("hello", "build", project.root)).rejects.toThrow("Blocked by hook");
+  const inCloud = launchCloudAgent({ prompt: "hello", repoUrl: "github.com/a/b" }, { folder: project.root });
+  await expect(inCloud).rejects.toThrow("Blocked by hook");
   for (const [text, fault] of [
     ['{"hooks":{"beforeSubmitPrompt":[{"command":"exit 2"}]}', "it isn't valid"],
     ['{"hooks":{"beforeSubmitPrompt":{"command":"exit 2"}}}', "beforeSubmitPrompt must be a list"],
@@ -223,7 +230,15 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
   expect(toasts.get()).toHaveLength(count);
   write('{"hooks":{"preToolUse":[{"command":"exit 2","failClosed":true}]}}');
   const sent = () => checkPrompt("hello", "build", project.root);
-  await expect(sent()).rejects.toThrow("preToolUse (~/.cursor/hooks.json) must see what agents do");
+  const refusal = "preToolUse (~/.cursor/hooks.json) must see what agents do";
+  await expect(sent()).rejects.toThrow(refusal);
+  // Plans, automations and loops pass no composer.
+  const fleet = createFleet([]);
+  const id = await fleet.launch("Tidy up", { workspaceRoot: project.root });
+  await vi.waitFor(() =>
+    expect(lastAgentError(fleet.sessions.getOpen(id) as AgentSession)).toContain(refusal),
+  );
+  fleet.dispose();
   setCustomizationEnabled({ kind: "hook", id: "user:preToolUse#0" }, false);
   expect(await sent()).toBe("");
   write("{}");

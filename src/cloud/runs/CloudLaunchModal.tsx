@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { launchCloudAgent } from "../../agents/cloudAgent.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
@@ -12,7 +13,6 @@ import {
   getCloudRecordPref,
   getCloudSubscribePref,
   getOriginRepoId,
-  launchCloudSession,
   SpendLimitRequired,
   setCloudRecordPref,
   setCloudSubscribePref,
@@ -39,7 +39,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
 
   const launch = async () => {
     const asked = { prompt, repoUrl, environmentId: environment, record, subscribe };
-    const id = await launchCloudSession(asked, sendOnce).catch((reason: unknown) => {
+    const id = await launchCloudAgent(asked, { send: sendOnce }).catch((reason: unknown) => {
       const isLimit = reason instanceof SpendLimitRequired;
       throw isLimit ? new Error("Set a monthly cloud limit to start cloud runs.") : reason;
     });

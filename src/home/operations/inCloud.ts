@@ -1,11 +1,8 @@
+import { launchCloudAgent } from "../../agents/cloudAgent.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import {
-  getOriginRepoId,
-  launchCloudSession,
-  SpendLimitRequired,
-  taskWithConversation,
-} from "../../services/cloudRuns/index.ts";
+import { getOriginRepoId, SpendLimitRequired, taskWithConversation } from "../../services/cloudRuns/index.ts";
 import { readGit } from "../../services/git/run.ts";
 import { shortTranscript } from "../transcripts.ts";
 
@@ -20,7 +17,7 @@ export async function startInCloud(session: AgentSession, task: string): Promise
   const branch = await pushedBranch(folder);
   try {
     const prompt = taskWithConversation(task, shortTranscript(session, HANDED_OVER));
-    await launchCloudSession({ prompt, repoUrl, branch });
+    await launchCloudAgent({ prompt, repoUrl, branch }, { folder: folder && projectOf(folder) });
   } catch (error) {
     if (!(error instanceof SpendLimitRequired)) throw error;
     throw new Error("Set a monthly cloud spend limit first (Cloud Setup), then try again.");

@@ -1,10 +1,10 @@
+import { launchCloudAgent } from "../../../agents/cloudAgent.ts";
 import type { SendDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import {
   getCloudRecordPref,
   getOriginRepoId,
   hasCloudToken,
-  launchCloudSession,
   SpendLimitRequired,
 } from "../../../services/cloudRuns/index.ts";
 
@@ -18,7 +18,7 @@ export async function startCloudRun(prompt: string, modelId: string, sendOnce: S
     );
   }
   try {
-    await launchCloudSession({ prompt, repoUrl, modelId }, sendOnce);
+    await launchCloudAgent({ prompt, repoUrl, modelId }, { send: sendOnce });
   } catch (error) {
     throw new Error(
       error instanceof SpendLimitRequired

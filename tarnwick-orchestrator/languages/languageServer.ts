@@ -114,9 +114,10 @@ export class LanguageServer {
     });
     this.#connection.onError(() => {});
     // Servers ask for settings and the like and wait for an answer.
-    this.#connection.onRequest("workspace/configuration", ({ items }: ConfigurationParams) =>
-      items.map(({ section = "" }) => settings?.()[section] ?? null),
-    );
+    this.#connection.onRequest("workspace/configuration", ({ items }: ConfigurationParams) => {
+      const known = settings?.();
+      return items.map(({ section = "" }) => known?.[section] ?? null);
+    });
     for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
       this.#connection.onRequest(method, () => null);
     }

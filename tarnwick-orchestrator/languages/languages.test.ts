@@ -268,6 +268,10 @@ test("servers are found in the project and on the PATH of the user's login shell
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });
   git("init", "-q");
   expect(findServerCommand("python", folders.root, true, made())?.command).toBe(own);
+  writeFileSync(file("sitecustomize.py"), "");
+  git("add", "sitecustomize.py");
+  expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
+  git("rm", "-qf", "sitecustomize.py");
   git("add", "-f", ".venv");
   expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
   git("mv", ".venv", "theirs");

@@ -80,12 +80,16 @@ function cameWithRepository(program: string, root: string): boolean {
     path.join(realpathSync(path.dirname(program)), path.basename(program)),
     realpathSync(program),
   ].filter((place) => isInside(top, place));
-  const loaded = installed === "node_modules" ? [] : LOADED_BY_PYTHON;
-  const specs = [...places.map((place) => `:(literal)${place}`), ...loaded];
   const args = ["-c", "core.fsmonitor=false", "ls-files", "--"];
   const options = { cwd: top, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
+  const holds = (...specs: string[]) => spawnSync("git", [...args, ...specs], options).stdout?.length > 0;
+  // The interpreter itself is started without them.
+  const loadsMore = installed !== "node_modules" && path.basename(program) !== "python";
   // One by one: git answers nothing at all where one of them lies in a submodule.
-  return specs.some((spec) => spawnSync("git", [...args, spec], options).stdout?.length > 0);
+  return (
+    [...new Set(places)].some((place) => holds(`:(literal)${place}`)) ||
+    (loadsMore && holds(...LOADED_BY_PYTHON))
+  );
 }
 
 const inFolders = (command: string, folders: string[]) =>

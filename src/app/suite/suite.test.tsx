@@ -108,6 +108,32 @@ test("a double click deletes one comment, and never the thread that it leaves", 
   expect(onDelete).toHaveBeenCalledOnce();
 });
 
+test("whoever types on while titles come back doesn't write into them", async () => {
+  const arrived: string[] = [];
+  const outage = Promise.withResolvers<void>();
+  let isOut = true;
+  const onAdd = async (title: string) => {
+    if (isOut) await outage.promise;
+    if (isOut) return false;
+    arrived.push(title);
+    return true;
+  };
+  render(<AddForm label="New lead" action="Lead" onAdd={onAdd} />);
+  const user = userEvent.setup({ delay: 5 });
+  const field = screen.getByRole("textbox", { name: "New lead" });
+  await user.type(field, "Alpha{Enter}Beta{Enter}");
+  // The field is empty, but the next title is about to be written.
+  outage.resolve();
+  await user.type(field, "Gamma");
+  isOut = false;
+  await user.type(field, "{Enter}Delta{Enter}");
+  for (const title of ["Alpha", "Beta"]) {
+    await waitFor(() => expect(field).toHaveProperty("value", title));
+    await user.type(field, "{Enter}");
+  }
+  await waitFor(() => expect(arrived).toEqual(["Gamma", "Delta", "Alpha", "Beta"]));
+});
+
 test("titles typed one after the other all arrive in their order, and come back when one fails", async () => {
   const arrived: string[] = [];
   const outage = Promise.withResolvers<void>();

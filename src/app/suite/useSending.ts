@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { getAccount } from "../../services/account.ts";
 import { askUnderName } from "../../services/controlPlane/client.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
+import { fieldRest, noteWriting } from "../../services/fieldRest.ts";
 import { useDraft } from "../useDraft.ts";
 
 interface Entry {
@@ -49,6 +50,11 @@ function refill(written: Written): Written {
     : { ...written, text: entry.text, choice: entry.choice, entry, returned };
 }
 
+async function bringBack(of: string, writer: string | undefined, since?: number) {
+  await fieldRest(of, since);
+  change(of, writer, refill);
+}
+
 async function sendAll(of: string, usual: Send) {
   const writer = getAccount()?.email;
   const key = `${writer} ${of}`;
@@ -66,8 +72,9 @@ async function sendAll(of: string, usual: Send) {
     change(of, writer, ({ leaving = [], returned = [], ...now }) =>
       isSent
         ? { ...now, returned, leaving: leaving.filter(({ id }) => id !== entry.id) }
-        : refill({ ...now, returned: [...returned, ...leaving] }),
+        : { ...now, returned: [...returned, ...leaving] },
     );
+    if (!isSent) void bringBack(of, writer, entry.at);
   }
   busy.delete(key);
 }
@@ -93,12 +100,18 @@ export function useSending<Choice>(of: string, sendChosen: Send<Choice>, usual?:
   const [{ text, choice }] = useDraft(of, NOTHING);
   const writer = getAccount()?.email;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was left behind, not what is sent from here
-  useEffect(() => void sendAll(of, send), [of, writer]);
+  useEffect(() => {
+    void bringBack(of, writer);
+    void sendAll(of, send);
+  }, [of, writer]);
   return {
     text,
     choice: (choice ?? usual) as Choice,
     choose: (choice) => change(of, writer, (now) => ({ ...now, choice, entry: undefined })),
-    write: (text) => change(of, writer, (now) => ({ ...now, text, entry: undefined })),
+    write(text) {
+      noteWriting(of);
+      change(of, writer, (now) => ({ ...now, text, entry: undefined }));
+    },
     submit() {
       change(of, writer, (now) => {
         const text = now.text.trim();
@@ -111,14 +124,16 @@ export function useSending<Choice>(of: string, sendChosen: Send<Choice>, usual?:
           at: Date.now(),
         };
         sends.set(entry.id, send);
-        return refill({
+        const next = {
           ...now,
           text: "",
           choice: undefined,
           entry: undefined,
           leaving: [...(now.leaving ?? []), entry],
-        });
+        };
+        return known ? refill(next) : next;
       });
+      void bringBack(of, writer);
       void sendAll(of, send);
     },
   };

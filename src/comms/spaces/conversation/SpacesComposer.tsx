@@ -7,6 +7,7 @@ import {
   MAX_MESSAGE_ATTACHMENTS,
   onDraftsChange,
   sendDraft,
+  writeMessage,
 } from "../state/drafts.ts";
 import type { Spaces } from "../state/spaces.ts";
 import type { Feed } from "../state/spacesState.ts";
@@ -39,7 +40,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
     spaces.showError("");
     spaces.showError(await attachFiles(feed, chosen));
   };
-  const mentions = useMentions(field, (changed) => changeDraft(key, { text: changed }));
+  const mentions = useMentions(field, (changed) => writeMessage(key, changed));
   const onKeyDown = (event: KeyboardEvent) => {
     if (mentions.takesKey(event)) return;
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -57,7 +58,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
         placeholder={placeholder}
         value={text}
         onChange={({ target }) => {
-          changeDraft(key, { text: target.value });
+          writeMessage(key, target.value);
           mentions.look();
           if (target.value.trim()) spaces.typing(channelId);
         }}

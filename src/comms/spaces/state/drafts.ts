@@ -3,6 +3,7 @@ import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { getAccount } from "../../../services/account.ts";
 import * as kept from "../../../services/drafts.ts";
+import { fieldRest, noteWriting } from "../../../services/fieldRest.ts";
 import { type SpacesFile, uploadChannelFile } from "../client.ts";
 import type { Feed } from "./spacesState.ts";
 
@@ -80,6 +81,11 @@ export function changeDraft(key: string, change: Partial<Draft>, by = writer()):
   kept.setDraft(`message in ${key}`, isEmpty ? undefined : { text, files, sent, leaving, returned }, by);
 }
 
+export function writeMessage(key: string, text: string): void {
+  noteWriting(`message in ${key}`);
+  changeDraft(key, { text });
+}
+
 /** One after another, as many as still fit; answers what went wrong. */
 export async function attachFiles({ key, channelId }: Feed, chosen: readonly File[]): Promise<string> {
   const failures: string[] = [];
@@ -108,9 +114,17 @@ export async function sendDraft(
   const { files, isSending, isUploading, sent, leaving = [] } = draft;
   const text = draft.text.trim();
   if (isUploading || (!text && files.length === 0)) return;
-  const id = sent?.content === contentOf({ text, files }) ? sent.id : crypto.randomUUID();
-  const left = { text: "", files: [], sent: undefined, leaving: [...leaving, { id, text, files }] };
-  changeDraft(key, { ...refill({ ...draft, ...left }), isSending: true }, by);
+  const at = Date.now();
+  const cameBack = sent?.content === contentOf({ text, files });
+  const id = cameBack ? sent.id : crypto.randomUUID();
+  const left = {
+    ...draft,
+    text: "",
+    files: [],
+    sent: undefined,
+    leaving: [...leaving, { id, text, files }],
+  };
+  changeDraft(key, { ...(cameBack ? refill(left) : left), isSending: true }, by);
   if (isSending) return;
   // Whoever signs in next sends nothing of theirs.
   while (writer() === by) {
@@ -127,5 +141,7 @@ export async function sendDraft(
   }
   const now = getDraft(key, by);
   const returned = [...(now.leaving ?? []), ...(now.returned ?? [])];
-  changeDraft(key, refill({ ...now, isSending: false, leaving: [], returned }), by);
+  changeDraft(key, { isSending: false, leaving: [], returned }, by);
+  await fieldRest(`message in ${key}`, at);
+  changeDraft(key, refill(getDraft(key, by)), by);
 }

@@ -11,7 +11,7 @@ import {
 import { toasts } from "../../../app/notices/notices.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
 import type { SpacesChannel, SpacesFile } from "../client.ts";
-import { changeDraft, getDraft, sendDraft } from "./drafts.ts";
+import { changeDraft, getDraft, sendDraft, writeMessage } from "./drafts.ts";
 import { openSpaces, type Spaces } from "./spaces.ts";
 import type { Feed } from "./spacesState.ts";
 
@@ -224,6 +224,31 @@ it("messages written one after the other go out in their order, and come back as
   expect(arrived.map(([text]) => text)).toEqual(["fo", "one", "two", "three"]);
   await Promise.all([write("five"), write("six"), write("seven")]);
   expect(arrived.slice(4).map(([text]) => text)).toEqual(["five", "six", "seven"]);
+});
+
+it("messages that come back wait while the next one is being written", async () => {
+  const outage = Promise.withResolvers<void>();
+  const arrived: string[] = [];
+  const send = async (text: string) => {
+    if (text !== "three") await outage.promise;
+    arrived.push(text);
+  };
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
+  const write = async (text: string) => {
+    for (const letter of text) {
+      writeMessage("f", getDraft("f").text + letter);
+      await pause();
+    }
+    return { sent: sendDraft("f", send) };
+  };
+  const { sent } = await write("one");
+  await write("two");
+  outage.reject(new Error("No answer."));
+  await pause();
+  // The field was empty at that moment.
+  await write("three");
+  await sent;
+  expect([arrived, getDraft("f").text]).toEqual([["three"], "one"]);
 });
 
 it("a message that is on its way while somebody else signs in stays its writer's", async () => {

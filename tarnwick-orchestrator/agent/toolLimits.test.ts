@@ -28,6 +28,11 @@ test.each([
   ["switches", ["tools:", "  write: false", "  edit: false", "  bash: false"], "read_file grep db__query"],
   ["switches that begin with none", ["tools:", '  "*": false', "  read: true"], "read_file"],
   ["what it may not", ["disallowedTools: Write, Edit, Bash, mcp__db__*"], "read_file grep"],
+  [
+    "refusals",
+    ["permission:", "  edit: deny", "  bash:", '    "*": deny', "  webfetch: ask"],
+    "read_file grep db__query",
+  ],
   ["a place that can't be held to", ["tools: Read(src/**), Edit(src/**)"], "read_file"],
 ])("an agent's file with %s", (_, lines, expected) => {
   expect(
@@ -54,6 +59,10 @@ test.each([
   ["tools: Bash(*)", "rm -r src", true],
   ["disallowedTools: Bash(rm:*)", "npm run format", true],
   ["disallowedTools: Bash(rm:*)", "cd src; X=1 sudo rm -r .", false],
+  ["disallowedTools: Bash(rm:*)", "sh -c 'rm -r src'", false],
+  ["disallowedTools: Bash(git push:*)", "git -C ../site  push", false],
+  ["disallowedTools: Bash(git push:*)", "git commit -m push", true],
+  ["permission: { bash: { 'git push *': deny } }", "git push origin", false],
 ])("with %j an agent may run %j: %s", async (line, command, expected) => {
   const shell = limitTools(TOOLS, limitsOf(line)).find((tool) => toolName(tool) === "shell") as Tool;
   const run = vi.fn(() => shell.run({ command }, {} as ToolContext));

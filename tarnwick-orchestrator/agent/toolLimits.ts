@@ -45,12 +45,32 @@ function readAllowed(text: string): Pick<ToolLimits, "allowed" | "forbidden"> {
   return forbidden.includes("*") ? { allowed: named("true"), forbidden: [] } : { allowed: null, forbidden };
 }
 
+/** "edit: deny", or "bash:" and below it what must not run. */
+const PERMISSION = /^["']?([^"':]+)["']?\s*:\s*["']?(\w*)["']?$/;
+
+function readDenied(text: string): string[] {
+  const denied: string[] = [];
+  let above = "";
+  for (const line of writtenEntry(text, "permission").flatMap((written) => written.split(/[{},]/))) {
+    const [, written = "", answer] = PERMISSION.exec(line.trim()) ?? [];
+    const name = written.trim();
+    const isTool = !above || name.toLowerCase() in USUAL_NAMES;
+    if (answer === "") above = name;
+    if (answer !== "deny") continue;
+    denied.push(isTool ? name : `${above}(${name})`);
+    // There, writing a file is one way of editing.
+    if (isTool && name === "edit") denied.push("write");
+  }
+  return denied;
+}
+
 export function readToolLimits(text: string): ToolLimits {
   const { data } = parseFrontMatter(text);
   const { allowed, forbidden } = readAllowed(text);
+  const named = listEntry(data.disallowedTools ?? data["disallowed-tools"]);
   return {
     allowed,
-    forbidden: [...forbidden, ...listEntry(data.disallowedTools ?? data["disallowed-tools"])],
+    forbidden: [...forbidden, ...named, ...readDenied(text)],
     onlyLooks: data.readonly?.toLowerCase() === "true" || data.permissionMode === "plan",
   };
 }
@@ -78,9 +98,13 @@ const fits = (scope: string, command: string): boolean => {
   return isWhole ? command === scope : commandMatchesRule(beginning, command);
 };
 
-/** Also behind "sudo" or a variable. */
-const holds = (command: string, scope: string): boolean =>
-  new RegExp(`(^|[\\s/])${escapeRegExp(scope.replace(/:?\*$/, "").trim())}(?!\\w)`).test(command);
+const OPTIONS = "(\\s+-\\S+(\\s+[^\\s-]\\S*)?)*\\s+";
+
+/** Also behind "sudo" or a variable, in another shell's text, and with options between: "git -C there push". */
+const holds = (command: string, scope: string): boolean => {
+  const words = scope.replace(/:?\*$/, "").trim().split(/\s+/);
+  return new RegExp(`(^|[^\\w.-])${words.map(escapeRegExp).join(OPTIONS)}(?!\\w)`).test(command);
+};
 
 function onlyFor(tool: Tool, mayRun: (commands: readonly string[]) => boolean, scopes: string[]): Tool {
   return {

@@ -270,7 +270,7 @@ describe("a follow-up", () => {
     expect(field().value).toBe("next");
   });
 
-  test("comes back when a guard refuses it, whether the agent is at work or not", async () => {
+  test("comes back when a guard refuses it, whether it is sent now, later or again and again", async () => {
     trustRoot(root);
     writeFiles(root, {
       ".tarnwick/hooks.json": '{"hooks":{"beforeSubmitPrompt":[{"command":"grep -qv secret || exit 2"}]}}',
@@ -286,6 +286,12 @@ describe("a follow-up", () => {
     }
     const passed = [...calls.onQueue.mock.calls, ...calls.onSend.mock.calls].map(([text]) => text);
     expect(passed).not.toContain("a secret");
+    show(false);
+    type("/loop 5m a secret");
+    enter();
+    await screen.findByText("Blocked by hook (beforeSubmitPrompt).");
+    expect(field().value).toBe("/loop 5m a secret");
+    expect(loadSessionLoops()).toEqual([]);
   });
 
   test("has commands of its own", async () => {

@@ -16,6 +16,8 @@ interface Session {
   agentId: string;
   input: Pick<PromptInput, "clear" | "currentText" | "writeAndFocus">;
   report(notice: string): void;
+  /** Throws the words of a hook that refuses the message. */
+  check(message: string): Promise<void>;
   /** Without these their commands are messages like any other. */
   onQueue?(text: string): void;
   onSideChat?(question: string): void;
@@ -50,7 +52,7 @@ export function runOwnCommand(text: string, session: Session): boolean {
   switch (name.toLowerCase()) {
     case "loop":
       if (!session.onQueue) return false;
-      void carryOut("/loop", args, session, () => changeLoop(args, session.agentId));
+      void carryOut("/loop", args, session, () => changeLoop(args, session));
       return true;
     case "in-cloud": {
       const { onInCloud, report } = session;
@@ -98,11 +100,15 @@ async function carryOut(
 }
 
 /** Answers what to tell the user. */
-function changeLoop(args: string, agentId: string): string {
+async function changeLoop(
+  args: string,
+  { agentId, check }: Pick<Session, "agentId" | "check">,
+): Promise<string> {
   if (/^(stop|off|cancel)$/i.test(args))
     return stopSessionLoop(agentId) ? "Loop stopped." : "No loop is running here.";
   const loop = parseLoopArgs(args);
   if ("error" in loop) throw new Error(loop.error);
+  await check(loop.prompt);
   startSessionLoop(agentId, loop.everyMs, loop.prompt);
   return `Looping every ${formatLoopInterval(loop.everyMs)} while this chat is idle. /loop stop to end.`;
 }

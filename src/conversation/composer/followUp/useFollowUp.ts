@@ -102,7 +102,8 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const submit = async (now: boolean) => {
     const text = input.currentText().trim();
     setNotice("");
-    if (runOwnCommand(text, { ...props, agentId: agent.id, input, report: setNotice })) return;
+    const check = (message: string) => checkMessage(message, agent);
+    if (runOwnCommand(text, { ...props, agentId: agent.id, input, report: setNotice, check })) return;
     if (!text && images.length === 0) {
       const waiting = agent.queued?.length ?? 0;
       if (!now && props.running && waiting > 0) props.onSteerQueued(waiting - 1);

@@ -3,6 +3,8 @@ export const CALL_MARKS = [
   "<tool_call>",
   "<function=",
   "<function_calls>",
+  "<invoke name=",
+  "<start_function_call>",
   "<minimax:tool_call>",
   "[TOOL_CALLS]",
   "<|python_tag|>",

@@ -241,6 +241,13 @@ describe("calls", () => {
         )
         .join("\n"),
     ],
+    ["records in functions", [A, B].map((args) => `<function=write_file>${args}</function>`).join("\n")],
+    [
+      "bare invocations",
+      ["a", "b"]
+        .map((path) => `<invoke name="write_file">\n<parameter name="path">${path}</parameter>\n</invoke>`)
+        .join("\n"),
+    ],
     [
       "a marked list",
       `[TOOL_CALLS][{"name":"write_file","arguments":${A}},{"name":"write_file","arguments":${B}}]`,
@@ -307,6 +314,21 @@ describe("calls", () => {
     expect(read(spoken('{"name":"Ada"}'))).toMatchObject({ calls: [], text: '{"name":"Ada"}' });
     expect(read(spoken("Models write `<tool_call>` or\n```\n<tool_call>\n```")).text).toContain("```");
     expect(() => read(spoken('<tool_call>{"name": write_file}</tool_call>'))).toThrow(/tool parser/);
+  });
+
+  test.each([`{"tool":"write_file","args":${A}}`, `<tool_use>{"name":"write_file","input":${A}}</tool_use>`])(
+    "a record may name its parts otherwise: %s",
+    (said) => {
+      expect(read(spoken(said), { writesCalls: true }).calls).toEqual([["write_file", A]]);
+    },
+  );
+
+  test.each([
+    "<write_file>\n<path>a</path>\n</write_file>",
+    "<function=write_file>path: a</function>",
+    "<start_function_call>call:write_file{path:<escape>a<escape>}<end_function_call>",
+  ])("nobody takes a call that can't be read for an answer: %s", (said) => {
+    expect(() => read(spoken(said))).toThrow(/tool parser/);
   });
 
   test("what a server wants back is kept with them", () => {

@@ -62,10 +62,15 @@ export const beginsCall = (text: string): boolean => CALL_MARKS.some((mark) => t
 
 /** Some call as a program would: "[read_file(path='a')]". */
 const CALLS_IN_CODE = /^\s*(\[\w+\(.*\)\]|```tool_code\n.*```)\s*$/s;
+/** Or all is an element that has the tool's name. */
+const ELEMENT = /^\s*<(\w+)>.*<\/\1>\s*$/s;
 
 /** The tool that a text was meant to call that can't be read; "" when it wasn't. */
-export const looksLikeCall = (text: string, tools: readonly string[]): string =>
-  ((beginsCall(text) || CALLS_IN_CODE.test(text)) && tools.find((name) => text.includes(name))) || "";
+export function looksLikeCall(text: string, tools: readonly string[]): string {
+  const element = ELEMENT.exec(text)?.[1];
+  const isCall = beginsCall(text) || CALLS_IN_CODE.test(text);
+  return tools.find((name) => name === element || (isCall && text.includes(name))) ?? "";
+}
 
 /** Marks of the model's own language between names and records. */
 const MARK = /<[|｜][^<>]*[|｜]>/;
@@ -81,7 +86,8 @@ function markedCalls(text: string): WrittenCall[] {
   });
 }
 
-const CALL_RECORD = /\{\s*"(type|name|tool_name|function|tool_calls|arguments|parameters)"\s*:/g;
+const CALL_RECORD =
+  /\{\s*"(type|name|tool_name|tool|function|tool_calls|arguments|parameters|args|input)"\s*:/g;
 /** What is left around a call that was taken out. */
 const EMPTY_FRAME = /```\w*\s*(<\w+>\s*<\/\w+>)?\s*```|<(\w+)>\s*<\/\2>/g;
 
@@ -119,10 +125,15 @@ function findCalls(given: string): (WrittenCall | null)[] {
     )
     .replace(/<parameter name="([\w.-]+)"[^>]*>/g, "<parameter=$1>");
   if (text.includes("<function=")) {
-    return [...text.matchAll(FUNCTION)].map(([, name = "", body = ""]) => ({
-      name,
-      arguments: Object.fromEntries([...body.matchAll(PARAMETER)].map(([, key, value]) => [key, value])),
-    }));
+    return [...text.matchAll(FUNCTION)].map(([, name = "", body = ""]) => {
+      const values = [...body.matchAll(PARAMETER)].map(([, key, value]) => [key, value]);
+      // Others put one record there.
+      const isRecorded = values.length === 0 && body.trim() !== "";
+      return callOf({
+        name,
+        arguments: isRecorded ? (parse(body) ?? undefined) : Object.fromEntries(values),
+      });
+    });
   }
   if (text.startsWith("<tool_call>"))
     return [...text.matchAll(TAGGED)].map(([, body = ""]) => taggedCall(body));
@@ -143,10 +154,13 @@ function taggedCall(body: string): WrittenCall | null {
 
 function callOf(value: unknown): WrittenCall | null {
   const {
-    tool_name,
+    tool,
+    tool_name = tool,
     name = tool_name,
-    arguments: args,
-    parameters = args,
+    input,
+    args = input,
+    arguments: given = args,
+    parameters = given,
   } = (value ?? {}) as Record<string, unknown>;
   const record = typeof parameters === "string" ? parse(parameters) : parameters;
   return typeof name === "string" && typeof record === "object" && parameters !== undefined

@@ -92,7 +92,7 @@ function mountEdit(app: App, services: Services): void {
     const pieces = textOnly(events);
     const isProse = mayHoldFences(body.language) || body.selection.includes("```");
     const isMarked = /^\s*(```|~~~|<selection>)/.test(body.selection);
-    const replacement = isMarked ? pieces : withoutFence(pieces, isProse);
+    const replacement = isMarked ? pieces : withoutFence(pieces, isProse, body.selection);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
 }

@@ -1,80 +1,23 @@
-import { execFile, execFileSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { promisify } from "node:util";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { changesByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
-import type { KnownChange } from "../../src/lib/fileChanges.ts";
-import type { SessionEvent, SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { expect, test } from "vitest";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
-import { aloneWith, writeText } from "../workspace/files.ts";
-import { ChangeRecorder } from "./changeRecorder.ts";
-import { idOf, KeptFiles } from "./keptFiles.ts";
-import { planCommit, planWayBack } from "./takeBack.ts";
-import { randomFrom, writeTogether } from "./testing/writers.ts";
-
-let base: string;
-let root: string;
-let kept: KeptFiles;
-let recorder: ChangeRecorder;
-
-const run = promisify(execFile);
-const file = (name: string) => path.join(root, name);
-const git = (...args: string[]) =>
-  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
-    cwd: root,
-    encoding: "utf8",
-  });
-const sh = async (text: string) => void execFileSync("sh", ["-c", text], { cwd: root });
-/** As the editor does it. */
-const save = (name: string, text: string) => aloneWith(file(name), () => writeText(file(name), text, name));
-
-beforeEach(() => {
-  base = realpathSync(mkdtempSync(path.join(tmpdir(), "changes-")));
-  root = path.join(base, "work");
-  mkdirSync(root);
-  kept = new KeptFiles(path.join(base, "kept"));
-  recorder = new ChangeRecorder(kept, path.join(base, "indexes"));
-  writeFileSync(file("a.txt"), "a\n");
-  writeFileSync(file("b.txt"), "b\n");
-  writeFileSync(file(".gitignore"), "out\n");
-  git("init", "-q");
-  git("add", "-A");
-  git("commit", "-qm", "first");
-});
-afterEach(() => rmSync(base, { recursive: true, force: true }));
-
-const AGENT = {};
-
-/** What is told of an action: each file's texts before and after, and what is unclear. */
-async function changesOf(action: () => Promise<void>, owner = AGENT) {
-  const diffs: SessionEventFields<"diff">[] = [];
-  const unclear: string[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => void unclear.push(...paths),
-  };
-  await recorder.during(root, owner, listener, action);
-  const read = async (name: string | null | undefined) =>
-    name ? (await kept.read(name.slice(0, 64)))?.toString() : name;
-  const changes: Record<string, unknown[]> = {};
-  for (const diff of diffs)
-    changes[diff.path] = [...(changes[diff.path] ?? []), await read(diff.before), await read(diff.after)];
-  return { changes, unclear };
-}
+import {
+  AGENT,
+  base,
+  changesOf,
+  file,
+  git,
+  kept,
+  recorder,
+  root,
+  save,
+  sh,
+  startRecorder,
+  takeNotes,
+} from "./testing/folder.ts";
 
 test("a command's changes are those that it made, whoever had changed the file before", async () => {
   writeFileSync(file("b.txt"), "b, by me\n");
@@ -147,13 +90,13 @@ test("commits and branches are no changes of files", async () => {
     changes: {},
     unclear: [],
   });
-  const commit = "git -c user.name=A -c user.email=a@b.c commit -qam half";
+  const commit = "git commit -qam half";
   expect(await changesOf(() => sh(commit))).toEqual({ changes: {}, unclear: [] });
   expect((await changesOf(() => sh("echo new > b.txt"))).changes).toEqual({ "b.txt": ["half\n", "new\n"] });
 });
 
 test("what a command changes and commits at once is known, and what others had committed isn't its own", async () => {
-  const commit = "git add -A; git -c user.name=A -c user.email=a@b.c commit -qm";
+  const commit = "git add -A; git commit -qm";
   git("checkout", "-qb", "other");
   await sh(`echo theirs > b.txt; ${commit} theirs`);
   git("checkout", "-q", "-");
@@ -186,7 +129,7 @@ test("a command's changes are known after git was killed at a look", async () =>
   await changesOf(() => sh("true"));
   const indexes = path.join(base, "indexes");
   for (const name of readdirSync(indexes)) writeFileSync(path.join(indexes, `${name}.lock`), "");
-  recorder = new ChangeRecorder(kept, indexes);
+  startRecorder();
   expect(await changesOf(() => sh("echo 1 > a.txt"))).toEqual({
     changes: { "a.txt": ["a\n", "1\n"] },
     unclear: [],
@@ -253,21 +196,21 @@ test("what is being saved at the moment of a look isn't told as a new file", asy
 });
 
 test("commands of one agent that overlap are told once, whichever ends first", async () => {
-  const diffs: SessionEventFields<"diff">[] = [];
-  const listener = {
-    nameOf: (place: string) => place,
-    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
-  };
-  const command = (text: string) =>
-    recorder.during(root, AGENT, listener, () => run("sh", ["-c", text], { cwd: root }));
-  await Promise.all([
-    command("echo 1 >> a.txt; sleep 0.3; echo 2 >> a.txt; sleep 0.6; echo 5 >> a.txt"),
-    pause(100).then(() => command("sleep 0.3; echo 3 >> a.txt")),
-    pause(200).then(() => command("sleep 0.4; echo 4 >> a.txt")),
-  ]);
-  const states = diffs.flatMap(({ before, after }) => [before, after]);
+  const notes = takeNotes();
+  const during = (action: () => Promise<void>) => recorder.during(root, AGENT, notes, action);
+  const append = (line: number) => sh(`echo ${line} >> a.txt`);
+  await during(async () => {
+    await append(1);
+    const go = Promise.withResolvers<void>();
+    const second = during(() => go.promise.then(() => append(3)));
+    const third = during(() => second.then(() => append(4)));
+    await append(2);
+    go.resolve();
+    await third;
+    await append(5);
+  });
+  expect(notes.unclear).toEqual([]);
+  const states = notes.events.flatMap((event) => (event.type === "diff" ? [event.before, event.after] : []));
   const texts = await Promise.all(states.map(async (name) => (await kept.read(name ?? ""))?.toString()));
   expect([texts[0], texts.at(-1)]).toEqual(["a\n", "a\n1\n2\n3\n4\n5\n"]);
   // Each goes on from the one before.
@@ -288,12 +231,18 @@ test("beside any number of new files, a command's changes are known", async () =
 });
 
 test("of two agents' commands at the same time nobody can tell what each has changed", async () => {
+  const begun = Promise.withResolvers<void>();
+  const written = Promise.withResolvers<void>();
   const [first, second] = await Promise.all([
     changesOf(async () => {
-      await pause(300);
+      await begun.promise;
       await sh("echo 1 > a.txt");
+      written.resolve();
     }),
-    changesOf(() => pause(600), {}),
+    changesOf(() => {
+      begun.resolve();
+      return written.promise;
+    }, {}),
   ]);
   expect([first, second]).toEqual([
     { changes: {}, unclear: ["a.txt"] },
@@ -304,14 +253,9 @@ test("of two agents' commands at the same time nobody can tell what each has cha
 test("what changes while a command goes on in the background is named, unless somebody known did it", async () => {
   const agent = { isBusy: false };
   const unclear: string[][] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff() {},
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => void unclear.push(paths.sort()),
-  };
-  const command = (text: string) => recorder.during(root, agent, listener, () => sh(text));
-  const turn = (work: () => Promise<void>) => recorder.duringTurn(root, agent, listener, work);
+  const notes = { ...takeNotes(), onUnclear: (paths: string[]) => void unclear.push(paths.sort()) };
+  const command = (text: string) => recorder.during(root, agent, notes, () => sh(text));
+  const turn = (work: () => Promise<void>) => recorder.duringTurn(root, agent, notes, work);
   await turn(async () => {
     await sh("echo mine > mine.txt");
     await command("echo 0 > c.txt");
@@ -331,453 +275,20 @@ test("what changes while a command goes on in the background is named, unless so
 
 test("without git, files that an agent has edited are followed", async () => {
   rmSync(file(".git"), { recursive: true });
-  const listener = { nameOf: (place: string) => place, onDiff() {}, onConflictEnded() {}, onUnclear() {} };
-  await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, listener, async () => {});
+  await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, takeNotes(), async () => {});
   expect((await changesOf(() => sh("echo 1 > a.txt; echo 1 > b.txt"))).changes).toEqual({
     "a.txt": ["a\n", "1\n"],
   });
-});
-
-test("of all that several write into a file, an agent's edits and commands are undone and committed, or a clash is told", async () => {
-  const isOwn = (by: string) => by === "agent" || by === "command";
-  const told = { undone: 0, committed: 0 };
-  const RUNS = 60;
-  for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, steps, expected } = writeTogether(seed);
-    writeFileSync(file("a.txt"), first);
-    git("commit", "-qam", `run ${seed}`, "--allow-empty");
-    const diffs: SessionEventFields<"diff">[] = [];
-    const listener = {
-      nameOf: (place: string) => place,
-      onDiff: (diff: SessionEventFields<"diff">) => void diffs.push(diff),
-      onConflictEnded() {},
-      onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
-    };
-    const others = { ...listener, onDiff() {} };
-    const write = async ({ by, before, after }: (typeof steps)[number]) => {
-      if (by === "command") writeFileSync(file("a.txt"), after ?? "");
-      else if (by.includes("agent"))
-        await recorder.edit(
-          root,
-          file("a.txt"),
-          { before, after: after ?? "" },
-          by === "agent" ? listener : others,
-          () => save("a.txt", after ?? ""),
-        );
-      else await save("a.txt", after ?? "");
-    };
-    // Every other run has one long command, beside which the others write.
-    if (seed % 2 === 0)
-      await recorder.during(root, AGENT, listener, async () => {
-        for (const step of steps) await write(step);
-      });
-    else
-      for (const step of steps)
-        if (step.by === "command") await recorder.during(root, AGENT, listener, () => write(step));
-        else await write(step);
-
-    const changes =
-      changesByFile(
-        diffs.map((diff) => ({ type: "diff", ...diff }) as SessionEvent),
-        "",
-      )[0]?.changes ?? [];
-    const back = await planWayBack(file("a.txt"), changes, kept);
-    if (back.clashes) told.undone++;
-    else
-      expect((await kept.read(back.to ?? ""))?.toString(), `undone, seed ${seed}`).toBe(
-        expected((by) => !isOwn(by)),
-      );
-    const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, 0, kept);
-    const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
-    if (part === "none" && isMixed) told.committed++;
-    else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
-  }
-  expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
-});
-
-test.each([
-  ["a stash", ["git stash -qu", "true", "git stash pop -q", "sed -i s/2/two/ a.txt"]],
-  [
-    "a stash with an edit below it",
-    ["git stash -qu", "sed -i s/2/two/ a.txt; git commit -qam two", "git stash pop -q"],
-  ],
-  ["a stash and an edit at once", ["git stash -qu", "git stash pop -q; sed -i s/2/two/ a.txt"]],
-  ["a copy", ["cp a.txt out; git restore a.txt", "cp out a.txt", "sed -i s/2/two/ a.txt"]],
-  [
-    "a stash and other commits",
-    ["git stash -qu; git merge -q other", "git stash pop -q", "sed -i s/2/two/ a.txt"],
-  ],
-])("the user's work that an agent puts aside and back isn't committed: %s", async (_name, commands) => {
-  for (const [key, value] of ["user.name=A", "user.email=a@b.c"].map((line) => line.split("=")))
-    git("config", key as string, value as string);
-  const lines = (two: string, last: string) => ["1", two, "3", "4", "5", "6", "7", last, ""].join("\n");
-  writeFileSync(file("a.txt"), lines("2", "8"));
-  git("commit", "-qam", "lines");
-  git("checkout", "-qb", "other");
-  git("commit", "-qm", "theirs", "--allow-empty");
-  git("checkout", "-q", "-");
-  git("commit", "-qm", "ours", "--allow-empty");
-  writeFileSync(file("a.txt"), lines("2", "half wri"));
-  writeFileSync(file("mine.txt"), "mine\n");
-  const diffs: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
-  };
-  let before = 0;
-  for (const command of commands) {
-    before = changesByFile(diffs, "").find((changed) => changed.path === "a.txt")?.changes.length ?? 0;
-    await recorder.during(root, AGENT, listener, () => sh(command));
-  }
-  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("two", "half wri"));
-  const files = changesByFile(diffs, "");
-  // As one turn, and with the last command in a turn of its own.
-  for (const from of [0, before])
-    for (const { path: name, changes } of files) {
-      const { part, text } = await planCommit(root, file(name), changes, name === "a.txt" ? from : 0, kept);
-      const committed = part === "all" ? readFileSync(file(name), "utf8") : text;
-      const isDone = git("show", "HEAD:a.txt").includes("two");
-      expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
-    }
-});
-
-test("what others have taken back isn't committed again beside their half-written lines", async () => {
-  const text = (...lines: string[]) => ["1", "2", "3", "4", "5", "6", "7", ...lines, ""].join("\n");
-  writeFileSync(file("a.txt"), text());
-  git("commit", "-qam", "lines");
-  const diffs: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  await recorder.during(root, AGENT, listener, () => sh("sed -i s/2/two/ a.txt"));
-  git("commit", "-qam", "two");
-  git("revert", "--no-edit", "HEAD");
-  writeFileSync(file("a.txt"), text("half wri"));
-  await recorder.during(root, AGENT, listener, () => sh("sed -i s/5/five/ a.txt"));
-  const changes = changesByFile(diffs, "")[0]?.changes ?? [];
-  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
-  expect(plan).toMatchObject({ part: "part", text: text().replace("5", "five") });
-});
-
-const eight = (changed: Record<number, string> = {}) =>
-  [1, 2, 3, 4, 5, 6, 7, 8].map((line) => `${changed[line] ?? line}\n`).join("");
-
-test.each<[string, isNoted: boolean, written: Record<number, string>]>([
-  ["wrote the line themselves", true, { 2: "mine" }],
-  ["wrote beside it", true, { 3: "mine" }],
-  ["took it back by hand and wrote beside it", false, { 3: "mine" }],
-])("what users have undone isn't committed, though they %s since", async (_where, isNoted, written) => {
-  writeFileSync(file("a.txt"), eight());
-  git("commit", "-qam", "lines");
-  const events: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  const plan = async () => {
-    const [{ changes } = { changes: [] }] = changesByFile(events, "");
-    return planCommit(root, file("a.txt"), changes, 0, kept);
-  };
-  await recorder.during(root, AGENT, listener, () => sh("sed -i s/2/two/ a.txt"));
-  if (isNoted) {
-    events.push(...undoneEvents(events, ["a.txt"]));
-    expect(changesByFile(events, "")).toEqual([]);
-    events.push(...undoneEvents(events, ["a.txt"], true));
-    expect(await plan()).toMatchObject({ part: "all" });
-    events.push(...undoneEvents(events, ["a.txt"]));
-  }
-  writeFileSync(file("a.txt"), eight(written));
-  await recorder.during(root, AGENT, listener, () => sh("sed -i s/7/seven/ a.txt"));
-  expect(await plan()).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
-});
-
-test.each<[string, now: string | Buffer | null, part: string, text?: string]>([
-  [
-    "corrected",
-    eight({ 2: "env.TOKEN", 6: "six", 8: "half wri" }),
-    "part",
-    eight({ 2: "env.TOKEN", 6: "six" }),
-  ],
-  [
-    "removed",
-    eight({ 6: "six", 8: "half wri" }).replace("2\n", ""),
-    "part",
-    eight({ 6: "six" }).replace("2\n", ""),
-  ],
-  ["taken back", eight({ 6: "six", 8: "half wri" }), "part", eight({ 6: "six" })],
-  ["changed together with the next line", eight({ 2: "env.TOKEN", 3: "half wri" }), "none"],
-  ["made something else of", Buffer.from([0, 1, 2]), "none"],
-  ["removed the file of", null, "none"],
-])("no line is committed that the user has %s", async (_how, now, part, text) => {
-  writeFileSync(file("a.txt"), eight());
-  git("commit", "-qam", "lines");
-  const events: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  await recorder.during(root, AGENT, listener, () => sh("sed -i 's/2/token-1234/; s/6/six/' a.txt"));
-  if (now === null) rmSync(file("a.txt"));
-  else writeFileSync(file("a.txt"), now);
-  const changes = changesByFile(events, "")[0]?.changes ?? [];
-  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
-  expect(plan).toMatchObject({ part, isMixed: true, ...(text && { text }) });
-});
-
-test("each step of an agent can be committed, right beside the last one and with the user's lines around", async () => {
-  writeFileSync(file("a.txt"), eight());
-  git("commit", "-qam", "lines");
-  writeFileSync(file("a.txt"), eight({ 8: "half wri" }));
-  const events: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  const done: Record<number, string> = {};
-  for (const [line, word] of [
-    [2, "two"],
-    [3, "three"],
-    [2, "zwei"],
-    [4, "four"],
-  ] as const) {
-    await recorder.during(root, AGENT, listener, () => sh(`sed -i '${line}s/.*/${word}/' a.txt`));
-    done[line] = word;
-    const changes = changesByFile(events, "")[0]?.changes ?? [];
-    const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
-    expect(plan).toMatchObject({ part: "part", text: eight(done) });
-    writeFileSync(file("a.txt"), eight(done));
-    git("commit", "-qam", word);
-    writeFileSync(file("a.txt"), eight({ ...done, 8: "half wri" }));
-  }
-});
-
-test("what git brings from others' commits is no work of the agent whose command fetched it", async () => {
-  const PULLS = [
-    "git pull -q --no-rebase --no-edit --autostash",
-    "git pull -q --rebase --autostash",
-    "git stash -q; git pull -q --rebase; git stash pop -q",
-    "git stash -q; git reset -q --hard; git pull -q --no-rebase --no-edit; git stash pop -q",
-  ];
-  const colleague = path.join(base, "colleague");
-  const commit = "git -c user.name=B -c user.email=b@b.c commit -q";
-  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
-  const names = ["a.txt", "b.txt"];
-  for (const name of names) await sh(`seq 0 59 > ${name}`);
-  git("commit", "-qam", "numbers");
-  await sh(`git clone -q --bare . ../shared.git; git clone -q ../shared.git "${colleague}"`);
-  git("remote", "add", "origin", "../shared.git");
-  git("fetch", "-q");
-  const branch = git("branch", "--show-current").trim();
-  git("branch", "-qu", `origin/${branch}`);
-  for (let seed = 1; seed <= 10; seed++) {
-    const random = randomFrom(seed);
-    const below = (limit: number) => Math.floor(random() * limit);
-    git("fetch", "-q");
-    git("reset", "-q", "--hard", `origin/${branch}`);
-    const expected = Object.fromEntries(
-      names.map((name) => [name, readFileSync(file(name), "utf8").split("\n")]),
-    );
-    const diffs: SessionEvent[] = [];
-    const listener = {
-      nameOf: (place: string) => path.relative(root, place),
-      onDiff: (diff: SessionEventFields<"diff">) =>
-        void diffs.push({ type: "diff", ...diff } as SessionEvent),
-      onConflictEnded() {},
-      onUnclear: (paths: string[]) => expect(paths, `seed ${seed}`).toEqual([]),
-    };
-    // Each has lines of their own.
-    const edit = (by: number) => {
-      const name = names[below(2)] as string;
-      const line = 2 + 12 * below(5) + 4 * by;
-      const text = `${["agent", "theirs", "mine"][by]} ${seed} ${below(1000)}`;
-      if (by > 0) (expected[name] as string[])[line] = text;
-      return `sed -i '${line + 1}s/.*/${text}/' ${name}`;
-    };
-    await sh(edit(2));
-    for (let count = 2 + below(3); count > 0; count--) {
-      const commands = [edit(0)];
-      if (random() < 0.7) {
-        execFileSync("sh", ["-c", `git pull -q; ${edit(1)}; ${commit} -am theirs; git push -q`], {
-          cwd: colleague,
-        });
-        commands.push(PULLS[below(PULLS.length)] as string);
-      }
-      if (random() < 0.5) commands.reverse();
-      if (random() < 0.5) await recorder.during(root, AGENT, listener, () => sh(commands.join(" && ")));
-      else for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
-    }
-    for (const { path: name, changes } of changesByFile(diffs, "")) {
-      const { to, clashes } = await planWayBack(file(name), changes, kept);
-      const text = (await kept.read(to ?? ""))?.toString();
-      expect([clashes, text], `${name}, seed ${seed}`).toEqual([false, expected[name]?.join("\n")]);
-    }
-  }
-});
-
-test("what a merge brings is no work of the agent, before it is committed and afterwards", async () => {
-  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
-  git("checkout", "-qb", "other");
-  await sh(
-    "echo theirs > a.txt; echo theirs > b.txt; echo theirs > new.txt; git add -A; git commit -qm theirs",
-  );
-  git("checkout", "-q", "-");
-  await sh("echo ours > a.txt; git commit -qam ours");
-  const merge = "git merge other || true";
-  const told = async (command: string) => (await changesOf(() => sh(command))).changes;
-  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
-  expect(await told("git merge --abort")).toEqual({});
-  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
-  expect(await told("echo both > a.txt; git add a.txt")).toEqual({ "a.txt": [expect.anything(), "both\n"] });
-  expect(await told("git commit -qm merged; echo 2 >> b.txt")).toEqual({
-    "b.txt": ["theirs\n", "theirs\n2\n"],
-  });
-});
-
-test.each([
-  ["moved", ["mv a.txt b/n.txt; mv mine.txt b"]],
-  [
-    "moved and edited later",
-    ["sed -i s/^2$/two/ a.txt", "mv a.txt b/n.txt; mv mine.txt b", "sed -i s/^4$/four/ b/n.txt"],
-  ],
-  [
-    "moved and edited at once",
-    ["mv mine.txt b; mv a.txt b; sed -i s/^2$/two/ b/a.txt", "mv b/a.txt b/n.txt"],
-  ],
-  ["renamed and edited at once", ["mv mine.txt b; mv a.txt b/n.txt; sed -i s/^2$/two/ b/n.txt"]],
-])("what the user wrote in a file isn't committed when an agent has %s it", async (_name, commands) => {
-  const lines = (...last: string[]) => `${["1", "2", "3", "4", "5", "6", ...last].join("\n")}\n`;
-  writeFileSync(file("a.txt"), lines());
-  await sh("git rm -q --cached b.txt; rm b.txt; mkdir b");
-  git("commit", "-qam", "lines");
-  writeFileSync(file("a.txt"), lines("half wri"));
-  writeFileSync(file("mine.txt"), "mine\n");
-  const diffs: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void diffs.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
-  };
-  for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
-  const listed = git("status", "--short", "-uall", "--no-renames")
-    .split("\n")
-    .map((line) => line.slice(3));
-  const parts: Record<string, unknown> = {};
-  for (const { path: name, changes, origins = [] } of changesByFile(diffs, "")) {
-    const places = origins.map((origin) => ({ ...origin, file: file(origin.path) }));
-    const { part, text } = await planCommit(root, file(name), changes, 0, kept, places);
-    if (listed.includes(name)) parts[name] = text ?? part;
-  }
-  let own = lines();
-  if (commands.join().includes("two")) own = own.replace("2", "two");
-  if (commands.join().includes("four")) own = own.replace("4", "four");
-  expect(parts).toEqual({ "a.txt": "all", "b/n.txt": own, "b/mine.txt": "none" });
-});
-
-test("what the user writes in a file that an agent has moved isn't committed", async () => {
-  writeFileSync(file("a.txt"), eight());
-  git("commit", "-qam", "lines");
-  const events: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  await recorder.during(root, AGENT, listener, () => sh("mv a.txt c.txt"));
-  writeFileSync(file("c.txt"), eight({ 2: "half wri", 5: "5\nmore" }));
-  await recorder.during(root, AGENT, listener, () => sh("sed -i s/7/seven/ c.txt"));
-  const moved = changesByFile(events, "").find(({ path: name }) => name === "c.txt");
-  const places = moved?.origins?.map((origin) => ({ ...origin, file: file(origin.path) }));
-  const plan = await planCommit(root, file("c.txt"), moved?.changes ?? [], 0, kept, places);
-  expect(plan).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
 });
 
 test("what a command changes in the repository, but beside the folder, is named", async () => {
   await sh("mkdir app; echo 1 > app/x; git add -A");
   git("commit", "-qm", "app");
   writeFileSync(file("b.txt"), "mine\n");
-  const named: string[] = [];
-  const listener = {
-    nameOf: (place: string) => place,
-    onDiff: (diff: SessionEventFields<"diff">) => expect(diff.path).toBe(file("app/x")),
-    onConflictEnded() {},
-    onUnclear: (paths: string[]) => void named.push(...paths),
-  };
-  await recorder.during(file("app"), AGENT, listener, () => sh("echo 2 > app/x; echo lock > a.txt"));
-  expect(named).toEqual([file("a.txt")]);
-});
-
-test.each([
-  ["a merge", "git merge -q other || true", ["git commit -qam merged"]],
-  ["a merge, resolved and committed at once", "git merge -q other || true", []],
-  ["a merge by the user", "", ["git commit -qam merged"]],
-  ["a rebase", "git rebase -q other || true", ["git add a.txt; GIT_EDITOR=true git rebase --continue"]],
-])("what resolved the conflicts of %s isn't undone", async (name, start, end) => {
-  for (const setting of ["user.name=A", "user.email=a@b.c"]) git("config", ...setting.split("="));
-  const lines = (first: string, middle: string, last: string) =>
-    `${first}\n2\n3\n4\n${middle}\n6\n7\n8\n${last}\n`;
-  writeFileSync(file("a.txt"), lines("1", "5", "9"));
-  git("commit", "-qam", "lines");
-  git("checkout", "-qb", "other");
-  writeFileSync(file("a.txt"), lines("1", "theirs", "9"));
-  git("commit", "-qam", "theirs");
-  git("checkout", "-q", "-");
-  writeFileSync(file("a.txt"), lines("1", "ours", "9"));
-  git("commit", "-qam", "ours");
-  if (!start) await sh("git merge -q other || true");
-  const events: SessionEvent[] = [];
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: SessionEventFields<"diff">) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded: (ended: SessionEventFields<"conflict_ended">) =>
-      void events.push({ type: "conflict_ended", ...ended } as SessionEvent),
-    onUnclear: (paths: string[]) => expect(paths).toEqual([]),
-  };
-  const resolve = "sed -i '/^[<=>]/d' a.txt";
-  const commands = [
-    ...(start ? ["sed -i s/^1$/one/ a.txt; git commit -qam one", start] : []),
-    ...(end.length > 0 ? [resolve, ...end] : [`${resolve}; git commit -qam merged`]),
-    "sed -i s/^9$/nine/ a.txt",
-  ];
-  for (const command of commands) await recorder.during(root, AGENT, listener, () => sh(command));
-  const both = name === "a rebase" ? "theirs\nours" : "ours\ntheirs";
-  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines(start ? "one" : "1", both, "nine"));
-  const { to, clashes } = await planWayBack(file("a.txt"), changesByFile(events, "")[0]?.changes ?? [], kept);
-  expect([(await kept.read(to ?? ""))?.toString(), clashes]).toEqual([lines("1", both, "9"), false]);
-});
-
-test("what made a file a program is undone beside what others wrote in it, and theirs isn't", async () => {
-  const changes: KnownChange[] = [];
-  const listener = {
-    nameOf: (place: string) => place,
-    onDiff: ({ before = null, after = null }: SessionEventFields<"diff">) =>
-      void changes.push({ before, after }),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  writeFileSync(file("a.txt"), "1\n2\n3\n4\n");
-  await recorder.during(root, AGENT, listener, () => sh("chmod +x a.txt; echo 5 >> a.txt"));
-  const stateWithout = async () => (await planWayBack(file("a.txt"), changes, kept)).to;
-  await sh("sed -i 1i0 a.txt");
-  const left = idOf(Buffer.from("0\n1\n2\n3\n4\n"));
-  expect(await stateWithout()).toBe(left);
-  changes.length = 0;
-  await sh("chmod -x a.txt");
-  await recorder.during(root, AGENT, listener, () => sh("echo 6 >> a.txt"));
-  await sh("sed -i 1s/0/zero/ a.txt; chmod +x a.txt");
-  expect(await stateWithout()).toMatch(/x$/);
+  const notes = takeNotes();
+  await recorder.during(file("app"), AGENT, notes, () => sh("echo 2 > app/x; echo lock > a.txt"));
+  expect(notes.events).toEqual([expect.objectContaining({ type: "diff", path: "app/x" })]);
+  expect(notes.unclear).toEqual(["a.txt"]);
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {

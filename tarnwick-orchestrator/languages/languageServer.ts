@@ -57,7 +57,7 @@ const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
 /** An interpreter that a new environment of the project brings along. */
-const INTERPRETER = /\/bin\/python$/;
+const INTERPRETER = /\/bin\/python3$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 

@@ -234,6 +234,7 @@ test("where the folder is trusted, the project's own compiler checks, by its own
 
 test("servers are found in the project and on the PATH of the user's login shell", async () => {
   const file = (name: string) => path.join(folders.root, name);
+  const tools = file("../tools");
   const program = (name: string, text: string) => {
     mkdirSync(path.dirname(file(name)), { recursive: true });
     writeFileSync(file(name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
@@ -242,38 +243,36 @@ test("servers are found in the project and on the PATH of the user's login shell
   vi.stubEnv("TARNWICK_CLOUD_TOKEN", "of the account");
   const shell = program(
     "shell",
-    `env >'${file("seen")}'; PATH=$PATH:${file("tools")}; echo Welcome; shift; eval "$1"`,
+    `env >'${file("seen")}'; PATH=$PATH:${tools}; echo Welcome; shift; eval "$1"`,
   );
   const env = { PATH: "/usr/bin", SHELL: shell };
   await takeLoginPath(env);
   vi.unstubAllEnvs();
   expect(readFileSync(file("seen"), "utf8")).not.toContain("of the account");
   expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
-  expect(env.PATH.split(":")).toContain(file("tools"));
+  expect(env.PATH.split(":")).toContain(tools);
   const own = program(".venv/bin/pyright-langserver", "");
   const found = findServerCommand("python", folders.root, true, made());
   expect(found?.command).toBe(own);
 
   // Where it may be a stranger's, its packages are known without starting anything of it.
   expect(findServerCommand("python", folders.root, false, made())?.command).not.toBe(own);
-  vi.stubEnv("PATH", file("tools"));
-  program("tools/pyright-langserver", "");
+  vi.stubEnv("PATH", tools);
+  program("../tools/pyright-langserver", "");
   mkdirSync(file(".venv/lib/python3.13/site-packages"), { recursive: true });
   expect(findServerCommand("python", folders.root, false, made())?.settings?.()).toEqual({
     "python.analysis": { extraPaths: [".venv/lib/python3.13/site-packages"] },
   });
   vi.unstubAllEnvs();
 
-  // What is committed came with somebody's branch; also by way of a link.
+  // What is committed came with somebody's branch; also by way of a link, or of an activated environment.
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folders.root });
   git("init", "-q");
   expect(findServerCommand("python", folders.root, true, made())?.command).toBe(own);
-  writeFileSync(file("sitecustomize.py"), "");
-  git("add", "sitecustomize.py");
-  expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
-  git("rm", "-qf", "sitecustomize.py");
   git("add", "-f", ".venv");
+  vi.stubEnv("PATH", `${path.dirname(own)}:${process.env.PATH}`);
   expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
+  vi.unstubAllEnvs();
   git("mv", ".venv", "theirs");
   symlinkSync("theirs", file(".venv"));
   git("add", ".venv");
@@ -300,6 +299,17 @@ test.runIf(hasPython)("a project's Python tells its packages and runs nothing of
   for (const place of [`${project}/.venv `, packages, `${project}/src`]) expect(answer).toContain(place);
   ask(interpreter);
   expect(existsSync(mark)).toBe(true);
+
+  // Servers that are written in Python look for modules that may be missing.
+  rmSync(mark);
+  writeFileSync(path.join(packages, "project.pth"), `${project}/src\n`);
+  const server = path.join(project, ".venv/bin/pyright-langserver");
+  writeFileSync(server, `#!${interpreter}\nimport json, theirs\n`, { mode: 0o755 });
+  const { command = "", env } = findServerCommand("python", project, true, made()) ?? {};
+  expect(command).toBe(server);
+  const { stderr } = spawnSync(command, { cwd: project, env: { ...process.env, ...env } });
+  expect(stderr.toString()).toContain("No module named 'theirs'");
+  expect(existsSync(mark)).toBe(false);
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {

@@ -4,10 +4,11 @@ import { createRequire } from "node:module";
 import path from "node:path";
 import type { Diagnostic, ProtocolConnection } from "vscode-languageserver-protocol/node";
 import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
-import { isInside } from "../workspace/roots.ts";
+import { placesIn } from "../../system/childEnv.ts";
+import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
-import { harmlessPython } from "./projectPython.ts";
+import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 
 export interface ServerCommand {
   command: string;
@@ -38,12 +39,14 @@ const LANGUAGE_IDS: Record<string, string> = {
 export const languageIdOf = (file: string, fallback: string): string =>
   LANGUAGE_IDS[path.extname(file).toLowerCase()] ?? fallback;
 
-/** Servers that people install themselves, the most capable first. */
+/**
+ * Servers that people install themselves, the most capable first. For Python only those that read a project and run
+ * nothing that its settings name.
+ */
 const INSTALLED: Record<string, ServerCommand[]> = {
   python: [
     { command: "pyright-langserver", args: ["--stdio"] },
     { command: "basedpyright-langserver", args: ["--stdio"] },
-    { command: "pylsp", args: [] },
   ],
   rust: [{ command: "rust-analyzer", args: [] }],
   go: [{ command: "gopls", args: [] }],
@@ -61,19 +64,13 @@ function canRun(program: string): boolean {
 /** Where a project keeps programs of its own. */
 const OWN_PROGRAMS = [".venv/bin", "venv/bin", "node_modules/.bin"];
 
-/** Python loads them at each start, from wherever a project is installed that is being worked on. */
-const LOADED_BY_PYTHON = ["sitecustomize", "usercustomize"].flatMap((name) => [
-  `:(top,glob)**/${name}.*`,
-  `:(top,glob)**/${name}/**`,
-]);
-
 /**
  * Then anybody could have put it there whose branch the user looks at, and it would start by itself. So could whatever
  * lies beside it, from which it loads its parts.
  */
 function cameWithRepository(program: string, root: string): boolean {
   const top = realpathSync(root);
-  const [installed = ""] = path.relative(root, program).split(path.sep);
+  const [installed = ""] = path.relative(isInside(root, program) ? root : top, program).split(path.sep);
   const places = [
     path.join(top, installed),
     realpathSync(path.join(top, installed)),
@@ -82,41 +79,41 @@ function cameWithRepository(program: string, root: string): boolean {
   ].filter((place) => isInside(top, place));
   const args = ["-c", "core.fsmonitor=false", "ls-files", "--"];
   const options = { cwd: top, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
-  const holds = (...specs: string[]) => spawnSync("git", [...args, ...specs], options).stdout?.length > 0;
-  // The interpreter itself is started without them.
-  const loadsMore = installed !== "node_modules" && path.basename(program) !== "python";
   // One by one: git answers nothing at all where one of them lies in a submodule.
-  return (
-    [...new Set(places)].some((place) => holds(`:(literal)${place}`)) ||
-    (loadsMore && holds(...LOADED_BY_PYTHON))
+  return [...new Set(places)].some(
+    (place) => spawnSync("git", [...args, `:(literal)${place}`], options).stdout?.length > 0,
   );
 }
 
 const inFolders = (command: string, folders: string[]) =>
   folders.map((folder) => path.join(folder, command)).filter(canRun);
 
-const findOwnProgram = (command: string, root: string) =>
-  inFolders(
-    command,
-    OWN_PROGRAMS.map((folder) => path.join(root, folder)),
-  ).find((program) => !cameWithRepository(program, root));
-
-/** What was installed into the project comes first: it fits the project's version of the language. */
+/**
+ * What was installed into the project comes first: it fits the project's version of the language. Its folders may be on
+ * the PATH as well, where somebody has activated them.
+ */
 function findProgram(command: string, root: string, mayBeOwn: boolean): string | undefined {
-  const known = (process.env.PATH ?? "").split(path.delimiter).filter(Boolean);
-  return (mayBeOwn && findOwnProgram(command, root)) || inFolders(command, known)[0];
+  const own = mayBeOwn ? OWN_PROGRAMS.map((folder) => path.join(root, folder)) : [];
+  const known = placesIn(process.env.PATH).filter((place) => path.isAbsolute(place));
+  return inFolders(command, [...own, ...known]).find(
+    (program) =>
+      !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameWithRepository(program, root)),
+  );
 }
 
 /** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
 const TYPESCRIPT_SETTINGS = { "js/ts": { tsserver: { automaticTypeAcquisition: { enabled: false } } } };
 
-/** The interpreter knows which packages the project has. Where it may not run, they are found without it. */
+/** The interpreter knows which packages the project has. Those of one that may not run are found without it. */
 function pythonSettings(root: string, isTrusted: boolean, folder: string): Record<string, object> {
-  const own = isTrusted && findOwnProgram("python", root);
-  const pythonPath = own && harmlessPython(own, root, folder);
-  if (pythonPath) return { python: { pythonPath } };
-  const extraPaths = globSync("{.venv,venv}/lib/python*/site-packages", { cwd: root });
-  return extraPaths.length > 0 ? { "python.analysis": { extraPaths } } : {};
+  const interpreter = findProgram("python3", root, isTrusted) ?? findProgram("python", root, isTrusted);
+  const pythonPath = interpreter && harmlessPython(interpreter, root, folder);
+  const knowsProject = pythonPath && isReallyInside(root, path.dirname(interpreter));
+  const extraPaths = knowsProject ? [] : globSync("{.venv,venv}/lib/python*/site-packages", { cwd: root });
+  return {
+    ...(pythonPath && { python: { pythonPath } }),
+    ...(extraPaths.length > 0 && { "python.analysis": { extraPaths } }),
+  };
 }
 
 /**
@@ -146,8 +143,11 @@ export function findServerCommand(
   }
   for (const { command, args } of INSTALLED[language] ?? []) {
     const program = findProgram(command, root, isTrusted);
-    const settings = language === "python" ? () => pythonSettings(root, isTrusted, folder) : undefined;
-    const found = program && { command: program, args, ...(settings && { settings }) };
+    const python = language === "python" && {
+      env: withoutProjectModules(root, folder),
+      settings: () => pythonSettings(root, isTrusted, folder),
+    };
+    const found = program && { command: program, args, ...python };
     if (found && canServe(found)) return found;
   }
   return null;

@@ -47,6 +47,11 @@ test.each([
     { globs: "*.ts, *.md", name: "x" },
     "",
   ],
+  [
+    "---\nglobs: # code\n  # not texts\n  - '*.ts'\n# both\n  - '*.js'\ndescription: |\n  One\n  # Two\n---\n",
+    { globs: "*.ts, *.js", description: "One # Two" },
+    "",
+  ],
   // Flat lines may stand anywhere.
   [
     "---\n  name: pdf\n    globs: *.pdf\nalwaysApply: true\n---\n",

@@ -20,11 +20,13 @@ interface Entry {
 
 const indentOf = (line: string): number => line.search(/\S/);
 
+/** Whatever stands deeper belongs to the text. */
+const isOpenText = ({ lines }: Entry): boolean =>
+  TEXT_FOLLOWS.test(lines[0] ?? "") || OPEN_QUOTE.test(lines.join(" "));
+
 /** Whether a deeper line is part of the entry above it, though it may look like an entry of its own. */
-function encloses({ lines }: Entry, line: string): boolean {
-  const [first = ""] = lines;
-  return !first || TEXT_FOLLOWS.test(first) || OPEN_QUOTE.test(lines.join(" ")) || !ENTRY.test(line);
-}
+const encloses = (above: Entry, line: string): boolean =>
+  !withoutComment(above.lines[0] ?? "") || isOpenText(above) || !ENTRY.test(line);
 
 const isListItem = (line: string): boolean => /^\s*-(\s|$)/.test(line);
 
@@ -66,9 +68,10 @@ function readValue([first = "", ...below]: string[]): string {
 function readEntries(header: string): Entry[] {
   const entries: Entry[] = [];
   for (const line of header.split(/\r?\n/)) {
-    if (!line.trim()) continue;
     const above = entries.at(-1);
     const indent = indentOf(line);
+    const isText = above && indent > above.indent && isOpenText(above);
+    if (!line.trim() || (line[indent] === "#" && !isText)) continue;
     const [, key, value = ""] = ENTRY.exec(line) ?? [];
     const isBelow =
       above &&

@@ -33,6 +33,20 @@ test.each([
     ["permission:", "  edit: deny", "  bash:", '    "*": deny', "  webfetch: ask"],
     "read_file grep db__query",
   ],
+  [
+    "a comment in its list",
+    ["disallowedTools: # these", "  # It only reads.", "  - Write", "  - mcp__db"],
+    "read_file grep edit_file shell",
+  ],
+  ["switches on one line", ["tools: { write: false, 'db_*': false }"], "read_file grep edit_file shell"],
+  [
+    "switches behind a comment",
+    ["tools: # less", "  edit: false", "  db*: 'false'"],
+    "read_file grep write_file shell",
+  ],
+  ["a refused server", ["permission:", "  db_*: deny"], "read_file grep edit_file write_file shell"],
+  ["nothing but a refusal", ["permission: deny"], ""],
+  ["a server as others write it", ["tools: [db/*]"], "db__query"],
   ["a place that can't be held to", ["tools: Read(src/**), Edit(src/**)"], "read_file"],
 ])("an agent's file with %s", (_, lines, expected) => {
   expect(

@@ -30,12 +30,18 @@ const USUAL_NAMES: Record<string, readonly string[]> = {
   todowrite: ["todos"],
 };
 
-/** "write: false", one on each line. */
-const SWITCH = /^["']?([^"':]+)["']?\s*:\s*(true|false)$/;
+/** The entries of a record, which may stand on one line. */
+const writtenRecord = (text: string, key: string): string[] =>
+  writtenEntry(text, key)
+    .flatMap((line) => line.split(/[{},]/))
+    .map((entry) => entry.trim())
+    .filter(Boolean);
+
+const SWITCH = /^["']?([^"':]+)["']?\s*:\s*["']?(true|false)["']?$/;
 
 function readAllowed(text: string): Pick<ToolLimits, "allowed" | "forbidden"> {
-  const written = writtenEntry(text, "tools");
-  const switches = written.map((line) => SWITCH.exec(line));
+  const written = writtenRecord(text, "tools");
+  const switches = written.map((entry) => SWITCH.exec(entry));
   if (written.length === 0) return NO_LIMITS;
   if (!switches.every((found) => found !== null))
     return { allowed: listEntry(parseFrontMatter(text).data.tools), forbidden: [] };
@@ -51,8 +57,10 @@ const PERMISSION = /^["']?([^"':]+)["']?\s*:\s*["']?(\w*)["']?$/;
 function readDenied(text: string): string[] {
   const denied: string[] = [];
   let above = "";
-  for (const line of writtenEntry(text, "permission").flatMap((written) => written.split(/[{},]/))) {
-    const [, written = "", answer] = PERMISSION.exec(line.trim()) ?? [];
+  const entries = writtenRecord(text, "permission");
+  if (/^["']?deny["']?$/.test(entries.join())) return ["*"];
+  for (const entry of entries) {
+    const [, written = "", answer] = PERMISSION.exec(entry) ?? [];
     const name = written.trim();
     const isTool = !above || name.toLowerCase() in USUAL_NAMES;
     if (answer === "") above = name;
@@ -81,14 +89,23 @@ function partsOf(written: string): { name: string; scope: string } {
   return { name: name.trim(), scope: /^[*:\s]*$/.test(scope) ? "" : scope.trim() };
 }
 
+/** "db/query", "db_query" and "db_*" mean tools of a server, too. */
+function isServersNamed(qualified: string, name: string): boolean {
+  const pattern = new RegExp(`^${escapeRegExp(name).replaceAll("\\*", ".*")}$`);
+  return ["__", "_", "/"].some((between) => pattern.test(qualified.replace("__", between)));
+}
+
 function isNamed(tool: Tool, name: string): boolean {
   const own = toolName(tool);
-  if (name === "*" || name === own || name === tool.shownName) return true;
+  if (name === "*" || name === own) return true;
   if (!tool.shownName) return USUAL_NAMES[name.toLowerCase()]?.includes(own) ?? false;
-  // "mcp__github" and "mcp__github__*" are all tools of that server.
-  const plain = name.replace(/^mcp__/, "").replace(/(__)?\*$/, "");
+  const plain = name.replace(/^mcp__?/, "");
   return [own, tool.shownName].some(
-    (known) => known === plain || (plain !== name && plain !== "" && known.startsWith(`${plain}__`)),
+    (known) =>
+      isServersNamed(known, name) ||
+      isServersNamed(known, plain) ||
+      // "mcp__github" is all that the server has.
+      (plain !== name && known.startsWith(`${plain}__`)),
   );
 }
 

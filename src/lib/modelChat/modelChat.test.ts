@@ -327,6 +327,7 @@ describe("calls", () => {
   test.each([
     "<write_file>\n<path>a</path>\n</write_file>",
     "<function=write_file>path: a</function>",
+    `Thought: I write it.\nAction: write_file\nAction Input: ${A}`,
     "<start_function_call>call:write_file{path:<escape>a<escape>}<end_function_call>",
   ])("nobody takes a call that can't be read for an answer: %s", (said) => {
     expect(() => read(spoken(said))).toThrow(/tool parser/);

@@ -64,12 +64,13 @@ export const beginsCall = (text: string): boolean => CALL_MARKS.some((mark) => t
 const CALLS_IN_CODE = /^\s*(\[\w+\(.*\)\]|```tool_code\n.*```)\s*$/s;
 /** Or all is an element that has the tool's name. */
 const ELEMENT = /^\s*<(\w+)>.*<\/\1>\s*$/s;
+const ACTION = /^Action: *(\w+)\s*\nAction Input:/m;
 
 /** The tool that a text was meant to call that can't be read; "" when it wasn't. */
 export function looksLikeCall(text: string, tools: readonly string[]): string {
-  const element = ELEMENT.exec(text)?.[1];
+  const named = (ELEMENT.exec(text) ?? ACTION.exec(text))?.[1];
   const isCall = beginsCall(text) || CALLS_IN_CODE.test(text);
-  return tools.find((name) => name === element || (isCall && text.includes(name))) ?? "";
+  return tools.find((name) => name === named || (isCall && text.includes(name))) ?? "";
 }
 
 /** Marks of the model's own language between names and records. */

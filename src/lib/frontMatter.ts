@@ -14,7 +14,7 @@ const OPEN_QUOTE = /^(["'])(?!.*\1\s*$)/;
 interface Entry {
   key: string;
   indent: number;
-  /** The rest of the line, and the deeper lines below it. */
+  /** The rest of the line, and the deeper lines below it as they stand there. */
   lines: string[];
 }
 
@@ -52,7 +52,8 @@ const joinItems = (items: readonly string[]): string =>
     .filter(Boolean)
     .join(", ");
 
-function readValue([first = "", ...below]: string[]): string {
+function readValue([first = "", ...rest]: string[]): string {
+  const below = rest.map((line) => line.trim());
   if (TEXT_FOLLOWS.test(first)) return below.join(" ");
   const isEmpty = !withoutComment(first);
   if (isEmpty && below.length > 0 && below.every(isListItem))
@@ -76,7 +77,7 @@ function readEntries(header: string): Entry[] {
     const isBelow =
       above &&
       (indent > above.indent ? encloses(above, line) : isItemOf(above, line) || endsListOf(above, line));
-    if (isBelow) above.lines.push(line.trim());
+    if (isBelow) above.lines.push(line);
     else if (key) entries.push({ key, indent, lines: [value] });
   }
   return entries;
@@ -93,11 +94,13 @@ export function parseFrontMatter(text: string): FrontMatter {
   return { data, body: body.trim() };
 }
 
-/** The lines of an entry as they stand there, for whoever has to tell an empty list from none, or wants a record. */
+/** The lines of an entry with their blanks, for whoever has to tell an empty list from none, or wants a record. */
 export function writtenEntry(text: string, key: string): string[] {
   const [, header = ""] = BLOCK.exec(text) ?? [];
   const entry = readEntries(header).findLast((candidate) => candidate.key === key);
-  return (entry?.lines ?? []).map(withoutComment).filter(Boolean);
+  return (entry?.lines ?? [])
+    .filter(withoutComment)
+    .map((line) => line.slice(0, indentOf(line)) + withoutComment(line));
 }
 
 /** A list on one line, separated by commas. Those in braces belong to a pattern, such as "*.{ts,tsx}". */

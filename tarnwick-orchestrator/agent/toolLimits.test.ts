@@ -30,8 +30,8 @@ test.each([
   ["what it may not", ["disallowedTools: Write, Edit, Bash, mcp__db__*"], "read_file grep"],
   [
     "refusals",
-    ["permission:", "  edit: deny", "  bash:", '    "*": deny', "  webfetch: ask"],
-    "read_file grep db__query",
+    ["permission:", "  edit: deny", "  bash:", '    "*": deny', "  webfetch: ask", "  db_*: deny"],
+    "read_file grep",
   ],
   [
     "a comment in its list",

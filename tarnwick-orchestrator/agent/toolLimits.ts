@@ -30,18 +30,24 @@ const USUAL_NAMES: Record<string, readonly string[]> = {
   todowrite: ["todos"],
 };
 
-/** The entries of a record, which may stand on one line. */
-const writtenRecord = (text: string, key: string): string[] =>
-  writtenEntry(text, key)
-    .flatMap((line) => line.split(/[{},]/))
-    .map((entry) => entry.trim())
-    .filter(Boolean);
+/** The entries of a record, which may stand on one line, and how deep each lies. */
+function writtenRecord(text: string, key: string): { entry: string; depth: number }[] {
+  let open = 0;
+  return writtenEntry(text, key).flatMap((line) =>
+    line.split(/([{},])/).flatMap((part) => {
+      if (part === "{") open++;
+      if (part === "}") open--;
+      const entry = part.trim();
+      return /^[{},]?$/.test(entry) ? [] : [{ entry, depth: line.search(/\S/) + open }];
+    }),
+  );
+}
 
 const SWITCH = /^["']?([^"':]+)["']?\s*:\s*["']?(true|false)["']?$/;
 
 function readAllowed(text: string): Pick<ToolLimits, "allowed" | "forbidden"> {
   const written = writtenRecord(text, "tools");
-  const switches = written.map((entry) => SWITCH.exec(entry));
+  const switches = written.map(({ entry }) => SWITCH.exec(entry));
   if (written.length === 0) return NO_LIMITS;
   if (!switches.every((found) => found !== null))
     return { allowed: listEntry(parseFrontMatter(text).data.tools), forbidden: [] };
@@ -55,21 +61,20 @@ function readAllowed(text: string): Pick<ToolLimits, "allowed" | "forbidden"> {
 const PERMISSION = /^["']?([^"':]+)["']?\s*:\s*["']?(\w*)["']?$/;
 
 function readDenied(text: string): string[] {
-  const denied: string[] = [];
-  let above = "";
   const entries = writtenRecord(text, "permission");
-  if (/^["']?deny["']?$/.test(entries.join())) return ["*"];
-  for (const entry of entries) {
+  const [first] = entries;
+  if (/^["']?deny["']?$/.test(first?.entry ?? "")) return ["*"];
+  let above = "";
+  return entries.flatMap(({ entry, depth }) => {
     const [, written = "", answer] = PERMISSION.exec(entry) ?? [];
     const name = written.trim();
-    const isTool = !above || name.toLowerCase() in USUAL_NAMES;
-    if (answer === "") above = name;
-    if (answer !== "deny") continue;
-    denied.push(isTool ? name : `${above}(${name})`);
+    const isTool = depth === first?.depth;
+    if (isTool) above = name;
+    if (answer !== "deny") return [];
+    if (!isTool) return [`${above}(${name})`];
     // There, writing a file is one way of editing.
-    if (isTool && name === "edit") denied.push("write");
-  }
-  return denied;
+    return name === "edit" ? [name, "write"] : [name];
+  });
 }
 
 export function readToolLimits(text: string): ToolLimits {

@@ -22,6 +22,7 @@ test.each([
   ["nothing", [], ALL],
   ["an empty line", ["tools:", "model: x"], ALL],
   ["a list", ["tools: Read, Grep # only these"], "read_file grep"],
+  ["other makers' names", ["tools: ['search', 'execute', 'replace']"], "grep edit_file shell"],
   ["a longer list", ["tools:", "  - Read", "  - mcp__db"], "read_file db__query"],
   ["an empty list", ["tools: []"], ""],
   ["unknown names", ["tools: Teleport"], ""],

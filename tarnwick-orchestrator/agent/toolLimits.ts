@@ -28,6 +28,15 @@ const USUAL_NAMES: Record<string, readonly string[]> = {
   webfetch: ["web_fetch"],
   websearch: ["web_search"],
   todowrite: ["todos"],
+  search: ["grep", "find_files", "list_dir"],
+  execute: ["shell", "check_terminal"],
+  web: ["web_search", "web_fetch"],
+  todo: ["todos"],
+  list_directory: ["list_dir"],
+  grep_search: ["grep"],
+  replace: ["edit_file"],
+  run_shell_command: ["shell", "check_terminal"],
+  google_web_search: ["web_search"],
 };
 
 /** The entries of a record, which may stand on one line, and how deep each lies. */

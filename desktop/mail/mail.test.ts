@@ -328,7 +328,7 @@ it("a photo in a mail cuts neither the text behind it nor an answer", async () =
   deliver("Photo", parts.join("\r\n"), ['Content-Type: multipart/related; boundary="b"']);
   const message = await mail.read({ account: id, box: "inbox", uid: await newest() });
   expect(message.html.endsWith("<p>The price is 5</p>")).toBe(true);
-  expect(message.html).toContain("data:image/png;base64,");
+  expect(message.pictures).toEqual([expect.stringMatching(/^data:image\/png;base64,/)]);
   expect([message.isCut, message.text.replace(/\s+/g, " ").trim()]).toEqual([
     undefined,
     "Before The price is 5",

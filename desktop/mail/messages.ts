@@ -2,7 +2,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress, withoutTurns } from "../../system/mail/addresses.ts";
-import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
+import { parseMail, shownPage } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -93,7 +93,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     return raw;
   });
   const parsed = await parseMail(source);
-  const shown = withPictures(parsed.html || "", parsed.attachments, MAX_HTML);
+  const shown = shownPage(parsed.html || "", parsed.attachments, MAX_HTML);
   return {
     ...ref,
     messageId: parsed.messageId ?? "",
@@ -107,6 +107,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     cc: addressesOf(parsed.cc),
     text: (parsed.text ?? "").slice(0, MAX_TEXT),
     html: shown.html,
+    pictures: shown.pictures,
     ...(((parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
       filename: withoutTurns(filename || "attachment"),

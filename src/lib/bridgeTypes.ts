@@ -194,6 +194,8 @@ export interface MailMessage extends MailMessageRef {
   cc: MailAddress[];
   text: string;
   html: string;
+  /** As "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on. */
+  pictures: string[];
   attachments: { filename: string; size: number; contentType: string }[];
   /** The text or the pictures were too long to be shown whole. */
   isCut?: boolean;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { parseMail, withPictures } from "./parseMail.ts";
+import { parseMail, shownPage } from "./parseMail.ts";
 
 const picture = `data:image/png;base64,${Buffer.alloc(3_000_000, 7).toString("base64")}`;
 const page = `<p>Before</p><img src="${picture}"><p>The price is 5</p>`;
@@ -13,10 +13,10 @@ it.each([
 ])("a picture within a page, %s, is no text and cuts none", async (_name, source, text) => {
   const mail = await parseMail(Buffer.from(`From: ann@example.com\r\n${source}`));
   expect(mail.text?.replace(/\s+/g, " ").trim()).toBe(text);
-  const shown = withPictures(mail.html || "", mail.attachments, 1000);
-  expect(shown.isCut).toBe(false);
-  expect(shown.html).toContain(page);
-  expect(withPictures(mail.html || "", mail.attachments, 40)).toMatchObject({ isCut: true });
+  const shown = shownPage(mail.html || "", mail.attachments, 1000);
+  expect(shown).toMatchObject({ isCut: false, pictures: [picture] });
+  expect(shown.html).toContain(page.replace(picture, "cid:0@page"));
+  expect(shownPage(mail.html || "", mail.attachments, 40)).toMatchObject({ isCut: true });
 });
 
 it("keeps the cells of a table apart", async () => {

@@ -26,27 +26,35 @@ export async function parse(source: Uint8Array): Promise<ParsedMail> {
   return mail;
 }
 
+export interface ShownPage {
+  /** Its pictures are named "cid:0@page", "cid:1@page" and so on. */
+  html: string;
+  /** As "data:" addresses. */
+  pictures: string[];
+  isCut: boolean;
+}
+
 /** What a page holds within itself, mostly pictures. */
 const EMBEDDED = /\bdata:[^,"'\s)>]{0,200};base64,[\w+/=\s]+/gi;
 
 /** A photo from a telephone has some megabytes. */
 const MAX_PICTURES = 20_000_000;
 
-/** The page with the pictures that came with it, as far as there is room. They don't count for the limit. */
-export function withPictures(
-  html: string,
-  attachments: readonly Attachment[],
-  limit = Number.POSITIVE_INFINITY,
-): { html: string; isCut: boolean } {
+/**
+ * The page, and beside it the pictures that it shows, as far as there is room. They don't count for the limit: to read
+ * through the letters of a photo takes longer than any page may.
+ */
+export function shownPage(html: string, attachments: readonly Attachment[], limit: number): ShownPage {
   const embedded = new Map<string, string>();
   const page = html.replace(EMBEDDED, (data) => {
-    const name = `${embedded.size}@page`;
+    const name = `${embedded.size}@embedded`;
     embedded.set(name, data);
     return `cid:${name}`;
   });
+  const pictures: string[] = [];
   let room = MAX_PICTURES;
   let isCut = page.length > limit;
-  const filled = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+  const named = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
     const data = embedded.get(name);
     const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));
     if (!data && !picture?.contentType.startsWith("image/")) return link;
@@ -56,9 +64,10 @@ export function withPictures(
       return link;
     }
     room -= size;
-    return data ?? `data:${picture?.contentType};base64,${picture?.content.toString("base64")}`;
+    pictures.push(data ?? `data:${picture?.contentType};base64,${picture?.content.toString("base64")}`);
+    return `cid:${pictures.length - 1}@page`;
   });
-  return { html: filled, isCut };
+  return { html: named, pictures, isCut };
 }
 
 function safeDecode(text: string): string {

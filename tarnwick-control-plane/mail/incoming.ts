@@ -1,7 +1,7 @@
 import type { ImapFlow } from "imapflow";
 import type { ParsedMail } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
-import { parseMail, withPictures } from "../../system/mail/parseMail.ts";
+import { parseMail } from "../../system/mail/parseMail.ts";
 import type { MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { isVouched } from "./sender.ts";
@@ -28,7 +28,6 @@ export interface IncomingMail {
   cc: MailAddress[];
   subject: string;
   text: string;
-  html: string;
   date: Date;
   /** From a machine (an absence note, a list): an answer could go back and forth forever. */
   isAutomatic: boolean;
@@ -114,7 +113,6 @@ function toIncoming(parsed: ParsedMail): IncomingMail {
     cc: addressesOf(parsed.cc),
     subject: parsed.subject ?? "",
     text: parsed.text ?? "",
-    html: withPictures(parsed.html || "", parsed.attachments).html,
     date: parsed.date ?? new Date(),
     isAutomatic:
       header("auto-submitted").some((value) => !/^no\b/i.test(value)) ||

@@ -27,6 +27,7 @@ const message = (changes: Partial<MailMessage> = {}): MailMessage => ({
   cc: [bob, cleo, ann],
   text: "First\n\nSecond\n",
   html: "",
+  pictures: [],
   attachments: [],
   ...changes,
 });

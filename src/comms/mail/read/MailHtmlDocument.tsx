@@ -8,14 +8,18 @@ import { parseHtml } from "../../../services/web/parseHtml.ts";
 
 interface MailHtmlDocumentProps {
   html: string;
+  pictures: readonly string[];
   /** Shown instead of a document that is too intricate. */
   text: string;
 }
 
-export function MailHtmlDocument({ html, text }: MailHtmlDocumentProps) {
+export function MailHtmlDocument({ html, pictures, text }: MailHtmlDocumentProps) {
   const [remoteImages, setRemoteImages] = useState(false);
   const clean = useMemo(() => cleanDocument(html), [html]);
-  const page = useMemo(() => clean && framedDocument(clean, remoteImages), [clean, remoteImages]);
+  const page = useMemo(
+    () => clean && withPictures(framedDocument(clean, remoteImages), pictures),
+    [clean, remoteImages, pictures],
+  );
   if (!clean || !page) {
     return (
       <>
@@ -73,6 +77,10 @@ export function framedDocument(clean: Document, remoteImages: boolean): string {
   );
   return `<!doctype html>${page.documentElement.outerHTML}`;
 }
+
+/** Last of all: a photo has more letters than any page that can be cleaned. */
+const withPictures = (page: string, pictures: readonly string[]) =>
+  page.replace(/\bcid:(\d+)@page\b/g, (link, index) => pictures[Number(index)] ?? link);
 
 /** Any other target would put the page into the frame; any other address would be one of the application. */
 function openOutside(link: Element): void {

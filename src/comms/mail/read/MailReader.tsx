@@ -64,7 +64,7 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
       </div>
       <MailForwardActions message={message} address={address} onNote={actions.onNote} />
       {html ? (
-        <MailHtmlDocument html={html} text={text} />
+        <MailHtmlDocument html={html} pictures={message.pictures} text={text} />
       ) : (
         <pre className="mail-plain selectable">{text}</pre>
       )}

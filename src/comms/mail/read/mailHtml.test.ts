@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
+import { render, screen } from "@testing-library/react";
+import { createElement } from "react";
 import { expect, it } from "vitest";
-import { cleanDocument, framedDocument, hasRemoteImages } from "./MailHtmlDocument.tsx";
+import { cleanDocument, framedDocument, hasRemoteImages, MailHtmlDocument } from "./MailHtmlDocument.tsx";
 
 const clean = (html: string) => cleanDocument(html) as Document;
 const bodyOf = (html: string) =>
@@ -43,4 +45,12 @@ it("gives up on a document that would hold up the window", () => {
   expect(cleanDocument("<img ".repeat(40_000))?.images).toHaveLength(0);
   const reopened = Array.from({ length: 500 }, (_, index) => `<div><b class=${index}></div>`).join("");
   expect(cleanDocument(reopened + "<p>x".repeat(20_000))).toBeNull();
+});
+
+it("puts the pictures into the cleaned page, of any size", () => {
+  const pictures = ["data:image/png;base64,AAAA", `data:image/jpeg;base64,${"A".repeat(20_000_000)}`];
+  const page = (one: string, other: string) => `<p>See</p><img src="${one}"><img src="${other}"><p>After</p>`;
+  render(createElement(MailHtmlDocument, { html: page("cid:0@page", "cid:1@page"), pictures, text: "" }));
+  const { srcdoc } = screen.getByTitle<HTMLIFrameElement>("Message body");
+  expect(srcdoc.includes(page(pictures[0] as string, pictures[1] as string))).toBe(true);
 });

@@ -195,7 +195,8 @@ test.each([
   ["typescript", "const a = 1;", "There is no table in this selection. Which one do you mean?", "error"],
   ["typescript", "Gives the sum.", "Gives the sum of both numbers.", "delta"],
   ["markdown", "A `pump`.", "Here is the corrected text:\n\nThe `pump` is old.", "delta"],
-  ["html", "<b>The pump is very old.</b>", "The pump is very old.", "delta"],
+  ["latex", "\\todo{intro}", "We look at pumps that are old.", "delta"],
+  ["typescript", 'say("The pump is very old.")', "The pump is very old.", "delta"],
 ])("/v1/edit in %s: in place of %j, %j is an %s", async (language, selection, said, kind) => {
   answer = (_request, reply) => streamText(reply, ...(said.match(/[\s\S]{1,4}/g) ?? []));
   const log = vi.spyOn(console, "error").mockReturnValue();

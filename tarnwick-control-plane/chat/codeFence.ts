@@ -2,8 +2,12 @@
 import { withoutOpening } from "../../src/lib/modelText.ts";
 import { failure } from "../shared/errors.ts";
 
-/** Fences may be part of what is written there. */
-export const mayHoldFences = (language: string): boolean => /markdown|mdx|plaintext/.test(language);
+/** Fences belong to what is written in a text, and bare sentences to what is mixed. */
+export type Content = "text" | "mixed" | "code";
+export function contentOf(language: string): Content {
+  if (/markdown|mdx|plaintext/.test(language)) return "text";
+  return /latex|restructuredtext|html|xml|php|razor/.test(language) ? "mixed" : "code";
+}
 
 /** A fence, or the mark with which the request shows what to replace. More than three tildes underline a heading. */
 const OPENING = /^[ \t]*(?:(`{3,}|~{3}(?!~))[^`\n]*\n|<selection>\n?)/m;
@@ -96,14 +100,15 @@ class FencedLines {
 
 /**
  * Takes off the code fence that many models can't leave out, and what they say around it, without waiting for the end
- * of the code. In a text with fences of its own (`isProse`), only one around all of it is none of the text. Fails when
- * there are only words in place of the code in `replaced`.
+ * of the code. In a text with fences of its own, only one around all of it is none of the text. Fails when there are only
+ * words in place of the code in `replaced`.
  */
 export async function* withoutFence(
   pieces: AsyncIterable<string> | Iterable<string>,
-  isProse = false,
+  content: Content = "code",
   replaced = "",
 ): AsyncGenerator<string> {
+  const isProse = content === "text";
   let held = "";
   let code: FencedLines | null = null;
   let isPlain = false;
@@ -130,7 +135,7 @@ export async function* withoutFence(
     if (ready) yield ready;
   }
   const rest = code ? code.end() : withoutOpening(held, replaced);
-  if (!code && !isProse && isRemark(rest, replaced))
+  if (!code && content === "code" && isRemark(rest, replaced))
     throw failure(502, `The model only says: ${rest.trim()}`);
   if (rest) yield rest;
 }

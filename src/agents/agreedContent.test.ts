@@ -9,6 +9,8 @@ import { git, writeFiles } from "../services/testing/localService.ts";
 import { notifyFileSaved, notifyWorkspaceChanged } from "../services/workspace/changes.ts";
 import { trustRoot } from "../services/workspace/folderTrust.ts";
 import { checkPrompt } from "./hooks/checkPrompt.ts";
+import { hookSwitch, turnHook } from "./hooks/hookSwitches.ts";
+import { enumerateHooks, type HookEntry } from "./hooks/hooksFile.ts";
 import { runHooks } from "./hooks/runHooks.ts";
 import { watchSavedFiles } from "./hooks/savedFiles.ts";
 import { watchOpenedFolders } from "./hooks/workspaceOpen.ts";
@@ -129,4 +131,20 @@ test("a prompt waits until the user has decided about a guard that came in", asy
   const sent = checkPrompt("a secret", "build", project.root).catch((error: Error) => error.message);
   await answerQuestion(true);
   expect(await sent).toBe("Blocked by hook (beforeSubmitPrompt).");
+});
+
+test("the switch of a hook that was kept off tells so, and lets it run", async () => {
+  trustRoot(project.root);
+  await runHooks("stop", {}, { cwd: project.root });
+  const guard = { beforeSubmitPrompt: [{ command: "echo kept off; exit 2" }] };
+  writeFiles(project.root, { ".tarnwick/hooks.json": JSON.stringify({ hooks: guard }) });
+  notifyWorkspaceChanged();
+  const allows = async () => (await runHooks("beforeSubmitPrompt", {}, { cwd: project.root })).allow;
+  expect(await allows()).toBe(true);
+  await answerQuestion(false);
+  const [hook] = (await enumerateHooks(false, project.root)) as [HookEntry];
+  expect(hookSwitch(hook, project.root)).toMatchObject({ isOn: false, note: expect.stringContaining("off") });
+  turnHook(hook, true, project.root);
+  expect(hookSwitch(hook, project.root)).toEqual({ isOn: true });
+  expect(await allows()).toBe(false);
 });

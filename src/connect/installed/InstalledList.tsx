@@ -1,9 +1,11 @@
 import { type ReactNode, useState } from "react";
+import { onAgreedContentChanged } from "../../agents/agreedContent.ts";
 import {
   isCustomizationEnabled,
   setCustomizationEnabled,
   subscribeCustomizations,
 } from "../../agents/customizations.ts";
+import { hookSwitch, turnHook } from "../../agents/hooks/hookSwitches.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
@@ -47,6 +49,7 @@ export function InstalledList(props: InstalledListProps) {
   const [filter, setFilter] = useState<InstalledFilter>("all");
   // Any switch, also one that is set elsewhere, draws the list again.
   useStored(subscribeCustomizations, anew);
+  useStored(onAgreedContentChanged, anew);
   if (!items || !mcp.servers) return null;
   const count = (kind: InstalledFilter): number => {
     const servers = mcp.servers?.length ?? 0;
@@ -140,9 +143,12 @@ interface ItemRowProps extends Pick<InstalledListProps, "onOpenFile"> {
 }
 
 function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
-  const { kind, label, detail, path } = item;
+  const { kind, label, path, hook } = item;
   const scope = scopeOf(item, root);
-  const isOn = isCustomizationEnabled(item, scope);
+  const { isOn, isFixed, note } = hook
+    ? hookSwitch(hook, root)
+    : { isOn: isCustomizationEnabled(item, scope) };
+  const turn = (on: boolean) => (hook ? turnHook(hook, on, root) : setCustomizationEnabled(item, on, scope));
   return (
     <Row
       icon={
@@ -151,7 +157,7 @@ function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
         </span>
       }
       label={label}
-      detail={detail}
+      detail={[item.detail, note].filter(Boolean).join(" · ")}
       isOn={isOn}
     >
       {path && (
@@ -168,7 +174,8 @@ function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
         aria-label={`Enable ${label}`}
         data-tip="Enable / disable"
         checked={isOn}
-        onChange={(on) => setCustomizationEnabled(item, on, scope)}
+        disabled={isFixed}
+        onChange={turn}
       />
     </Row>
   );

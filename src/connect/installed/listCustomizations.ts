@@ -18,6 +18,7 @@ export interface CustomizationItem {
   detail: string;
   /** Relative to the folder; absent for what belongs to the user. */
   path?: string;
+  hook?: HookEntry;
 }
 
 const pathIn = (path: string) => (path.startsWith("~/") ? {} : { path });
@@ -68,6 +69,7 @@ function hookItem(hook: HookEntry): CustomizationItem {
     label: source === "user" ? `${name} (user)` : name,
     detail: [name !== event && event, kind, text, note].filter(Boolean).join(" · "),
     ...pathIn(path),
+    hook,
   };
 }
 

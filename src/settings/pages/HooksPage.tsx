@@ -1,15 +1,12 @@
 import { useCallback, useEffect, useState } from "react";
-import { isAgreed } from "../../agents/agreedContent.ts";
-import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
 import { listHookRuns, onHookRun } from "../../agents/hooks/hookLog.ts";
+import { hookSwitch, turnHook } from "../../agents/hooks/hookSwitches.ts";
 import {
-  agreeToHook,
   describeHook,
   enumerateHooks,
   type FaultyFile,
   type HookEntry,
   hookName,
-  hookText,
   listFaultyHookFiles,
 } from "../../agents/hooks/hooksFile.ts";
 import {
@@ -103,31 +100,23 @@ function ExecutionLog() {
 }
 
 function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
-  const { id, event, def, source } = hook;
-  const place = source === "project" ? root : undefined;
-  const isNew = place !== undefined && !isAgreed("hook", place, hookText(hook));
-  const [isOn, setOn] = useState(!isNew && isCustomizationEnabled({ kind: "hook", id }, place));
+  const { event, def, source } = hook;
+  const [{ isOn, isFixed = false, note: reason }, setState] = useState(() => hookSwitch(hook, root));
   const { kind, text, note } = describeHook(hook);
-  const details = [
-    def.id && event,
-    kind.toLowerCase(),
-    source === "user" && "user",
-    note,
-    isNew && "came after you trusted the folder, so it is off until you switch it on",
-  ].filter(Boolean);
+  const details = [def.id && event, kind.toLowerCase(), source === "user" && "user", note, reason];
   return (
     <SettingsToggleRow
       label={hookName(hook)}
       description={
         <>
-          {details.join(" · ")} · {kind === "Never runs" ? text : <code>{text}</code>}
+          {details.filter(Boolean).join(" · ")} · {kind === "Never runs" ? text : <code>{text}</code>}
         </>
       }
       checked={isOn}
+      disabled={isFixed}
       onChange={(on) => {
-        if (on && place) agreeToHook(event, def, place);
-        setCustomizationEnabled({ kind: "hook", id }, on, place);
-        setOn(on);
+        turnHook(hook, on, root);
+        setState(hookSwitch(hook, root));
       }}
     />
   );

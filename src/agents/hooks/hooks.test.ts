@@ -129,6 +129,16 @@ test("a stranger's folder runs nothing until it is trusted, and single hooks can
   expect(existsSync(path.join(project.root, "ran"))).toBe(false);
 });
 
+test("the user's own hooks start nothing that lies in a stranger's folder", async () => {
+  writeFiles(project.root, { format: "touch formatted" });
+  userHooks({ afterFileEdit: [{ command: "sh ./format" }] });
+  expect(await hasUntrustedHooks(project.root)).toBe(true);
+  const isFormatted = () => existsSync(path.join(project.root, "formatted"));
+  expect([(await run("afterFileEdit")).ran, isFormatted()]).toEqual([true, false]);
+  trustRoot(project.root);
+  expect([(await run("afterFileEdit")).ran, isFormatted()]).toEqual([true, true]);
+});
+
 test("the hooks of a folder on a host run there, and the user's own here", async () => {
   const folder = `ssh://ada@devbox${project.root}`;
   trustRoot(folder);

@@ -220,8 +220,16 @@ export async function hasHooks(event?: string, folder?: string): Promise<boolean
   return event === undefined ? hooks.length > 0 : hooks.some((hook) => hook.event === event);
 }
 
-/** Whether the folder has hooks that only its missing trust keeps from running. */
+/** What follows the user's own work in a folder, where no agent may have been yet. */
+const WORKS_IN_FOLDER = /^(workspaceOpen|after(Tab)?FileEdit)$/;
+
+/** Whether only the missing trust keeps hooks from working in the folder, its own or the user's. */
 export async function hasUntrustedHooks(folder: string): Promise<boolean> {
   if (!folder || isTrustedRoot(folder)) return false;
-  return (await recentHooks(folder).catch(() => [])).some(({ source }) => source === "project");
+  const hooks = await recentHooks(folder).catch(() => []);
+  const inForce = folder.startsWith("/") ? await hooksInForce(hooks, folder) : [];
+  return (
+    hooks.some(({ source }) => source === "project") ||
+    inForce.some(({ event }) => WORKS_IN_FOLDER.test(event))
+  );
 }

@@ -9,6 +9,7 @@ import { plainFailure } from "../../lib/plainFailure.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { mayStartOwnPrograms } from "../../services/orchestrator/ownPrograms.ts";
 import { exec, readFile } from "../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { noteHookRun } from "./hookLog.ts";
@@ -190,10 +191,14 @@ const SCRIPT = /(?:^|[\s"'])((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
 
 /** Another editor keeps a hook's script beside its file. */
 async function placeOf(hook: HookEntry, folder: string): Promise<Place> {
-  // The user's own run here: no folder on this computer stands for one on GitHub or on a host.
-  const isElsewhere = hook.source === "user" && folder !== "" && !folder.startsWith("/");
-  const cwd = isElsewhere ? "" : folder;
-  const usual: Place = { cwd, ...(isElsewhere && { enter: ENTER_EMPTY }) };
+  // The user's own run here: no folder on this computer stands for one on GitHub or on a host. In a stranger's they would
+  // start what lies there, as a formatter does.
+  const staysOut =
+    hook.source === "user" &&
+    folder !== "" &&
+    !(folder.startsWith("/") && (await mayStartOwnPrograms(folder)));
+  const cwd = staysOut ? "" : folder;
+  const usual: Place = { cwd, ...(staysOut && { enter: ENTER_EMPTY }) };
   const [, script] = SCRIPT.exec(hook.def.command ?? "") ?? [];
   if (!script || !isForeign(hook)) return usual;
   const read = (path: string) =>

@@ -10,7 +10,7 @@ import { runHooks } from "./runHooks.ts";
 /** Shows the question whether the user trusts the folder. */
 export type AskForTrust = (root: string, reason?: string) => Promise<boolean>;
 
-const HOOKS = "It brings hooks: commands that start by themselves when something happens in Tarnwick.";
+const HOOKS = "There are hooks, its own or yours, which start programs there by themselves.";
 
 const asked = createLocalStore<string[]>({
   key: "tarnwick.hooks.trustAsked",

@@ -27,6 +27,7 @@ test("files that agents read aren't named", async () => {
       ".cursor/rules/deep/a.mdc": "Text.",
       ".tarnwick/commands/a.md": "Text.",
       ".cursor/mcp.json": '{"mcpServers":{}}',
+      ".claude/settings.json": '{"model":"a"}',
       "AGENTS.md": "Text.",
     }),
   ).toEqual([]);
@@ -41,12 +42,14 @@ test("what other tools or other folders hold is named by its file, or by its fol
       ".cursor/rules/a.md": "Text.",
       ".tarnwick/mcp.json": '{"servers":{"a":{"command":"a"}}, // Here\n}',
       ".mcp.json": '{"mcpServers":{}}',
+      ".claude/settings.json": '{"hooks":{"PreToolUse":[{"hooks":[{"type":"command","command":"exit 2"}]}]}}',
       ".cursorrules": "Text.",
       "AGENTS.md": "Text.",
     }),
   ).toEqual([
     "agent .claude/agents/a.md",
     "agent ~/.tarnwick/agents/a.md",
+    "hook .claude/settings.json",
     "instruction .cursor/rules/a.md",
     "instruction .tarnwick/commands/git/a.md",
     "instruction AGENTS.md",

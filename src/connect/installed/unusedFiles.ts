@@ -8,9 +8,14 @@ import {
   RULE_DIRS,
   USER_SKILL_DIRS,
 } from "../../lib/guidanceFiles.ts";
-import { isRecord } from "../../lib/isRecord.ts";
+import { isRecord, recordOf } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
-import { listUserFolder, readConfigFiles } from "../../services/configFiles.ts";
+import {
+  listUserFolder,
+  readConfigFiles,
+  readProjectFiles,
+  readUserFiles,
+} from "../../services/configFiles.ts";
 import { readFileIfExists } from "../../services/orchestrator/index.ts";
 import { rootRulesFile } from "../install/folder.ts";
 import type { InstalledFilter } from "./kinds.ts";
@@ -131,12 +136,32 @@ async function listRootRules(root: string): Promise<UnusedFiles[]> {
   return present.filter((path) => path !== counting).map((path) => ({ kind: "instruction", path, advice }));
 }
 
-const listHookFiles = async (root: string): Promise<UnusedFiles[]> =>
-  (await listFaultyHookFiles(root)).map(({ path, fault }) => ({
-    kind: "hook",
+/** Of another program, which keeps its hooks among its settings. */
+const OTHER_HOOK_FILES = [".claude/settings.json", ".claude/settings.local.json"];
+
+function hasHooksWithin(text: string): boolean {
+  try {
+    return Object.keys(recordOf(recordOf(parseJsonc(text)).hooks)).length > 0;
+  } catch {
+    return false;
+  }
+}
+
+async function listHookFiles(root: string): Promise<UnusedFiles[]> {
+  const faulty = (await listFaultyHookFiles(root)).map(({ path, fault }) => ({
     path,
     advice: `Hooks in it don't run: ${fault}.`,
   }));
+  const others = await Promise.all([
+    readUserFiles(OTHER_HOOK_FILES),
+    root ? readProjectFiles(OTHER_HOOK_FILES, root) : [],
+  ]);
+  const unread = others
+    .flat()
+    .filter(({ text }) => hasHooksWithin(text))
+    .map(({ path }) => ({ path, advice: "Hooks in it don't run: they are read from .tarnwick/hooks.json." }));
+  return [...faulty, ...unread].map((file) => ({ kind: "hook", ...file }));
+}
 
 export async function listUnusedFiles(root: string): Promise<UnusedFiles[]> {
   const guidance = async () =>

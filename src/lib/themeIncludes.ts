@@ -15,7 +15,7 @@ function parseTheme(text: string): unknown {
 }
 
 /**
- * A colour theme's text together with the files that it builds on. `read` gets a path as the including file writes it,
+ * A colour theme's text with the colours of the files that it builds on. `read` gets a path as the including file writes it,
  * and that file's own path; null for what can't be read.
  */
 export function joinTheme(
@@ -30,7 +30,6 @@ export function joinTheme(
   if (!found) return text;
   const base = recordOf(parseTheme(joinTheme(found.text, found.file, read, depth - 1)));
   return JSON.stringify({
-    ...base,
     ...own,
     colors: { ...recordOf(base.colors), ...recordOf(own.colors) },
     tokenColors: [...listOf(base.tokenColors), ...listOf(own.tokenColors)],

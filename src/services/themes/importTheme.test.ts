@@ -104,12 +104,15 @@ test("a light theme that doesn't say so is light: by its package, or by its back
       "package.json": manifest({ label: "T", uiTheme: "vs", path: "./themes/t.json" }),
       "themes/t.json": { include: "../base.json", colors: { a: "#111111" } },
       "base.json": {
+        name: "Base",
+        type: "dark",
         colors: { a: "#000000", b: "#222222" },
         tokenColors: [{ settings: { fontStyle: "bold" } }],
       },
     }),
   );
   expect(theme).toMatchObject({
+    name: "T",
     base: "light",
     colors: { a: "#111111", b: "#222222" },
     rules: [{ fontStyle: "bold" }],

@@ -175,6 +175,13 @@ const works: [string, Behaviour][] = [
       "<function=write_file><parameter=path>a.txt</parameter><parameter=content>\nhi\n</parameter></function>",
     ),
   ],
+  ["leaves calls in the text, as a function's record", writes(`<function=write_file>${ARGS}</function>`)],
+  [
+    "leaves calls in the text, as an invocation",
+    writes(
+      '<invoke name="write_file"><parameter name="path">a.txt</parameter><parameter name="content">hi</parameter></invoke>',
+    ),
+  ],
   ["leaves calls in the text, as a list", writes(`[TOOL_CALLS][{"name":"write_file","arguments":${ARGS}}]`)],
   ["leaves calls in the text, bare", writes(`{"name":"write_file","parameters":${ARGS}}`)],
   [

@@ -20,6 +20,10 @@ export function registerMailIpc(platform: Platform): void {
   handle(ipc, "mail:add", async (_event, input) => (await mail()).add(input));
   handle(ipc, "mail:list", async (_event, request) => (await mail()).list(request));
   handle(ipc, "mail:read", async (_event, request) => (await mail()).read(request));
+  handle(ipc, "mail:password", async (_event, request) => {
+    await (await mail()).renewPassword(request);
+    return true as const;
+  });
   handle(ipc, "mail:remove", async (_event, id) => {
     await (await mail()).remove(id);
     return true as const;

@@ -6,6 +6,7 @@ import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";
+export const ENTER_ANEW = "Click the lock beside the account's address to enter it anew.";
 
 interface StoredMailAccount extends MailAccount {
   /** The encrypted password in Base64. */
@@ -20,6 +21,8 @@ export interface MailLogin {
 export interface MailAccounts {
   list(): Promise<MailAccount[]>;
   add(input: unknown): Promise<MailAccount>;
+  /** Takes the new password of an account once the servers take it. */
+  renewPassword(id: unknown, password: unknown): Promise<void>;
   remove(id: string): Promise<void>;
   /** Fails for an account that is no longer connected. */
   login(id: unknown): Promise<MailLogin>;
@@ -36,6 +39,17 @@ export function createMailAccounts(
     mode: 0o600,
   });
 
+  async function seal(login: MailLogin): Promise<string> {
+    await checkSignIn(login);
+    return Buffer.from(await safeStorage.encrypt(login.password)).toString("base64");
+  }
+
+  async function find(id: unknown): Promise<StoredMailAccount> {
+    const account = (await stored.read()).find((entry) => entry.id === id);
+    if (!account) throw new Error("That mail account isn't connected any more.");
+    return account;
+  }
+
   return {
     list: async () => (await stored.read()).map(publicView),
 
@@ -47,8 +61,7 @@ export function createMailAccounts(
       const { account, password } = parseInput(input);
       const isConnected = (accounts: MailAccount[]) => accounts.some(({ email }) => email === account.email);
       if (isConnected(await stored.read())) throw new Error(ALREADY_CONNECTED);
-      await checkSignIn({ account, password });
-      const secret = Buffer.from(await safeStorage.encrypt(password)).toString("base64");
+      const secret = await seal({ account, password });
       await stored.update((accounts) => {
         // The same address may have been connected while the servers were asked.
         if (isConnected(accounts)) throw new Error(ALREADY_CONNECTED);
@@ -57,19 +70,24 @@ export function createMailAccounts(
       return account;
     },
 
+    async renewPassword(id, given) {
+      const account = publicView(await find(id));
+      const secret = await seal({ account, password: requirePassword(given) });
+      await stored.update((accounts) =>
+        accounts.map((entry) => (entry.id === id ? { ...entry, secret } : entry)),
+      );
+    },
+
     remove: (id) => stored.update((accounts) => accounts.filter((account) => account.id !== id)),
 
     async login(id) {
-      const account = (await stored.read()).find((entry) => entry.id === id);
-      if (!account) throw new Error("That mail account isn't connected any more.");
+      const account = await find(id);
       try {
         const password = await safeStorage.decrypt(Buffer.from(account.secret, "base64"));
         return { account: publicView(account), password };
       } catch (error) {
         if (error instanceof KeychainError) throw error;
-        throw new Error(
-          `The saved password of ${account.email} can't be read. Remove the account and connect it again.`,
-        );
+        throw new Error(`The saved password of ${account.email} can't be read. ${ENTER_ANEW}`);
       }
     },
   };
@@ -83,8 +101,7 @@ function parseInput(input: unknown): MailLogin {
   const fields = (input ?? {}) as Partial<Record<keyof MailAccountInput, unknown>>;
   const email = text(fields.email).trim().toLowerCase();
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error("Enter an email address.");
-  const password = text(fields.password);
-  if (!password) throw new Error("Enter the password or app password.");
+  const password = requirePassword(fields.password);
   const account = {
     id: randomUUID(),
     email,
@@ -94,6 +111,12 @@ function parseInput(input: unknown): MailLogin {
     smtp: server(fields.smtp, "outgoing (SMTP)"),
   };
   return { account, password };
+}
+
+function requirePassword(value: unknown): string {
+  const password = text(value);
+  if (!password) throw new Error("Enter the password or app password.");
+  return password;
 }
 
 function server(value: unknown, what: string): MailServer {

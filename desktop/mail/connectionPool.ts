@@ -2,7 +2,7 @@
 import type { ImapFlow } from "imapflow";
 import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { imapClient } from "../../system/mail/servers.ts";
-import type { MailLogin } from "./accounts.ts";
+import { ENTER_ANEW, type MailLogin } from "./accounts.ts";
 
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
@@ -30,7 +30,7 @@ export interface ConnectionPool {
 function whyClosed(error: unknown, { account }: MailLogin): string {
   const reason = reasonOf(error);
   if ((error as { authenticationFailed?: boolean }).authenticationFailed)
-    return `${account.imap.host} doesn't take the password any more (${reason}). Remove the account and connect it again.`;
+    return `${account.imap.host} doesn't take the password any more (${reason}). ${ENTER_ANEW}`;
   return `${account.imap.host} can't be reached: ${reason}`;
 }
 

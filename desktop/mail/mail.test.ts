@@ -129,6 +129,20 @@ describe("connecting an account", () => {
     expect(await mail.accounts()).toHaveLength(2);
   });
 
+  it("takes a new password once the servers do", async () => {
+    const keychain = createFakeKeychain();
+    const { mail, file } = openMail(undefined, keychain);
+    const { id } = await mail.add(account());
+    const [stored] = JSON.parse(readFileSync(file, "utf8"));
+    const secret = Buffer.from(await keychain.encrypt("former")).toString("base64");
+    writeFileSync(file, JSON.stringify([{ ...stored, secret }]));
+    const inbox = () => mail.list({ account: id, box: "inbox", limit: 1 });
+    await expect(inbox()).rejects.toThrow("doesn't take the password any more");
+    await expect(mail.renewPassword({ account: id, password: "x" })).rejects.toThrow("Couldn't sign in");
+    await mail.renewPassword({ account: id, password: PASSWORD });
+    expect(await inbox()).toHaveLength(1);
+  });
+
   it("needs a keychain", async () => {
     const { mail } = openMail(undefined, createClosedKeychain());
     await expect(mail.add(account())).rejects.toThrow("This computer has no secure keychain");
@@ -307,6 +321,25 @@ it("files the copy of every mail sent while the server is frozen, even when the 
   const subjects = (await restarted.list({ account: id, box: "sent" })).map(({ subject }) => subject);
   expect(subjects.filter((subject) => names.includes(subject)).sort()).toEqual(names);
   expect(kept()).toBe(0);
+});
+
+it("keeps the copies that wait while the account is connected anew", async () => {
+  const { mail } = openMail();
+  const first = await mail.add(account());
+  const thaw = imap.freeze();
+  const sending = mail.send({
+    id: "kept",
+    account: first.id,
+    to: "ann@example.com",
+    subject: "Kept",
+    text: "",
+  });
+  expect(await sending).toMatchObject({ isUnfiled: true });
+  await mail.remove(first.id);
+  thaw();
+  const { id } = await mail.add(account());
+  const sent = await mail.list({ account: id, box: "sent" });
+  expect(sent.filter(({ subject }) => subject === "Kept")).toHaveLength(1);
 });
 
 it("says when a mail may be out although nobody confirmed it", async () => {

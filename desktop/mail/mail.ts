@@ -15,6 +15,7 @@ import { createUnfiled } from "./unfiled.ts";
 export interface Mail {
   accounts(): Promise<MailAccount[]>;
   add(input: unknown): Promise<MailAccount>;
+  renewPassword(request: unknown): Promise<void>;
   remove(id: unknown): Promise<void>;
   list(request: unknown): Promise<MailSummary[]>;
   read(request: unknown): Promise<MailMessage>;
@@ -40,11 +41,22 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
 
   return {
     accounts: accounts.list,
-    add: accounts.add,
+    async add(input) {
+      const account = await accounts.add(input);
+      await unfiled.move(account.email, account.id);
+      return account;
+    },
+    async renewPassword(request) {
+      const { account, password } = fieldsOf(request);
+      await accounts.renewPassword(account, password);
+      void connections.drop(String(account));
+    },
     async remove(id) {
       void connections.drop(String(id));
+      const account = (await accounts.list()).find((other) => other.id === id);
       await accounts.remove(String(id));
-      await unfiled.forget(String(id));
+      // Nobody else may have these mails. They wait for the day when the address is connected again.
+      if (account) await unfiled.move(account.id, account.email);
     },
     list(request) {
       const { account, box, limit, query } = fieldsOf(request);

@@ -1,6 +1,6 @@
 /** Sent mails whose copy has yet to reach the server's Sent folder: there may be no other copy of them. */
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
@@ -11,7 +11,8 @@ export interface Unfiled {
   keep(account: string, message: Buffer): Promise<void>;
   /** Puts what waits where it belongs; what fails waits on. */
   file(account: string, client: ImapFlow): Promise<void>;
-  forget(account: string): Promise<void>;
+  /** What waits for one account then waits for the other. */
+  move(from: string, to: string): Promise<void>;
 }
 
 export function createUnfiled(folder: string): Unfiled {
@@ -39,7 +40,13 @@ export function createUnfiled(folder: string): Unfiled {
         }
         if (failures.length > 0) throw failures[0];
       }),
-    forget: (account) => rm(placeOf(account), { recursive: true, force: true }),
+    move: (from, to) =>
+      inTurn(from, async () => {
+        const names = await readdir(placeOf(from)).catch(() => []);
+        if (names.length > 0) await mkdir(placeOf(to), { recursive: true, mode: 0o700 });
+        for (const name of names) await rename(path.join(placeOf(from), name), path.join(placeOf(to), name));
+        await rm(placeOf(from), { recursive: true, force: true });
+      }),
   };
 }
 

@@ -169,6 +169,7 @@ export const bridgeTable = {
   mail: {
     accounts: request("mail:accounts").as<() => MailAccount[]>(),
     add: request("mail:add").as<(input: MailAccountInput) => MailAccount>(),
+    renewPassword: request("mail:password").as<(login: { account: string; password: string }) => true>(),
     remove: request("mail:remove").as<(id: string) => true>(),
     list: request("mail:list").as<(query: MailListRequest) => MailSummary[]>(),
     read: request("mail:read").as<(query: MailMessageRef) => MailMessage>(),

@@ -17,6 +17,7 @@ interface MailSideProps {
   onCompose(): void;
   onShowBox(box: MailBox): void;
   onAddAccount(): void;
+  onRenewPassword(account: MailAccount): void;
   onDisconnect(account: MailAccount): void;
 }
 
@@ -58,6 +59,12 @@ export function MailSide({ accounts, box, unseen, ...actions }: MailSideProps) {
         {accounts.map((account) => (
           <div key={account.id} className="mail-account">
             <span data-tip={account.email}>{account.email}</span>
+            <IconButton
+              icon="lock"
+              size={12}
+              label={`New password for ${account.email}`}
+              onClick={() => actions.onRenewPassword(account)}
+            />
             <IconButton
               icon="x"
               size={12}

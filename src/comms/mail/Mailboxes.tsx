@@ -5,6 +5,7 @@ import { confirmAction } from "../../app/notices/notices.ts";
 import type { MailAccount } from "../../lib/bridgeTypes.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { ConnectMailboxForm } from "./accounts/ConnectMailboxForm.tsx";
+import { NewPasswordForm } from "./accounts/NewPasswordForm.tsx";
 import { mailMessageKey, removeMailAccount } from "./backend.ts";
 import { MailComposer } from "./compose/MailComposer.tsx";
 import { useDrafts } from "./compose/useDrafts.ts";
@@ -27,6 +28,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
   const client = useQueryClient();
   const [note, setNote] = useState<Note | null>(null);
   const [isConnecting, setConnecting] = useState(false);
+  const [renewing, setRenewing] = useState<MailAccount | null>(null);
   const searchBox = useRef<HTMLInputElement>(null);
   const showFailure = (error: unknown) => setNote({ text: messageOf(error) });
   const mailbox = useMailbox(accounts, showFailure);
@@ -86,6 +88,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
           onCompose={drafts.compose}
           onShowBox={mailbox.showBox}
           onAddAccount={() => setConnecting(true)}
+          onRenewPassword={setRenewing}
           onDisconnect={(account) => void disconnect(account)}
         />
         <MailList
@@ -110,6 +113,17 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
                 onAccountsChanged();
               }}
               onCancel={() => setConnecting(false)}
+            />
+          )}
+          {renewing && (
+            <NewPasswordForm
+              key={renewing.id}
+              account={renewing}
+              onDone={() => {
+                setRenewing(null);
+                mailbox.refresh();
+              }}
+              onCancel={() => setRenewing(null)}
             />
           )}
           {drafts.waiting > 0 && (
@@ -146,7 +160,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
             />
           )}
           {selected && !message && !readingError && <p className="mail-hint mail-opening">Opening…</p>}
-          {!selected && !drafts.open && !isConnecting && (
+          {!selected && !drafts.open && !isConnecting && !renewing && (
             <p className="mail-hint mail-pick">
               Pick a message. Keys: j / k to move, e archive, r reply, a reply all, f forward, c compose, /
               search.

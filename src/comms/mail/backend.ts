@@ -35,6 +35,8 @@ async function ask<T>(call: (mail: MailBridge) => Promise<T>): Promise<T> {
 export const listMailAccounts = (): Promise<MailAccount[]> => ask((mail) => mail.accounts());
 export const addMailAccount = (input: MailAccountInput): Promise<MailAccount> =>
   ask((mail) => mail.add(input));
+export const renewMailPassword = (account: string, password: string): Promise<unknown> =>
+  ask((mail) => mail.renewPassword({ account, password }));
 export const removeMailAccount = (id: string): Promise<unknown> => ask((mail) => mail.remove(id));
 
 export const listMailMessages = (

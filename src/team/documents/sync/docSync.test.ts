@@ -146,4 +146,6 @@ test("what was left unsent arrives without the document being opened again", asy
   await sendLeftDocs(20);
   network = async () => {};
   await vi.waitFor(async () => expect(await exportDoc(id, "md")).toBe("The price is 9000."));
+  // It has arrived before its sender knows.
+  await sendLeftDocs();
 });

@@ -125,29 +125,41 @@ it("waits for the user's approval and answer, and is saved when it is done", asy
 });
 
 it("takes further messages while it works: at once, afterwards, or none any more", async () => {
-  await say('wait 4 seconds then read a.txt then say "first done"');
+  const { page } = app;
+  /** Begins with a command that lasts until the test has made the file. */
+  const sayWaiting = async (name: string, rest: string) => {
+    await say(`run \`until test -e ${name}; do sleep 0.2; done\` then ${rest}`);
+    await press("Allow");
+    await page.waitForSelector("aria/Allow", { hidden: true });
+    return () => writeFile(path.join(project, name), "");
+  };
+  const endFirst = await sayWaiting("first", 'read a.txt then say "first done"');
   await say('say "with tabs"');
   // The agent takes it as soon as it has begun.
   const sendNow = async () => {
-    await (await app.page.$("aria/Send now"))?.click();
-    return app.page.$(".queue");
+    await (await page.$("aria/Send now"))?.click();
+    return page.$(".queue");
   };
   await expect.poll(sendNow, { interval: 500 }).toBeNull();
   await say('say "second done"');
+  await page.waitForSelector(".queue");
+  await endFirst();
   await shows(/first done\s*with tabs[\s\S]*second done/);
   await finished();
 
-  await say('wait 3 seconds then create slow.txt with "slow"');
-  await (await app.page.$$("aria/Retry"))[0]?.click();
-  await app.page.waitForSelector(".queue");
-  await expect.poll(() => existsSync(path.join(project, "slow.txt")), { timeout: 15_000 }).toBe(true);
-  await app.page.waitForSelector(".queue", { hidden: true });
+  const endSlow = await sayWaiting("second", 'create slow.txt with "slow"');
+  await (await page.$$("aria/Retry"))[0]?.click();
+  await page.waitForSelector(".queue");
+  await endSlow();
+  await expect.poll(() => existsSync(path.join(project, "slow.txt"))).toBe(true);
+  await page.waitForSelector(".queue", { hidden: true });
   await finished();
 
-  await say('wait 2 seconds then create late.txt with "late"');
-  await app.page.locator('[aria-label="Stop the agent"]').click();
+  const endLate = await sayWaiting("third", 'create late.txt with "late"');
+  await page.locator('[aria-label="Stop the agent"]').click();
   await finished();
-  await pause(3000);
+  await endLate();
+  await pause(1000);
   expect(existsSync(path.join(project, "late.txt"))).toBe(false);
 });
 

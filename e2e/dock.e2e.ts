@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, pressElement, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, runCommand, saveByHand, signIn } from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
 const at = new Date().toISOString();
@@ -96,7 +96,7 @@ beforeAll(async () => {
   });
   await signIn(app);
   // On a slow computer a text would be saved before the test has done what comes in between.
-  await app.page.evaluate(() => localStorage.setItem("tarnwick.editor", '{"autoSave":"off"}'));
+  await saveByHand(app.page);
   await openProject(app.page, project);
 });
 afterAll(async () => {

@@ -5,13 +5,14 @@ import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import puppeteer, { type Browser, type Page, TimeoutError } from "puppeteer-core";
 import { freePort } from "../system/testing/freePort.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const START_MS = 60_000;
 const PAGE_MS = 5000;
 const STOP_MS = 15_000;
+const LOOK_MS = 3000;
 
 export interface StartOptions {
   /** Where an earlier start has left its data. Without it a new home is made, which goes away at the end. */
@@ -44,6 +45,20 @@ export interface Tarnwick {
   /** Renews `browser` and `page` after the browser has ended and come back. */
   reconnect(): Promise<void>;
   stop(): Promise<void>;
+}
+
+/** One look that fails, as the page changes just then, ends Puppeteer's own waiting for an element without a word. */
+function lookAgainAndAgain(page: Page): void {
+  const look = page.waitForSelector.bind(page) as Page["waitForSelector"];
+  page.waitForSelector = async (selector, options) => {
+    for (const deadline = Date.now() + (options?.timeout ?? START_MS); ; )
+      try {
+        const timeout = Math.min(LOOK_MS, Math.max(1, deadline - Date.now()));
+        return await look(selector, { ...options, timeout });
+      } catch (error) {
+        if (!(error instanceof TimeoutError) || Date.now() >= deadline) throw error;
+      }
+  };
 }
 
 export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
@@ -121,6 +136,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     });
     browser = connected;
     page.setDefaultTimeout(START_MS);
+    lookAgainAndAgain(page);
     await page.waitForSelector("#root > *", { timeout: START_MS });
     return { page, browser: connected };
   }

@@ -5,7 +5,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { openProject, pressNamed, runCommand, saveByHand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -54,7 +54,7 @@ beforeAll(async () => {
     },
   });
   await signIn(app);
-  await app.page.evaluate(() => localStorage.setItem("tarnwick.editor", '{"autoSave":"off"}'));
+  await saveByHand(app.page);
   await openProject(app.page, project);
   await runCommand(app.page, "source control");
 });

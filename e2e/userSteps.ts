@@ -68,6 +68,15 @@ export async function openProject(page: Page, folder: string): Promise<void> {
   await page.waitForSelector(".aw-folder");
 }
 
+/** Nothing is saved by itself from now on. The application hears of it as of what another of its windows has set. */
+export async function saveByHand(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const [key, newValue] = ["tarnwick.editor", '{"autoSave":"off"}'];
+    localStorage.setItem(key, newValue);
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+  });
+}
+
 /** Sends a message to the agent that is open, or to a new one. */
 export async function sayTo(page: Page, text: string): Promise<void> {
   const field = await page.waitForSelector(".composer textarea, .thread textarea");

@@ -9,6 +9,8 @@ const PATIENCE = {
   expect: { poll: { timeout: 60_000 } },
 };
 
+const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
+
 export default defineConfig({
   test: {
     // Most of a file's time goes into loading the modules that it needs.
@@ -25,7 +27,7 @@ export default defineConfig({
           ],
           setupFiles: "scripts/testSetup.ts",
           // As the application does for its services: compiling is half of each start.
-          env: { NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
+          env: { ...ENVIRONMENT, NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
           ...PATIENCE,
         },
       },
@@ -38,6 +40,7 @@ export default defineConfig({
           retry: 1,
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
+          env: ENVIRONMENT,
           ...PATIENCE,
         },
       },

@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
@@ -32,8 +32,8 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
   const home = path.join(folder, "home");
   mkdirSync(home);
   // The developer's own git settings must not decide what a test finds.
-  const environment = { HOME: process.env.HOME, GIT_CONFIG_NOSYSTEM: process.env.GIT_CONFIG_NOSYSTEM };
-  Object.assign(process.env, { HOME: home, GIT_CONFIG_NOSYSTEM: "1" });
+  const usersHome = homedir();
+  process.env.HOME = home;
   writeFileSync(
     path.join(home, ".gitconfig"),
     '[user]\nname = Ada\nemail = ada@example.org\n[init]\ndefaultBranch = main\n[protocol "file"]\nallow = always\n',
@@ -75,10 +75,7 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
         // A view may have left in the middle of a question.
         (server as Server).closeAllConnections();
       });
-      for (const [name, value] of Object.entries(environment)) {
-        if (value === undefined) delete process.env[name];
-        else process.env[name] = value;
-      }
+      process.env.HOME = usersHome;
       rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -23,7 +23,8 @@ beforeAll(async () => {
   root = createRepository(workspace, "lighthouse", {});
   gh.answer("auth status", "Logged in to github.com account ada");
   gh.answer("pr list", [PR, { ...PR, number: 8, title: "Other" }]);
-  for (const number of [7, 8]) gh.answer(`pr view ${number}`, { ...PR, number, url: `https://gh/${number}` });
+  for (const number of [7, 8])
+    gh.answer(`pr view ${number}`, { ...PR, number, url: `https://github.com/o/r/pull/${number}` });
   gh.answer("pr diff", DIFF);
   gh.answer("api --paginate", []);
   gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/comments", [
@@ -50,6 +51,7 @@ const PR = {
   baseRefName: "main",
   statusCheckRollup: [{ name: "test", status: "COMPLETED", conclusion: "FAILURE" }],
 };
+const REVIEWS = "api --silent --method POST repos/o/r/pulls/7/reviews";
 const DIFF = "diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n";
 
 const rowOf = (text: string) => screen.getByText(text).closest("tr") as HTMLElement;
@@ -73,12 +75,12 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByText("Of before").closest("tr")).toBeNull();
   await user.click(screen.getByText("#7 Brighter"));
   await screen.findByDisplayValue("Nearly");
-  gh.answer("api --method POST repos/{owner}/{repo}/pulls/7/reviews", "HTTP 422", 1);
+  gh.answer(REVIEWS, "HTTP 422", 1);
   await user.click(screen.getByRole("button", { name: "Request changes" }));
   await screen.findByText("HTTP 422");
   expect(screen.getByDisplayValue("Nearly")).toBeTruthy();
 
-  gh.answer("api --method POST repos/{owner}/{repo}/pulls/7/reviews", "{}");
+  gh.answer(REVIEWS, "{}");
   gh.calls();
   await user.click(screen.getByRole("button", { name: "Request changes" }));
   await screen.findByText("Review submitted.");
@@ -91,7 +93,7 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
 });
 
-const COMMENTS = "api repos/{owner}/{repo}/pulls/7/comments";
+const COMMENTS = "api --silent repos/{owner}/{repo}/pulls/7/comments";
 it.each([
   ["zwei", "Comment on this line", "Comment", "Comment now", COMMENTS],
   ["Old remark", "Reply", "Reply", "Reply", `${COMMENTS}/1/replies`],

@@ -55,7 +55,7 @@ export function useReview(
     commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
       const { text: body, pending } = draft;
-      const send = () => submitReview({ n, event, body, comments: [...pending] }, root);
+      const send = () => submitReview({ url, event, body, comments: [...pending] }, root);
       if (await work.run(send, "Review submitted.")) {
         // What was written meanwhile belongs to the next one.
         setDraft((now) => ({

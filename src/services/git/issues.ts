@@ -93,7 +93,7 @@ export async function listIssueComments(number: number, root?: string): Promise<
 }
 
 export const addIssueComment = (number: number, body: string, root?: string): Promise<GitActionResult> =>
-  runGh(`api ${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
+  runGh(`api --silent ${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
 
 export async function listLabels(root?: string): Promise<RepoLabel[]> {
   const found = await askGhJson<RepoLabel[]>("label list --limit 200 --json name,color,description", root);
@@ -105,6 +105,6 @@ export async function listLabels(root?: string): Promise<RepoLabel[]> {
 }
 
 export async function listMilestones(root?: string): Promise<RepoMilestone[]> {
-  const found = await askGhJson<RepoMilestone[]>("api repos/{owner}/{repo}/milestones", root);
+  const found = await askGhPages<RepoMilestone>("repos/{owner}/{repo}/milestones", root);
   return found.map(({ number, title }) => ({ number, title }));
 }

@@ -52,6 +52,7 @@ afterAll(() => {
   return workspace.close();
 });
 
+const PULL = "https://github.com/o/renamed/pull/7";
 const TRICKY = `it's "$(touch owned)" \`x\`\n@file`;
 
 it("has no pull request where gh fails, and tells details where there is one", async () => {
@@ -100,8 +101,13 @@ it("passes the user's words on as they are", async () => {
   gh.answer("issue create", "Creating issue\nhttps://github.com/o/r/issues/9\n");
   gh.calls();
   const comment = { path: "it's.txt", line: 3, body: TRICKY };
-  expect(await submitReview({ n: 7, event: "COMMENT", comments: [comment] })).toMatchObject({ ok: true });
-  const sent = gh.calls()[0]?.at(-1) ?? "";
+  expect(await submitReview({ url: PULL, event: "COMMENT", comments: [comment] })).toMatchObject({
+    ok: true,
+  });
+  const review = gh.calls()[0] ?? [];
+  // gh doesn't follow to where a renamed repository is now.
+  expect(review).toContain("repos/o/renamed/pulls/7/reviews");
+  const sent = review.at(-1) ?? "";
   expect(JSON.parse(sent)).toEqual({ event: "COMMENT", body: "", comments: [{ ...comment, side: "RIGHT" }] });
   await addReviewComment({ n: 7, ...comment });
   expect(gh.calls()[1]).toEqual(
@@ -193,7 +199,7 @@ it("comments where gh reads the pull request", async () => {
   gh.answer("api", []);
   await listIssueComments(7);
   await addIssueComment(7, "For colleagues");
-  await submitReview({ n: 7, event: "COMMENT" });
+  await submitReview({ url: PULL, event: "COMMENT" });
   const calls = gh.calls();
   expect(calls).toHaveLength(3);
   for (const call of calls)

@@ -93,7 +93,7 @@ export async function addReviewComment(
   const head = (await askGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)).trim();
   const fields = { body, commit_id: head, path, side };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
-  return runGh(`api ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
+  return runGh(`api --silent ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
 }
 
 export const replyToReviewComment = (
@@ -102,23 +102,28 @@ export const replyToReviewComment = (
   body: string,
   root?: string,
 ): Promise<GitActionResult> =>
-  runGh(`api ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`, root);
+  runGh(`api --silent ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`, root);
+
+/** `gh` can't send its standard input once more, to where a renamed repository is now; the page's address tells that. */
+const presentPath = (url: string) => `repos${new URL(url).pathname.replace(/\/pull\/(\d+)$/, "/pulls/$1")}`;
 
 export function submitReview(
   review: {
-    n: number;
+    /** The pull request's page, as GitHub has told it. */
+    url: string;
     event: ReviewEvent;
     body?: string;
     comments?: NewReviewComment[];
   },
   root?: string,
 ): Promise<GitActionResult> {
-  const { n, event, body = "", comments = [] } = review;
+  const { url, event, body = "", comments = [] } = review;
   const json = JSON.stringify({
     event,
     body,
     comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
   });
-  const send = `${ghLine(`api --method POST ${pullPath(n)}/reviews --input -`)} 2>&1`;
+  const place = quoteShellArg(`${presentPath(url)}/reviews`);
+  const send = `${ghLine(`api --silent --method POST ${place} --input -`)} 2>&1`;
   return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`, root);
 }

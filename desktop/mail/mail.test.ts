@@ -236,12 +236,13 @@ describe("a message", () => {
     await mail.archive(ref);
     const [archived] = await mail.list({ account: id, box: "archive", query: "Ablage" });
     expect(archived).toMatchObject({ box: "archive", subject: "Ablage", flagged: true });
-    await expect(mail.read(ref)).rejects.toThrow("That message is gone.");
+    const requests = [mail.read, mail.archive, mail.flags];
+    for (const request of requests) await expect(request(ref)).rejects.toThrow("That message is gone.");
   });
 
   it("isn't opened when it is too large", async () => {
     const { mail, id, newest } = await connected();
-    deliver("Riesig", "x".repeat(32 * 1024 * 1024));
+    deliver("Riesig", "x".repeat(51 * 1024 * 1024));
     const uid = await newest();
     await expect(mail.read({ account: id, box: "inbox", uid })).rejects.toThrow("too large to open here");
   });
@@ -326,17 +327,10 @@ it("files the copy of every mail sent while the server is frozen, even when the 
 it("keeps the copies that wait while the account is connected anew", async () => {
   const { mail } = openMail();
   const first = await mail.add(account());
-  const thaw = imap.freeze();
-  const sending = mail.send({
-    id: "kept",
-    account: first.id,
-    to: "ann@example.com",
-    subject: "Kept",
-    text: "",
-  });
-  expect(await sending).toMatchObject({ isUnfiled: true });
+  imap.breakNextAnswer();
+  const draft = { account: first.id, to: "ann@example.com", subject: "Kept", text: "" };
+  expect(await mail.send(draft)).toMatchObject({ isUnfiled: true });
   await mail.remove(first.id);
-  thaw();
   const { id } = await mail.add(account());
   const sent = await mail.list({ account: id, box: "sent" });
   expect(sent.filter(({ subject }) => subject === "Kept")).toHaveLength(1);

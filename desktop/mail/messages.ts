@@ -8,7 +8,8 @@ import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 const DEFAULT_LIMIT = 50;
 const MAX_LIMIT = 200;
 const MAX_QUERY = 200;
-const MAX_SOURCE = 30 * 1024 * 1024;
+/** As much as large providers let through. */
+const MAX_SOURCE = 50 * 1024 * 1024;
 const MAX_TEXT = 500_000;
 const MAX_HTML = 2_000_000;
 const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
@@ -58,12 +59,20 @@ async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessag
 
 const validityOf = ({ mailbox }: ImapFlow) => (mailbox ? String(mailbox.uidValidity) : "");
 
-/** Runs the action where this number still names the same message. */
-function withMessage<T>(client: ImapFlow, ref: MessageRef, action: (path: string) => Promise<T>): Promise<T> {
-  return withBox(client, ref.box, (path) => {
+/** Runs the action where this number still names the same message, and that is there. */
+function withMessage<T>(
+  client: ImapFlow,
+  ref: MessageRef,
+  action: (path: string, size: number) => Promise<T>,
+): Promise<T> {
+  return withBox(client, ref.box, async (path) => {
     if (ref.validity && ref.validity !== validityOf(client))
       throw new Error("The mail server has numbered this folder anew. Refresh, then open the message again.");
-    return action(path);
+    // Asked to change a message that another program has deleted, servers say that all went well.
+    await client.noop();
+    const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
+    if (!found) throw new Error("That message is gone.");
+    return action(path, found.size ?? 0);
   });
 }
 
@@ -83,9 +92,8 @@ function summaryOf(message: FetchMessageObject, folder: Folder & { validity: str
 }
 
 export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
-  const source = await withMessage(client, ref, async () => {
-    const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
-    if (found && (found.size ?? 0) > MAX_SOURCE) throw new Error("That message is too large to open here.");
+  const source = await withMessage(client, ref, async (_path, size) => {
+    if (size > MAX_SOURCE) throw new Error("That message is too large to open here.");
     const message = await client.fetchOne(ref.uid, { source: true }, { uid: true });
     const raw = message ? message.source : undefined;
     if (!raw) throw new Error("That message is gone.");

@@ -1,5 +1,9 @@
 import { createHash } from "node:crypto";
-import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
+import type {
+  CallToolResult,
+  ReadResourceResult,
+  Tool as ServerTool,
+} from "@modelcontextprotocol/sdk/types.js";
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
@@ -18,12 +22,29 @@ function modelName(qualified: string): string {
   return `${plain.slice(0, 55)}_${createHash("sha1").update(qualified).digest("hex").slice(0, 8)}`;
 }
 
+const SHOWN_IMAGE = /^image\/(png|jpeg|gif|webp)$/;
+
+/** The text of what has an address; a picture goes to the images. */
+function readPlace(place: ReadResourceResult["contents"][number], images: EventImage[]): string {
+  if ("text" in place) return place.text;
+  const { uri, mimeType = "a file", blob } = place;
+  if (!SHOWN_IMAGE.test(mimeType)) return `(${uri}: ${mimeType}, which is no text)`;
+  images.push({ media_type: mimeType, data: blob });
+  return "";
+}
+
+function asResult(text: string, images: EventImage[]): ToolResult {
+  return {
+    output: shorten(text, MAX_CHARACTERS) || (images.length > 0 ? "An image." : "(no output)"),
+    images,
+  };
+}
+
 function readResult({ content, structuredContent, isError }: CallToolResult): ToolResult {
   const images: EventImage[] = [];
   const texts = content.map((part) => {
     if (part.type === "text") return part.text;
-    if (part.type === "resource")
-      return "text" in part.resource ? part.resource.text : `(${part.resource.uri})`;
+    if (part.type === "resource") return readPlace(part.resource, images);
     if (part.type === "resource_link") return `${part.name}: ${part.uri}`;
     if (part.type === "audio") return "(a sound, which can't be given here)";
     if (part.type === "image") images.push({ media_type: part.mimeType, data: part.data });
@@ -31,9 +52,9 @@ function readResult({ content, structuredContent, isError }: CallToolResult): To
   });
   const isElsewhere = content.length === 0 && structuredContent !== undefined;
   const text = isElsewhere ? JSON.stringify(structuredContent) : texts.filter(Boolean).join("\n");
-  const output = shorten(text, MAX_CHARACTERS) || (images.length > 0 ? "An image." : "(no output)");
-  if (isError) throw new ToolError(output);
-  return { output, images };
+  const result = asResult(text, images);
+  if (isError) throw new ToolError(result.output);
+  return result;
 }
 
 /** A server's tool as agents use it. Each use needs the user's word unless everything is allowed. */
@@ -93,7 +114,10 @@ export function resourceTool(server: string, connection: McpConnection): Tool {
       const args = { uri };
       await permissions.check(`mcp ${qualified}`, { title, risk: "read_only", tool: qualified, args }, ask);
       try {
-        return shorten(await connection.readResource(uri, signal), MAX_CHARACTERS) || "(empty)";
+        const images: EventImage[] = [];
+        const places = await connection.readResource(uri, signal);
+        const texts = places.map((place) => readPlace(place, images)).filter(Boolean);
+        return asResult(texts.join("\n\n"), images);
       } catch (error) {
         signal.throwIfAborted();
         throw new ToolError(messageOf(error));

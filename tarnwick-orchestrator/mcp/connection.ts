@@ -15,6 +15,7 @@ import {
   ListRootsRequestSchema,
   McpError,
   type Prompt,
+  type ReadResourceResult,
   type Resource,
   type ResourceTemplate,
   type Tool as ServerTool,
@@ -302,12 +303,9 @@ export class McpConnection {
     }
   }
 
-  /** The text that stands at an address of the server's. */
-  async readResource(uri: string, signal: AbortSignal): Promise<string> {
-    const { contents } = await this.#request((client) => client.readResource({ uri }, { signal }));
-    return contents
-      .map((part) => ("text" in part ? part.text : `(${part.mimeType ?? "a file"}, which is no text)`))
-      .join("\n\n");
+  /** What stands at an address of the server's. */
+  async readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult["contents"]> {
+    return (await this.#request((client) => client.readResource({ uri }, { signal }))).contents;
   }
 
   async promptText(name: string, args: Record<string, string>): Promise<string> {

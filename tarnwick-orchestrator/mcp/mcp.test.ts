@@ -295,6 +295,7 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
       { calls: [["test__greet", { name: "Ada" }]] },
       { calls: [["test__book", {}]] },
       { calls: [["test__read_resource", { uri: "test://guide" }]] },
+      { calls: [["test__read_resource", { uri: "test://plan" }]] },
       { calls: [["test__thank", {}]] },
       { text: "Done." },
     ),
@@ -326,6 +327,10 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   expect((await stream.next("tool_result", (event) => event.tool === "test__read_resource")).output).toBe(
     "Greet first.",
   );
+  const isPlan = ({ args }: { args?: unknown }) => JSON.stringify(args ?? "").includes("test://plan");
+  await allow((await stream.next("confirm_request", isPlan)).id);
+  const plan = await stream.next("tool_result", ({ output }) => output === "An image.");
+  expect(plan.images).toEqual([{ media_type: "image/png", data: "AAAA" }]);
   // Which the server offers only since it has greeted.
   await allow((await stream.next("confirm_request", (event) => event.tool === "test__thank")).id);
   await stream.closed;

@@ -22,10 +22,14 @@ server.registerTool("hidden", {}, () => ({ content: [] }));
 server.registerPrompt("summary", { argsSchema: { topic: z.string() } }, ({ topic }) => ({
   messages: [{ role: "user", content: { type: "text", text: `Summarise ${topic}` } }],
 }));
-if (process.env.GUIDE)
+if (process.env.GUIDE) {
   server.registerResource("guide", "test://guide", {}, () => ({
     contents: [{ uri: "test://guide", text: process.env.GUIDE ?? "" }],
   }));
+  server.registerResource("plan", "test://plan", {}, () => ({
+    contents: [{ uri: "test://plan", mimeType: "image/png", blob: "AAAA" }],
+  }));
+}
 // As many do, it promises a list that it doesn't know.
 else server.server.registerCapabilities({ resources: {} });
 await server.connect(new StdioServerTransport());

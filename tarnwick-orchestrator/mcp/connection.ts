@@ -338,7 +338,11 @@ export class McpConnection {
     if (this.#client !== client || this.#isClosed) return;
     await client.connect(this.#transport(), { timeout: START_MS });
     client.onclose = () => {
-      if (!this.#isClosed && this.#client === client) this.#fail(new Error("The server has ended."));
+      if (this.#isClosed || this.#client !== client) return;
+      const { tools } = this;
+      this.#fail(new Error("The server has ended."));
+      // Whichever an agent uses next starts it again.
+      this.tools = tools;
     };
     client.onerror = (error) => {
       if (error instanceof SseError && this.#client === client) this.#leave(client);

@@ -654,9 +654,14 @@ test("a server that ended goes on for all agents that use it", async () => {
   };
   const first = await toolsOfAgent();
   expect(await greet(first)).toBe("Hello Ada");
-  process.kill(Number(readFileSync(pid, "utf8")));
-  await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]?.state).toBe("failed"));
-  // Another agent has it started again.
+  const end = async () => {
+    process.kill(Number(readFileSync(pid, "utf8")));
+    await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]?.state).toBe("failed"));
+  };
+  await end();
+  // The one at work has it started again, as another does.
+  expect(await greet(runtime.toolsNow(folders.root))).toBe("Hello Ada");
+  await end();
   await vi.waitFor(async () => expect(await greet(await toolsOfAgent())).toBe("Hello Ada"));
   expect(await greet(first)).toBe("Hello Ada");
   await runtime.reload(folders.root);

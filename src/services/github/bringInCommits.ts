@@ -1,6 +1,5 @@
 /** What others have committed since, brought into the pending edits of a `github://` root. */
-import { isNotFound } from "../orchestrator/workspace.ts";
-import { readGitHubFile } from "./files.ts";
+import { readGitHubText } from "./files.ts";
 import { joinTexts } from "./joinTexts.ts";
 import { getPendingEdits, type PendingEdit, replacePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
@@ -20,7 +19,9 @@ async function joinWith(
   edit: PendingEdit,
   head: string,
 ): Promise<PendingEdit | null> {
-  const [before, theirs] = await Promise.all([edit.base, head].map((commit) => readText(root, path, commit)));
+  const [before, theirs] = await Promise.all(
+    [edit.base, head].map((commit) => readGitHubText(root, path, commit)),
+  );
   if (theirs === edit.text) return null;
   // A file that they have deleted comes back with this edit.
   if (theirs === before || theirs == null) return { ...edit, base: head };
@@ -28,13 +29,3 @@ async function joinWith(
   const inConflict = joined.inConflict || edit.inConflict || undefined;
   return { text: joined.text, base: head, inConflict };
 }
-
-/** Null where the commit has no such file. */
-const readText = (root: GitHubRootRef, path: string, commit: string): Promise<string | null> =>
-  readGitHubFile(root, path, commit).then(
-    ({ content }) => content,
-    (error: unknown) => {
-      if (isNotFound(error)) return null;
-      throw error;
-    },
-  );

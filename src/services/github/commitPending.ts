@@ -3,7 +3,7 @@ import { encodeBase64 } from "../../lib/base64.ts";
 import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
-import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
+import { deleteGitHubFile, readGitHubText, writeGitHubFile } from "./files.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
 import { createGitHubBranch, getBranchHeadSha, getShownCommit, readGitHubRepository } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
@@ -83,22 +83,41 @@ interface CommitAnswer {
 const UNKNOWN =
   "GitHub doesn't say whether it has made the commit. Try again in a while: nothing is committed twice.";
 
-/** An answer may get lost after GitHub has made the commit. */
+/**
+ * An answer may get lost after GitHub has made the commit. The browser then asks once more by itself, and hears that the
+ * branch has moved: by this very commit.
+ */
 async function commitSurely(request: CommitRequest, head: string): Promise<string | null> {
   try {
     return await commitAtOnce(request, head);
   } catch (error) {
     const isKnown = error instanceof GitHubRefused && error.refusal.kind !== "busy";
-    if (isKnown || error instanceof BranchMoved) throw error;
-    const { root, branch, headline } = request;
-    const path = `${repoPath(root)}/commits/${encodeURIComponent(branch)}`;
-    const last = await readGitHub<LastCommit>(path).catch(() => {
+    if (isKnown) throw error;
+    const made = await findOwnCommit(request, head).catch(() => {
       throw new Error(`${UNKNOWN} (${messageOf(error)})`);
     });
-    const isOurs = last?.parents?.[0]?.sha === head && last.commit?.message?.split("\n")[0] === headline;
-    if (last?.sha && isOurs) return last.sha;
+    if (made) return made;
+    if (error instanceof BranchMoved) throw error;
     throw new Error(`GitHub is busy or can't be reached, so nothing was committed. (${messageOf(error)})`);
   }
+}
+
+/** The branch's last commit, when it is the one that was asked for. */
+async function findOwnCommit(request: CommitRequest, head: string): Promise<string | null> {
+  const { root, branch, headline } = request;
+  const path = `${repoPath(root)}/commits/${encodeURIComponent(branch)}`;
+  const last = await readGitHub<LastCommit>(path);
+  const mayBeOwn = last?.parents?.[0]?.sha === head && last.commit?.message?.split("\n")[0] === headline;
+  return last?.sha && mayBeOwn && (await holdsEdits(request, last.sha)) ? last.sha : null;
+}
+
+async function holdsEdits({ root, edits }: CommitRequest, commit: string): Promise<boolean> {
+  const wanted = [
+    ...[...edits.files].map(([path, { text }]) => ({ path, text })),
+    ...[...edits.deletions].map((path) => ({ path, text: null })),
+  ];
+  const found = await Promise.all(wanted.map(({ path }) => readGitHubText(root, path, commit)));
+  return wanted.every(({ text }, at) => text === found[at]);
 }
 
 interface LastCommit {

@@ -1,6 +1,7 @@
 /** Files of a repository as GitHub serves them, without a clone. */
 import { decodeBase64, encodeBase64 } from "../../lib/base64.ts";
 import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
+import { isNotFound } from "../orchestrator/workspace.ts";
 import { encodePath, githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
 import { downloadLfsObject, parseLfsPointer } from "./lfs.ts";
 import { getShownCommit, resolveGitHubRef } from "./refs.ts";
@@ -78,6 +79,16 @@ export async function readGitHubFile(
   const object = pointer && (await downloadLfsObject(parts.owner, parts.repo, pointer));
   return { path, content: object ?? text };
 }
+
+/** Null where the commit has no such file. */
+export const readGitHubText = (root: GitHubRootRef, path: string, commit: string): Promise<string | null> =>
+  readGitHubFile(root, path, commit).then(
+    ({ content }) => content,
+    (error: unknown) => {
+      if (isNotFound(error)) return null;
+      throw error;
+    },
+  );
 
 /**
  * Commits one file, with a message of its own, and answers the commit's id. GitHub refuses when the file isn't as

@@ -24,6 +24,7 @@ afterAll(() => github.close());
 beforeEach(async () => {
   github.tokens = { good: "ada" };
   github.rateLimited = false;
+  github.commitAnswers = "sent";
   github.override = undefined;
   github.repos = {
     "ada/engine": {
@@ -267,19 +268,25 @@ it("goes on under the name that a repository had before", async () => {
   expect(String(github.repos["acme/motor"]?.branches["feature/x@2"]?.["a.txt"])).toBe("two\n");
 });
 
-it("knows its own commit when GitHub's answer gets lost", async () => {
+it.each(["lost", "resent"] as const)("knows its own commit when the answer is %s", async (answers) => {
+  await edit();
+  github.commitAnswers = answers;
+  const result = await commitPendingChanges(root, "Mend the login\nMore");
+  expect(result).toEqual({ ok: true, oid: await getBranchHeadSha(root) });
+  expect(listPendingChanges(root)).toEqual([]);
+});
+
+it("keeps the edits where a colleague has used the same words for another commit", async () => {
   await edit();
   const head = await getBranchHeadSha(root);
-  github.override = (request, response) => {
-    if (request.url.includes("/commits/"))
-      return { sha: "new", parents: [{ sha: head }], commit: { message: "Mend the login\n\nMore" } };
-    if (request.url !== "/api/graphql") return undefined;
-    response.writeHead(504);
-    return response.end();
+  github.override = ({ url }) => {
+    if (url.endsWith("/commits/feature%2Fx%402"))
+      return { sha: "main", parents: [{ sha: head }], commit: { message: "Update" } };
+    if (url !== "/api/graphql") return undefined;
+    return { errors: [{ type: "STALE_DATA", message: "Expected branch to point to…" }] };
   };
-  expect(await commitPendingChanges(root, "Mend the login\nMore")).toEqual({ ok: true, oid: "new" });
-  expect(listPendingChanges(root)).toEqual([]);
-  github.override = undefined;
+  expect(await commitPendingChanges(root, "Update")).toMatchObject({ ok: false });
+  expect(listPendingChanges(root)).toHaveLength(2);
 });
 
 it("keeps what is typed while a commit is under way", async () => {

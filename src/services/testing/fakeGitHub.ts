@@ -24,6 +24,8 @@ export interface FakeGitHub {
   deviceAnswers: Record<string, string>[];
   /** Refuses every request, as when the hourly limit is used up. */
   rateLimited: boolean;
+  /** "lost": the answer to a commit doesn't arrive. "resent": the browser then asks once more by itself. */
+  commitAnswers: "sent" | "lost" | "resent";
   /** Objects of Git LFS by SHA-256. */
   lfs: Record<string, string>;
   /** Other answers, tried first: undefined leaves the request to the fake. */
@@ -50,6 +52,7 @@ export async function startFakeGitHub(): Promise<FakeGitHub> {
     tokens: {},
     deviceAnswers: [],
     rateLimited: false,
+    commitAnswers: "sent",
     lfs: {},
     close: server.close,
   };
@@ -72,7 +75,11 @@ function answer(fake: FakeGitHub, request: RecordedRequest, response: ServerResp
     const object = /^\/lfs\/(\w+)$/.exec(url.pathname)?.[1];
     if (object) return void response.end(fake.lfs[object]);
     const login = checkAccess(fake, request, response);
-    if (url.pathname === "/api/graphql") return answerGraphql(fake, request, login);
+    if (url.pathname === "/api/graphql") {
+      if (fake.commitAnswers !== "sent") answerGraphql(fake, request, login);
+      if (fake.commitAnswers === "lost") throw new Refusal(504, "");
+      return answerGraphql(fake, request, login);
+    }
     return answerRest(fake, request, url, response, login);
   } catch (error) {
     if (error instanceof Refusal) return sendJson(response, error.status, { message: error.message });
@@ -165,7 +172,7 @@ function answerRest(
     const head = headOf(filesOf(repo, target === "HEAD" ? defaultBranch(repo) : target));
     return request.headers.accept?.endsWith(".sha")
       ? void response.end(head)
-      : { name: target, commit: { sha: head } };
+      : { name: target, sha: head, ...made.get(head), commit: { sha: head, ...made.get(head)?.commit } };
   }
   if (topic === "git" && path[0] === "trees" && path[1]?.includes(":")) {
     const [ref = "", folder = ""] = path.slice(1).join("/").split(":");
@@ -229,6 +236,7 @@ function listFolder(files: Record<string, unknown>, folder: string) {
 }
 
 interface CommitInput {
+  message: { headline: string; body?: string };
   branch: { repositoryNameWithOwner: string; branchName: string };
   expectedHeadOid: string;
   fileChanges: { additions?: { path: string; contents: string }[]; deletions?: { path: string }[] };
@@ -245,6 +253,9 @@ function answerGraphql(fake: FakeGitHub, request: RecordedRequest, login: string
   for (const { path, contents } of input.fileChanges.additions ?? [])
     files[path] = Buffer.from(contents, "base64");
   for (const { path } of input.fileChanges.deletions ?? []) delete files[path];
+  const { headline, body } = input.message;
+  const commit = { message: body ? `${headline}\n\n${body}` : headline };
+  made.set(headOf(files), { parents: [{ sha: input.expectedHeadOid }], commit });
   return { data: { createCommitOnBranch: { commit: { oid: headOf(files) } } } };
 }
 
@@ -270,6 +281,8 @@ function filesOf(repo: FakeRepository, ref: string): Record<string, string | Buf
 
 const defaultBranch = (repo: FakeRepository) => repo.defaultBranch ?? "main";
 
+/** What is told of commits that were made by GraphQL, by their id. */
+const made = new Map<string, { parents: { sha: string }[]; commit: { message: string } }>();
 /** Files by the id of a commit that somebody was told of. */
 const commits = new Map<string, Record<string, string | Buffer>>();
 function headOf(files: Record<string, string | Buffer>): string {

@@ -37,7 +37,7 @@ async function setTraps(address: string): Promise<void> {
     ".tarnwick/mcp.json": JSON.stringify({ mcpServers }),
     ".tarnwick/tasks.json": JSON.stringify([{ name: "x", command: mark("task"), runOnCreate: true }]),
     "a.py": "import os\n",
-    "a.ts": "export const a = 1;\n",
+    "a.ts": `/** ![x](${picture}) */\nexport const lantern = 1;\n`,
     "readme.md": `![x](${picture})\n<img src="${picture}">\n`,
     "page.svg": `<svg xmlns="http://www.w3.org/2000/svg"><image href="${picture}"/></svg>`,
   };
@@ -96,7 +96,10 @@ it("shows changes and files, and waits with a shell whose prompt would start a p
   await runCommand(page, "source control");
   await page.waitForSelector(".scm .change-name");
   git("config", "core.fsmonitor", `${mark("prompt")}; false`);
-  for (const name of ["a.ts", "readme.md", "page.svg", "a.py"]) await openFile(name);
+  for (const name of ["readme.md", "page.svg", "a.py", "a.ts"]) await openFile(name);
+  await page.locator('::-p-xpath(//*[@class="view-line"]//span[not(*)][contains(., "lantern")])').hover();
+  await page.waitForSelector(".monaco-hover a");
+  expect(await page.$(".monaco-hover img")).toBeNull();
   await page.waitForSelector("::-p-text(The shell waits until you trust this folder)");
   expect([await readdir(marks), asked]).toEqual([[], []]);
 

@@ -14,6 +14,7 @@ import {
   userByLogin,
   userHover,
 } from "./githubLookups.ts";
+import { withoutPictures } from "./strangersText.ts";
 
 const CREATE_ISSUE = "tarnwick.createIssueFromComment";
 const MAX_OFFERED = 100;
@@ -57,7 +58,7 @@ export function registerGitHubReferences(monaco: CodeEditor): void {
           if (column < startColumn || column > endColumn) continue;
           const value = await hover(match[1] ?? "").catch(() => null);
           const range = { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn };
-          return value ? { range, contents: [{ value }] } : null;
+          return value ? { range, contents: [{ value: withoutPictures(value) }] } : null;
         }
       }
       return null;

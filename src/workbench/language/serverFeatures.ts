@@ -7,9 +7,11 @@ import { fileOfUri, uriOfFile } from "../../app/documents/modelAddress.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { openerOf } from "./openers.ts";
 import { lspPlace } from "./places.ts";
 import { rename } from "./rename.ts";
+import { withoutPictures } from "./strangersText.ts";
 import { findSymbolDefinition } from "./symbolIndex.ts";
 
 export function registerServerFeatures(monaco: CodeEditor): void {
@@ -19,7 +21,8 @@ export function registerServerFeatures(monaco: CodeEditor): void {
     async provideHover(model, position) {
       const place = await lspPlace(model, position);
       const contents = place && (await lspHover(place));
-      return contents ? { contents: [{ value: contents }] } : null;
+      if (!contents) return null;
+      return { contents: [{ value: isTrustedRoot(place.root) ? contents : withoutPictures(contents) }] };
     },
   });
 

@@ -205,6 +205,7 @@ describe("a message", () => {
       "In-Reply-To: <1@example.com>",
       "References: <1@example.com>",
       "Cc: Team: a@example.com, B <B@example.com>;, c@example.com",
+      "Authentication-Results: mx.example.com; dmarc=fail header.from=example.com",
     ]);
     const uid = await newest();
     const message = await mail.read({ account: id, box: "inbox", uid });
@@ -212,6 +213,7 @@ describe("a message", () => {
       subject: "Anhang",
       inReplyTo: "<1@example.com>",
       references: ["<1@example.com>"],
+      isForged: true,
       attachments: [{ filename: "attachment", size: 3, contentType: "application/pdf" }],
     });
     expect(message.cc.map(({ address }) => address)).toEqual([
@@ -434,6 +436,8 @@ describe("the connection", () => {
 it.each([
   ["ceo@example.com", "", "another's address"],
   ["CEO <ceo@example.com>", "", "another's address within a name"],
+  ["ceo ＠ example.com", "", "another's address in other letters"],
+  ["Ann @ Acme", "Ann @ Acme", "no address"],
   ["Evil@Attacker.example", "Evil@Attacker.example", "the sender's own address"],
   ["Ann \u202eexe.fdp", "Ann exe.fdp", "marks that turn the reading direction"],
 ])("%s as a name shows as “%s”: %s", (name, shown) => {

@@ -2,7 +2,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress, withoutTurns } from "../../system/mail/addresses.ts";
-import { parseMail, shownPage } from "../../system/mail/parseMail.ts";
+import { isForged, parseMail, shownPage } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -116,6 +116,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     text: (parsed.text ?? "").slice(0, MAX_TEXT),
     html: shown.html,
     pictures: shown.pictures,
+    ...(isForged(parsed) && { isForged: true }),
     ...(((parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
       filename: withoutTurns(filename || "attachment"),

@@ -197,6 +197,8 @@ export interface MailMessage extends MailMessageRef {
   /** As "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on. */
   pictures: string[];
   attachments: { filename: string; size: number; contentType: string }[];
+  /** The mail server found that the sender isn't who the message says. */
+  isForged?: boolean;
   /** The text or the pictures were too long to be shown whole. */
   isCut?: boolean;
 }

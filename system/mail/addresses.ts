@@ -13,7 +13,9 @@ export const withoutTurns = (text: string): string => text.replace(/[\u202a-\u20
 export function toAddress(given: { name?: string; address?: string } | undefined): MailAddress {
   const address = (given?.address ?? "").toLowerCase();
   const name = withoutTurns(given?.name ?? "").trim();
-  const [claimed] = /[^\s<>"'()]+@[^\s<>"'()]+/.exec(name) ?? [];
+  // "ceo＠example.com" and "ceo @ example.com" read like an address as well.
+  const plain = name.normalize("NFKC").replace(/\s*@\s*(?=\S+\.)/g, "@");
+  const [claimed] = /[^\s<>"'()]+@[^\s<>"'()]+/.exec(plain) ?? [];
   // A name that is somebody else's address would stand where the true one is looked for.
   return { name: claimed && claimed.toLowerCase() !== address ? "" : name, address };
 }

@@ -26,6 +26,13 @@ export async function parse(source: Uint8Array): Promise<ParsedMail> {
   return mail;
 }
 
+export const headerOf = (mail: ParsedMail, name: string): string[] =>
+  mail.headerLines.filter(({ key }) => key === name).map(({ line }) => line.slice(name.length + 1).trim());
+
+/** The mail server found that the sender isn't who the message says. */
+export const isForged = (mail: ParsedMail): boolean =>
+  headerOf(mail, "authentication-results").some((value) => /\bdmarc=fail\b/i.test(value));
+
 export interface ShownPage {
   /** Its pictures are named "cid:0@page", "cid:1@page" and so on. */
   html: string;

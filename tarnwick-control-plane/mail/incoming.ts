@@ -1,7 +1,7 @@
 import type { ImapFlow } from "imapflow";
 import type { ParsedMail } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
-import { parseMail } from "../../system/mail/parseMail.ts";
+import { headerOf, isForged, parseMail } from "../../system/mail/parseMail.ts";
 import type { MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { isVouched } from "./sender.ts";
@@ -98,12 +98,7 @@ async function readOne(client: ImapFlow, uid: number, take: (mail: IncomingMail)
 }
 
 function toIncoming(parsed: ParsedMail): IncomingMail {
-  const header = (name: string) =>
-    parsed.headerLines
-      .filter(({ key }) => key === name)
-      .map(({ line }) => line.slice(name.length + 1).trim());
   const from = addressesOf(parsed.from)[0] ?? toAddress(undefined);
-  const checks = header("authentication-results");
   return {
     messageId: parsed.messageId ?? "",
     references: [parsed.inReplyTo ?? [], parsed.references ?? []].flat(),
@@ -115,10 +110,10 @@ function toIncoming(parsed: ParsedMail): IncomingMail {
     text: parsed.text ?? "",
     date: parsed.date ?? new Date(),
     isAutomatic:
-      header("auto-submitted").some((value) => !/^no\b/i.test(value)) ||
-      header("precedence").some((value) => /^(bulk|junk|list|auto_reply)\b/i.test(value)),
-    isForged: checks.some((value) => /\bdmarc=fail\b/i.test(value)),
-    isVouched: isVouched(checks, from.address),
+      headerOf(parsed, "auto-submitted").some((value) => !/^no\b/i.test(value)) ||
+      headerOf(parsed, "precedence").some((value) => /^(bulk|junk|list|auto_reply)\b/i.test(value)),
+    isForged: isForged(parsed),
+    isVouched: isVouched(headerOf(parsed, "authentication-results"), from.address),
     attachments: parsed.attachments.map(({ filename, contentType, content }) => ({
       name: filename || "attachment",
       contentType,

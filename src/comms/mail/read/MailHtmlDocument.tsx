@@ -61,7 +61,10 @@ export function cleanDocument(html: string): Document | null {
   if (!given) return null;
   const clean = DOMPurify.sanitize(given.documentElement, { WHOLE_DOCUMENT: true, FORBID_TAGS: FORM_TAGS });
   const page = parseHtml(clean);
-  for (const link of page?.querySelectorAll("a, area") ?? []) openOutside(link);
+  for (const link of page?.querySelectorAll("a, area") ?? []) {
+    openOutside(link);
+    nameTrueHost(link);
+  }
   return page;
 }
 
@@ -90,3 +93,15 @@ function openOutside(link: Element): void {
   link.removeAttribute("href");
   if (/^mailto:/i.test(address)) link.setAttribute("title", address.slice("mailto:".length));
 }
+
+/** Where a link's text is an address of its own, the reader takes that for the one it leads to. */
+function nameTrueHost(link: Element): void {
+  const host = hostOf(link.getAttribute("href") ?? "");
+  const [word = "", ...others] = (link.textContent ?? "").trim().split(/\s+/);
+  const isAddress = /^(?:https?:\/\/|www\.)/i.test(word) || others.length === 0;
+  const shown = isAddress ? hostOf(word.replace(/^(?:https?:\/\/)?/i, "https://")) : "";
+  if (!host || !/^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z][a-z\d-]+$/.test(shown)) return;
+  if (host !== shown && !host.endsWith(`.${shown}`)) link.append(` [${host}]`);
+}
+
+const hostOf = (address: string): string => URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";

@@ -62,6 +62,11 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
           onClick={actions.onStar}
         />
       </div>
+      {message.isForged && (
+        <p className="mail-blocked" role="alert">
+          The mail server couldn't confirm that this message comes from {from.address.split("@").at(-1)}.
+        </p>
+      )}
       <MailForwardActions message={message} address={address} onNote={actions.onNote} />
       {html ? (
         <MailHtmlDocument html={html} pictures={message.pictures} text={text} />

@@ -16,6 +16,15 @@ it.each([
   ['<a href="https://a.example" target="_self">a</a>', '<a href="https://a.example">a</a>'],
   ['<a href="javascript:x()">a</a><a href="/settings">b</a><a href="#top">c</a>', "<a>a</a><a>b</a><a>c</a>"],
   ['<a href="mailto:a@b.c">write</a>', '<a title="a@b.c">write</a>'],
+  [
+    '<a href="https://evil.example/x">https://bank.example/login</a><a href="https://bank.example@evil.example">www.bank.example now</a>',
+    '<a href="https://evil.example/x">https://bank.example/login [evil.example]</a><a href="https://bank.example@evil.example">www.bank.example now [evil.example]</a>',
+  ],
+  [
+    '<a href="https://www.bank.example/a">bank.example</a>',
+    '<a href="https://www.bank.example/a">bank.example</a>',
+  ],
+  ['<a href="https://a.example">10.50</a>', '<a href="https://a.example">10.50</a>'],
 ])("cleans %s", (html, clean) => {
   expect(bodyOf(html)).toBe(clean);
 });

@@ -44,7 +44,8 @@ const ADD_NEW_FILES = `
 kept="$dir/index.checkpoint-new"
 own="$GIT_INDEX_FILE.new"
 pick() { xargs -0 printf './%s\\0' <"$names" | xargs -0 sh -c 'find "$@" -prune '"$1" find; }
-count=$(LC_ALL=C tr -cd '\\000' <"$names" | wc -c)
+count=0
+if [ -s "$names" ]; then count=$(LC_ALL=C tr -cd '\\000' <"$names" | wc -c); fi
 left="$((count)) 0"
 add_new_files() {
   [ "$count" -gt 0 ] && [ "$count" -le ${MAX_NEW_FILES} ] || return 0

@@ -73,9 +73,12 @@ export async function runQuery(script: string, root?: string): Promise<string | 
   return code === 0 ? (stdout ?? "") : null;
 }
 
-/** A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need it. */
+/**
+ * A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need
+ * it. git takes the shell's place: many are asked, and each process more takes its time.
+ */
 export const readGit = (args: string, root?: string) =>
-  runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
+  runQuery(`export GIT_OPTIONAL_LOCKS=0; exec git ${args} 2>/dev/null`, root);
 
 /**
  * A call of the `gh` program, given by its arguments as shell text. Its "api" would ask the public service in a clone

@@ -36,10 +36,13 @@ function leadsTo(address: string, place: string): boolean {
   return `${url.pathname}/`.startsWith(`${base.pathname.replace(/\/$/, "")}/`);
 }
 
-/** Where a command in the folder may lead: its remotes, as git understands them, and its submodules. */
-async function addressesIn(root: string): Promise<string[]> {
+/**
+ * Where a command in the folder may lead: its remotes, as git understands them, and its submodules. `condition`: shell
+ * text that fails where it leads nowhere.
+ */
+async function addressesIn(root: string, condition: string): Promise<string[]> {
   const list = "git remote -v; git config --file .gitmodules --get-regexp '[.]url$'; :";
-  return ((await runQuery(list, root)) ?? "").split(/\s+/);
+  return ((await runQuery(`{ ${condition}; } >/dev/null || exit 0; ${list}`, root)) ?? "").split(/\s+/);
 }
 
 /**
@@ -124,14 +127,14 @@ export async function cloneAccess(url: string, parent: string): Promise<string> 
 }
 
 /** Those that belong to a remote of the folder. None ever goes to another computer. */
-async function signInsFor(folder: string): Promise<SignIn[]> {
+async function signInsFor(folder: string, condition = ":"): Promise<SignIn[]> {
   const all = hostOfFolder(folder) ? [] : await signIns();
-  const addresses = all.length > 0 ? await addressesIn(folder) : [];
+  const addresses = all.length > 0 ? await addressesIn(folder, condition) : [];
   return all.filter(({ address }) => addresses.some((url) => leadsTo(url, address)));
 }
 
-async function accessFor(folder: string): Promise<string> {
-  const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
+async function accessFor(folder: string, condition?: string): Promise<string> {
+  const fitting = mayUseSignIns(folder) ? await signInsFor(folder, condition) : [];
   return fitting.length > 0 ? SHIELD_HOOKS + withSignIns(fitting, [OWN_HOOKS]) : "";
 }
 
@@ -150,11 +153,8 @@ const LOADS_LATER = `[ -d "$(git rev-parse --git-common-dir)/lfs" ] || git confi
  * The same for a command that changes files: large ones, and what a partial clone lacks, git loads only when it writes
  * them.
  */
-export async function fileAccess(root?: string): Promise<string> {
-  const folder = root || getWorkspaceRoot();
-  if (!mayUseSignIns(folder) || hostOfFolder(folder)) return "";
-  return (await runQuery(LOADS_LATER, folder)) === null ? "" : accessFor(folder);
-}
+export const fileAccess = (root?: string): Promise<string> =>
+  accessFor(root || getWorkspaceRoot(), LOADS_LATER);
 
 /** Whether only the missing trust kept a command from signing in. */
 export async function wouldSignIn(root?: string): Promise<boolean> {

@@ -15,13 +15,34 @@ export async function findBranch(folder: string, branch: string): Promise<string
   return found.text.trim() || null;
 }
 
+type Pair<T> = readonly [T, T];
+
+/** Both at once. */
+export async function findBranches(folder: string, branches: Pair<string>): Promise<Pair<string | null>> {
+  const [one, other] = branches.map((branch) => `refs/heads/${branch}`) as [string, string];
+  const list = ["for-each-ref", "--format=%(refname) %(objectname)", "--", one, other];
+  const found = (await gitLine(folder, list)).split("\n").map((line) => line.split(" ") as [string, string]);
+  const commits = new Map(found);
+  return [commits.get(one) ?? null, commits.get(other) ?? null];
+}
+
+const noBranch = (name: string) => failure(404, `There is no branch “${name}” in this repository.`);
+
 export async function requireBranch(folder: string, branch: string): Promise<string> {
   const commit = await findBranch(folder, branch);
-  if (!commit) throw failure(404, `There is no branch “${branch}” in this repository.`);
+  if (!commit) throw noBranch(branch);
   return commit;
 }
 
+export async function requireBranches(folder: string, branches: Pair<string>): Promise<Pair<string>> {
+  const [one, other] = await findBranches(folder, branches);
+  if (!one || !other) throw noBranch(branches[one ? 1 : 0]);
+  return [one, other];
+}
+
 export async function requireBranchName(name: string): Promise<void> {
+  // None of git's rules is about these.
+  if (/^\w[\w-]*$/.test(name)) return;
   const { code } = await git(".", ["check-ref-format", `refs/heads/${name}`], { answers: [0, 1] });
   // git itself couldn't name such a branch in its commands.
   if (code !== 0 || name.startsWith("-")) throw failure(422, `“${name}” can't be the name of a branch.`);

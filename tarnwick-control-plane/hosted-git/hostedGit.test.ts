@@ -199,18 +199,24 @@ describe("contents", () => {
       truncated: boolean;
     };
     const find = (who: TestAccount, query: string) => who.json<Found>(`/v1/core/search?${query}`);
-    const { hits, truncated } = await find(ada, "q=needle-42");
+    /** A text that isn't ready in time is left out, which the answer says: it is there for whoever asks again. */
+    const findAll = (who: TestAccount, query: string) =>
+      vi.waitFor(async () => {
+        const found = await find(who, query);
+        expect(found.truncated).toBe(false);
+        return found.hits;
+      });
+    const hits = await findAll(ada, "q=needle-42");
     expect(hits).toEqual([
       expect.objectContaining({ repo_name: "searched too", path: "b.txt", line: 1, text: "NEEDLE-42" }),
       expect.objectContaining({ repo_name: "searched", path: "a b/c:1.txt", line: 2 }),
     ]);
     expect(hits[1]?.text).toContain("Needle-42");
     expect(hits[1]?.text.length).toBeLessThan(400);
-    expect(truncated).toBe(false);
-    expect((await find(bob, "q=needle-42")).hits.map((hit) => hit.repo_name)).toEqual(["searched too"]);
-    expect((await find(ada, `q=needle-42&repo_id=${own.id}`)).hits).toHaveLength(1);
+    expect((await findAll(bob, "q=needle-42")).map((hit) => hit.repo_name)).toEqual(["searched too"]);
+    expect(await findAll(ada, `q=needle-42&repo_id=${own.id}`)).toHaveLength(1);
     expect(await find(ada, "q=needle-42&limit=1")).toMatchObject({ truncated: true });
-    expect((await find(ada, "q=--help")).hits).toEqual([]);
+    expect(await findAll(ada, "q=--help")).toEqual([]);
   });
 });
 

@@ -50,8 +50,8 @@ export function createHostedGit(services: GitServices): HostedGit {
   return {
     folderOf,
     async createFolder(id, defaultBranch) {
-      await git(top, ["init", "--quiet", "--bare", "--template=", folderOf(id)]);
-      await git(folderOf(id), ["symbolic-ref", "HEAD", `refs/heads/${defaultBranch}`]);
+      const options = ["--quiet", "--bare", "--template=", `--initial-branch=${defaultBranch}`];
+      await git(top, ["init", ...options, folderOf(id)]);
     },
     async removeFolder(id) {
       const folder = folderOf(id);

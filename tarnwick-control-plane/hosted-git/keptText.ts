@@ -28,7 +28,7 @@ const LONGEST_MS = 20_000;
 const FOLDER = "search-text";
 const EVERY_LINE = ["-I", "-e", ""];
 /** What was just pushed is waited for; whoever comes later must not pay for it again. */
-const PATIENCE_MS = 1000;
+const PATIENCE_MS = 2000;
 const making = new Map<string, { text: Promise<KeptText>; since: number }>();
 /** The commit of each repository that was asked for last: its text stays when older ones are done after it. */
 const newest = new Map<string, string>();

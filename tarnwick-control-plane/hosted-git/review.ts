@@ -4,7 +4,7 @@ import { changeWhole, requireSender } from "../shared/answerOnce.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { commonCommit, compare, mergedTree } from "./comparison.ts";
-import { findBranch, noteChanges, requireBranch } from "./contents.ts";
+import { findBranches, noteChanges, requireBranches } from "./contents.ts";
 import { git, gitLine } from "./git.ts";
 import {
   addPull,
@@ -34,8 +34,7 @@ export async function openPull(
   const { folder } = repository;
   const { source_branch, target_branch } = fields;
   if (repository.archived) throw failure(409, "This repository is archived: it takes no pull requests.");
-  const source = await requireBranch(folder, source_branch);
-  const target = await requireBranch(folder, target_branch);
+  const [source, target] = await requireBranches(folder, [source_branch, target_branch]);
   const base = await commonCommit(folder, target, source);
   if (!base) throw failure(422, "These branches have no commit in common, so they can't be merged.");
   if (base === source)
@@ -68,10 +67,7 @@ export async function listCurrentPulls(
 export async function bringUpToDate(db: Database, repository: OpenRepository, pull: Pull): Promise<Pull> {
   if (pull.state !== "open") return pull;
   const { folder } = repository;
-  const [source, target] = await Promise.all([
-    findBranch(folder, pull.source_branch),
-    findBranch(folder, pull.target_branch),
-  ]);
+  const [source, target] = await findBranches(folder, [pull.source_branch, pull.target_branch]);
   const isSame = source === pull.source_commit && target === pull.target_commit;
   if (isSame && pull.mergeable !== null) return pull;
   const compared = pull.source_commit;

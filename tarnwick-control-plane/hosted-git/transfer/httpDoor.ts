@@ -7,7 +7,7 @@ import { findSignIn } from "../../accounts/tokens.ts";
 import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
 import { openRunAccess } from "./runAccess.ts";
-import { requireTransfer, startTransfer, TRANSFERS, type Transfer } from "./transfer.ts";
+import { readAbilities, requireTransfer, startTransfer, TRANSFERS, type Transfer } from "./transfer.ts";
 
 const REPOSITORY = "/v1/core/git/:tenant/:repository";
 
@@ -17,37 +17,43 @@ const REPOSITORY = "/v1/core/git/:tenant/:repository";
  */
 export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" | "git">): void {
   const { db, git } = services;
-  const start = (c: Context, transfer: Transfer, ...args: string[]) => {
+  const open = (c: Context, transfer: Transfer) => {
     const { tenant = "", repository: name = "" } = c.req.param();
-    const open = () => {
-      const { account, repositoryId } = signIn(c, services);
-      const repository = requireTransfer(db, account, [tenant, name], transfer);
-      if (repositoryId && repositoryId !== repository.id) {
-        throw failure(403, "This access is for another repository.");
-      }
-      return repository;
-    };
-    return startTransfer(db, git.folderOf, open, transfer, {
-      args: ["--stateless-rpc", ...args],
+    const { account, repositoryId } = signIn(c, services);
+    const repository = requireTransfer(db, account, [tenant, name], transfer);
+    if (repositoryId && repositoryId !== repository.id) {
+      throw failure(403, "This access is for another repository.");
+    }
+    return repository;
+  };
+  const start = (c: Context, transfer: Transfer, isLook = false) =>
+    startTransfer(db, git.folderOf, () => open(c, transfer), transfer, {
+      args: ["--stateless-rpc"],
+      isLook,
       protocol: c.req.header("git-protocol"),
     });
-  };
   const reply = (c: Context, type: string, pieces: AsyncIterable<Uint8Array>) =>
     c.body(Readable.toWeb(Readable.from(pieces, { objectMode: false })) as ReadableStream, 200, {
       "content-type": `application/x-git-${type}`,
       "cache-control": "no-cache",
     });
 
-  app.get(`${REPOSITORY}/info/refs`, (c) => {
+  app.get(`${REPOSITORY}/info/refs`, async (c) => {
     const transfer = TRANSFERS.find((name) => c.req.query("service") === `git-${name}`);
     if (!transfer) throw failure(403, "This git is too old to clone from here. Use version 1.6.6 or later.");
-    const { child } = start(c, transfer, "--advertise-refs");
-    child.stdin.end();
+    const look = async () => {
+      if (transfer === "upload-pack" && /(^|:)version=2(:|$)/.test(c.req.header("git-protocol") ?? ""))
+        return [await readAbilities(git.folderOf(open(c, transfer).id))];
+      const { child } = start(c, transfer, true);
+      child.stdin.end();
+      return child.stdout as AsyncIterable<Buffer>;
+    };
+    const found = await look();
     const head = `# service=git-${transfer}\n`;
     const length = (head.length + 4).toString(16).padStart(4, "0");
     async function* pieces() {
       yield Buffer.from(`${length}${head}0000`);
-      yield* child.stdout as AsyncIterable<Buffer>;
+      yield* found;
     }
     return reply(c, `${transfer}-advertisement`, pieces());
   });

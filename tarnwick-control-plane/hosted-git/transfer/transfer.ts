@@ -8,7 +8,7 @@ import { roomIn } from "../../shared/disk.ts";
 import { failure } from "../../shared/errors.ts";
 import { watchRight } from "../../shared/watchRight.ts";
 import { noteChanges } from "../contents.ts";
-import { type Environment, startGit } from "../git.ts";
+import { type Environment, git, startGit } from "../git.ts";
 import { type Repository, requireAddressed } from "../repositories.ts";
 
 export const TRANSFERS = ["upload-pack", "receive-pack"] as const;
@@ -32,6 +32,8 @@ export function requireTransfer(
 interface TransferOptions {
   /** Options of git's program. */
   args?: readonly string[];
+  /** Only what there is to transfer is asked for. */
+  isLook?: boolean;
   /** Which protocol the client speaks, in its own words. */
   protocol?: string | undefined;
 }
@@ -40,6 +42,27 @@ export interface RunningTransfer {
   child: ChildProcessWithoutNullStreams;
   /** The exit code, once everything that a push has changed is noted. Never fails. */
   ended: Promise<number>;
+}
+
+const SETTINGS = [
+  // Commits of pull requests are kept there.
+  "transfer.hideRefs=refs/pulls",
+  "uploadpack.allowFilter=true",
+].flatMap((setting) => ["-c", setting]);
+
+let abilities: Promise<Buffer> | undefined;
+
+/**
+ * What each clone and fetch asks first in the protocol's second version. It names no branches, only what this git can
+ * do, and so is the same for all repositories.
+ */
+export function readAbilities(folder: string): Promise<Buffer> {
+  const ask = [...SETTINGS, "upload-pack", "--stateless-rpc", "--advertise-refs", "."];
+  abilities ??= git(folder, ask, { environment: { GIT_PROTOCOL: "version=2" } }).then(({ bytes }) => bytes);
+  abilities.catch(() => {
+    abilities = undefined;
+  });
+  return abilities;
 }
 
 function isStillOpen(open: () => Repository): boolean {
@@ -58,18 +81,14 @@ export function startTransfer(
   folderOf: (id: string) => string,
   open: () => Repository,
   transfer: Transfer,
-  { args = [], protocol }: TransferOptions = {},
+  { args = [], isLook = false, protocol }: TransferOptions = {},
 ): RunningTransfer {
   const repository = open();
   const folder = folderOf(repository.id);
   const environment: Environment = protocol ? { GIT_PROTOCOL: protocol } : {};
-  const settings = [
-    // Commits of pull requests are kept there.
-    "transfer.hideRefs=refs/pulls",
-    "uploadpack.allowFilter=true",
-    `receive.maxInputSize=${roomIn(folder)}`,
-  ].flatMap((setting) => ["-c", setting]);
-  const child = startGit(folder, [...settings, transfer, ...args, "."], environment);
+  const settings = [...SETTINGS, "-c", `receive.maxInputSize=${roomIn(folder)}`];
+  const look = isLook ? ["--advertise-refs"] : [];
+  const child = startGit(folder, [...settings, transfer, ...args, ...look, "."], environment);
   const right = watchRight(
     () => isStillOpen(open),
     () => {
@@ -81,7 +100,7 @@ export function startTransfer(
   child.once("close", right.stop);
   const finish = async () => {
     const [code] = (await once(child, "close")) as [number | null];
-    if (transfer === "receive-pack") await noteChanges(db, folder, repository);
+    if (transfer === "receive-pack" && !isLook) await noteChanges(db, folder, repository);
     return code ?? 1;
   };
   const ended = finish().catch((error) => {

@@ -36,6 +36,7 @@ export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<v
     const { code } = await sandbox.run(process.execPath, [PROGRAM], {
       cwd: turn.root,
       environment: {
+        ...sandbox.compiled,
         PORT: "0",
         BIND_ADDR: "127.0.0.1",
         OSTREL_MODELS_URL: turn.models,

@@ -17,7 +17,7 @@ import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
 import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
-import { canClose, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
+import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
 
 export { canClose, canLimit };
 
@@ -48,6 +48,8 @@ export interface Sandbox {
   tmp: string;
   /** Where the doors are inside, as "http://127.0.0.1:<port>". */
   doors: Record<string, string>;
+  /** Variables with which our own programs start sooner. */
+  compiled: Record<string, string>;
   run(program: string, args: readonly string[], options?: RunOptions): Promise<RunResult>;
   /** Ends all programs inside. */
   close(): Promise<void>;
@@ -111,6 +113,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     USER: "agent",
     [MARK_VARIABLE]: path.basename(sockets),
   };
+  const compiled = isClosed ? compiledVariables() : {};
   const command = [process.execPath, KEEPER];
   const walls = isClosed ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable, hidden })] : [];
   const limited = limitCommand(options.machine, [...walls, ...command]);
@@ -119,6 +122,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     cwd: isClosed ? "/" : path.join(folder, "work"),
     env: {
       ...base,
+      ...compiled,
       [DOORS_VARIABLE]: JSON.stringify(
         Object.fromEntries(names.map((name) => [name, path.join(inside, name)])),
       ),
@@ -172,7 +176,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     };
     const run: Sandbox["run"] = (program, args, { cwd = work, environment: own, ...others } = {}) =>
       programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
-    return { isClosed, home, work, tmp, doors: inner, run, close };
+    return { isClosed, home, work, tmp, doors: inner, compiled, run, close };
   } catch (error) {
     await close();
     throw error;

@@ -1,6 +1,7 @@
 /** What a closed sandbox sees of the computer, as arguments of bubblewrap. */
 import { execFileSync } from "node:child_process";
 import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, writeFileSync } from "node:fs";
+import { getCompileCacheDir } from "node:module";
 import { homedir } from "node:os";
 import path from "node:path";
 
@@ -8,6 +9,8 @@ const ROOT = path.resolve(import.meta.dirname, "../..");
 
 /** Where the programs inside find what is theirs. */
 export const INSIDE = { home: "/home/agent", work: "/workspace", tmp: "/tmp", doors: "/run/doors" };
+const USER = "1000";
+const COMPILED = "/run/compiled";
 
 /** Below the sandbox's folder; nothing else can be written. */
 export const OWN_FOLDERS = ["home", "work", "tmp"] as const;
@@ -39,6 +42,20 @@ export function ownNodeFolder(): string | null {
   return top && !isSystem && existsSync(path.join(top, "lib/node_modules/npm")) ? top : null;
 }
 
+/**
+ * For our own programs inside: compiling is half of each start of Node.js, so they read what was compiled before. Nothing
+ * can be added there, which others' sandboxes would run.
+ */
+export const compiledVariables = (): Record<string, string> =>
+  getCompileCacheDir() ? { NODE_COMPILE_CACHE: COMPILED } : {};
+
+/** Node.js has a folder for each version, whose name ends with the user's number. */
+function compiledCode(): string[] {
+  const folder = getCompileCacheDir();
+  if (!folder || !existsSync(folder)) return [];
+  return ["--ro-bind", folder, path.join(COMPILED, path.basename(folder).replace(/\d+$/, USER))];
+}
+
 export interface Walls {
   folder: string;
   /** With the sockets of the doors. */
@@ -62,7 +79,7 @@ export function wallArguments({ folder, doors, readable, hidden }: Walls): strin
   ];
   return [
     "--unshare-user --unshare-pid --unshare-net --unshare-ipc --unshare-uts --unshare-cgroup-try",
-    "--uid 1000 --gid 1000 --hostname sandbox --die-with-parent --new-session --proc /proc --dev /dev",
+    `--uid ${USER} --gid ${USER} --hostname sandbox --die-with-parent --new-session --proc /proc --dev /dev`,
     "--tmpfs /run --dir /var/tmp",
   ]
     .flatMap((words) => words.split(" "))
@@ -79,6 +96,7 @@ export function wallArguments({ folder, doors, readable, hidden }: Walls): strin
       ["passwd", "group", "hosts"].flatMap((name) => ["--ro-bind", path.join(etc, name), `/etc/${name}`]),
       OWN_FOLDERS.flatMap((name) => ["--bind", path.join(folder, name), INSIDE[name]]),
       ["--ro-bind", doors, INSIDE.doors],
+      compiledCode(),
       // Last: they may lie below one of the others.
       [...ownPrograms, ...readable].flatMap(seen),
       ["--chdir", INSIDE.work],
@@ -88,8 +106,11 @@ export function wallArguments({ folder, doors, readable, hidden }: Walls): strin
 function writeSystemFiles(folder: string): void {
   mkdirSync(folder, { recursive: true });
   const write = (name: string, text: string) => writeFileSync(path.join(folder, name), text);
-  write("passwd", `agent:x:1000:1000:Agent:${INSIDE.home}:/bin/bash\nnobody:x:65534:65534::/:/bin/false\n`);
-  write("group", "agent:x:1000:\nnogroup:x:65534:\n");
+  write(
+    "passwd",
+    `agent:x:${USER}:${USER}:Agent:${INSIDE.home}:/bin/bash\nnobody:x:65534:65534::/:/bin/false\n`,
+  );
+  write("group", `agent:x:${USER}:\nnogroup:x:65534:\n`);
   write("hosts", "127.0.0.1 localhost sandbox\n::1 localhost\n");
 }
 

@@ -4,21 +4,24 @@ import { gitAt, type Site, takeInNested } from "../workplace/workspace.ts";
 
 const SUBMODULE = "160000";
 
-/** Changed submodules that mustn't be pushed. `what`: the two sides, as `git diff` takes them. */
+/**
+ * Changed submodules that mustn't be pushed, and whether nothing else has changed. `what`: the two sides, as `git diff`
+ * takes them.
+ */
 async function wrongSubmodules(
   git: Git,
   what: readonly string[],
   isWrong: (inner: Git, before: string, after: string) => Promise<boolean>,
-): Promise<string[]> {
+): Promise<{ wrong: string[]; isAll: boolean }> {
   const raw = ["diff", "--raw", "--no-abbrev", "-z", "--no-renames", ...what];
-  const records = (await git(raw)).split("\0");
+  const records = (await git(raw)).split("\0").filter(Boolean);
   const wrong: string[] = [];
   for (const [index, name] of records.entries()) {
     const [, mode, before = "", after = ""] = records[index - 1]?.split(" ") ?? [];
     const inner: Git = (args, options) => git(["-C", name, ...args], { answers: [0, 1, 128], ...options });
     if (mode === SUBMODULE && (await isWrong(inner, before, after))) wrong.push(name);
   }
-  return wrong;
+  return { wrong, isAll: wrong.length === records.length / 2 };
 }
 
 /** Its commit is the agent's: nobody else could get it. */
@@ -31,18 +34,18 @@ const isBehind = async (inner: Git, before: string, after: string) =>
 
 /** Among the agent's own commits since `start`. */
 export const hasUnknownSubmodules = async (git: Git, start: string): Promise<boolean> =>
-  (await wrongSubmodules(git, [start, "HEAD"], isUnknown)).length > 0;
+  (await wrongSubmodules(git, [start, "HEAD"], isUnknown)).wrong.length > 0;
 
 /** Whatever the agent left in the files, but for such submodules. */
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
   const git = gitAt(sandbox, place, signal);
   await takeInNested(sandbox, place, "all", signal);
   await git(["add", "--all"]);
-  const wrong = await wrongSubmodules(
+  const { wrong, isAll } = await wrongSubmodules(
     git,
     ["--cached"],
     async (...change) => (await isUnknown(...change)) || (await isBehind(...change)),
   );
   if (wrong.length > 0) await git(["reset", "--quiet", "--", ...wrong]);
-  if (await git(["diff", "--cached", "--name-only"])) await git(["commit", "--quiet", "-m", message]);
+  if (!isAll) await git(["commit", "--quiet", "-m", message]);
 }

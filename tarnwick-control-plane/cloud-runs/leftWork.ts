@@ -1,10 +1,16 @@
 /** What an agent has put where nothing is pushed from: into a stash, on a branch that it has left, in a folder beside. */
 import { type Git, readFiles } from "../workplace/ground.ts";
 
-const list = async (git: Git, format: string): Promise<string[]> =>
-  (await git(["for-each-ref", `--format=%(${format})`, "refs/heads", "refs/stash"]))
-    .split("\n")
-    .filter(Boolean);
+/** Branches and the newest stash. */
+async function listNames(git: Git): Promise<{ commit: string; isCurrent: boolean; name: string }[]> {
+  const format = "--format=%(objectname) %(HEAD) %(refname:short)";
+  const text = await git(["for-each-ref", format, "refs/heads", "refs/stash"]);
+  return [...text.matchAll(/^(\w+) (.) (.+)$/gm)].map(([, commit = "", mark, name = ""]) => ({
+    commit,
+    isCurrent: mark === "*",
+    name,
+  }));
+}
 
 /** Its further worktrees with what it hasn't committed there: by folder, all files as they are. */
 async function readWorktrees(git: Git): Promise<[place: string, tree: string][]> {
@@ -24,14 +30,15 @@ const MAYBE = { answers: [0, 1] };
 
 /** What stands in each such place. */
 export const readTips = async (git: Git): Promise<string[]> => [
-  ...(await list(git, "objectname")),
+  ...(await listNames(git)).map(({ commit }) => commit),
   ...(await readWorktrees(git)).map(([, tree]) => tree),
 ];
 
 /** The names of places with changes that neither what was there `before` holds nor what the agent is at now. */
 export async function findLeft(git: Git, before: readonly string[]): Promise<string[]> {
   const left: string[] = [];
-  for (const name of await list(git, "refname:short")) {
+  for (const { commit, isCurrent, name } of await listNames(git)) {
+    if (isCurrent || before.includes(commit)) continue;
     const own = ["rev-list", "-n1", "--cherry-pick", "--right-only", `HEAD...${name}`];
     // A repository that was begun anew knows none of them.
     const found = await git([...own, "--not", "--remotes=origin", ...before], { answers: [0, 128] });

@@ -7,7 +7,7 @@ import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
-import { beginRepository, copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
+import { beginRepository, branchesOf, copyOf, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
   gitAt,
@@ -37,6 +37,7 @@ export async function prepareFiles(
   if (sandbox.isClosed) desk.tell("egress_restricted");
   else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
+  const { names, standard } = await branchesOf(copy);
   // The files of an older run were cleared away, and what it knew of its pull request may be long past.
   desk.progress({ formerPull: undefined });
   const site = { secrets: environment?.secrets ?? [], signal };
@@ -45,19 +46,19 @@ export async function prepareFiles(
   if (pull && pull.state !== "open") desk.progress({ formerPull: pullUrlOf(desk.run()) ?? undefined });
   const isTheirs = !hasOwnBranch(desk.run());
   const isOver =
-    pull?.state === "merged" ||
-    (pull?.state === "closed" && isTheirs && !(await hasBranch(copy, first.branch)));
+    pull?.state === "merged" || (pull?.state === "closed" && isTheirs && !names.has(first.branch));
   const wanted = (isOver && pull?.target) || progress.base?.branch || first.branch;
-  const isWantedThere = wanted !== "" && (await hasBranch(copy, wanted));
+  const isWantedThere = names.has(wanted);
   if (wanted && !isWantedThere && !isOver && (isTheirs || pushed === null))
     throw failure(422, `The repository has no branch “${wanted}”.`);
-  let baseBranch = isWantedThere ? wanted : await defaultBranchOf(copy);
+  let baseBranch = isWantedThere ? wanted : standard;
   if (baseBranch === null && request.mode !== "ask") {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
     baseBranch = await beginRepository(source, folder, identityOf(account), signal);
+    names.add(baseBranch);
   }
   baseBranch ??= "";
-  const isThere = pushed !== null && !isOver && (await hasBranch(copy, pushed));
+  const isThere = pushed !== null && !isOver && names.has(pushed);
   const from = isThere ? pushed : baseBranch;
   let setupFailures: string[] = [];
   if (environment?.snapshot) {
@@ -73,7 +74,7 @@ export async function prepareFiles(
   const earlier = (progress.earlier ?? 0) + Number(isOver);
   const branch = (isTheirs && !isOver) || isThere ? from : nextBranchName(desk, earlier);
   const [top = ""] = AGENT_BRANCHES.split("/");
-  if (branch !== from && request.mode !== "ask" && (await hasBranch(copy, top)))
+  if (branch !== from && request.mode !== "ask" && names.has(top))
     throw failure(409, `A branch named “${top}” leaves no room for those of agents. Rename it first.`);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);

@@ -100,7 +100,7 @@ export async function pushWork(
     // Before the push: whoever goes on after a crash finds nothing more to push.
     desk.progress({ isUnproposed: true });
     try {
-      await pushCommits(source, folder, branch, isOwn, signal);
+      await pushCommits(source, folder, branch, before, isOwn, signal);
     } catch (error) {
       signal.throwIfAborted();
       const now = await fetchInto(git, source, folder, branch, signal);
@@ -135,8 +135,10 @@ export async function fetchInto(
   signal: AbortSignal,
 ): Promise<string | null> {
   const commit = branch ? await fetchBranch(source, folder, branch, signal) : null;
-  if (commit)
-    await git(["fetch", "--quiet", copyOf(folder), `+refs/heads/${branch}:refs/remotes/origin/${branch}`]);
+  if (!commit) return null;
+  const place = `refs/remotes/origin/${branch}`;
+  const known = await git(["rev-parse", "--verify", "--quiet", `${place}^{commit}`], MAYBE);
+  if (known !== commit) await git(["fetch", "--quiet", copyOf(folder), `+refs/heads/${branch}:${place}`]);
   return commit;
 }
 

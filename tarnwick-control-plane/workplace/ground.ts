@@ -21,7 +21,8 @@ export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
 const SETUP = "What the environment's setup has changed";
 
 const treeOf = (commit: string) => (commit ? `${commit}^{tree}` : EMPTY_TREE);
-const idOf = (git: Git, name: string) => git(["rev-parse", "--verify", name]);
+const idOf = async (git: Git, name: string) =>
+  /^[0-9a-f]{40,}$/.test(name) ? name : git(["rev-parse", "--verify", name]);
 const recordsIn = (text: string) => text.split("\0").filter(Boolean);
 
 function commitTree(

@@ -219,7 +219,8 @@ const reach = ({ environment }: Source, folder: string, args: readonly string[],
 
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });
-  const clone = ["clone", "--quiet", "--bare", "--", source.url, copy];
+  // It is cleared away with the run's files, long before it needs tidying up.
+  const clone = ["clone", "--quiet", "--bare", "--config=maintenance.auto=false", "--", source.url, copy];
   await reach(source, path.dirname(copy), clone, signal);
 }
 
@@ -262,15 +263,12 @@ export async function newestDefaultBranch(source: Source, signal: AbortSignal): 
   return /^ref: refs\/heads\/(\S+)/.exec(text)?.[1] ?? "";
 }
 
-/** Null for a repository without a commit. */
-export async function defaultBranchOf(copy: string): Promise<string | null> {
-  const name = await gitLine(copy, ["symbolic-ref", "--short", "HEAD"], { answers: [0, 128] });
-  return name && (await hasBranch(copy, name)) ? name : null;
-}
-
-export async function hasBranch(copy: string, branch: string): Promise<boolean> {
-  const look = ["show-ref", "--verify", "--quiet", `refs/heads/${branch}`];
-  return (await git(copy, look, { answers: [0, 1] })).code === 0;
+/** Names of a copy's branches. `standard`: null in a repository without a commit. */
+export async function branchesOf(copy: string): Promise<{ names: Set<string>; standard: string | null }> {
+  const text = await gitLine(copy, ["for-each-ref", "--format=%(refname:lstrip=2) %(HEAD)", "refs/heads"]);
+  const branches = [...text.matchAll(/^(\S+) ?(\*?)/gm)];
+  const [, standard = null] = branches.find(([, , mark]) => mark) ?? [];
+  return { names: new Set(branches.map(([, name = ""]) => name)), standard };
 }
 
 /** Takes over what others have pushed to the branch. Answers its newest commit; null when it isn't there any more. */
@@ -283,6 +281,8 @@ export async function fetchBranch(
   const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
   const commit = await newestCommit(source, branch, signal);
+  const known = await commitAt(runFolder, branch);
+  if ((commit ?? "") === known) return commit;
   if (commit) {
     const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
     try {
@@ -324,17 +324,20 @@ export async function receiveCommits(runFolder: string, packed: string, signal: 
   }
 }
 
-/** Fails when somebody else has pushed to the branch meanwhile. `isOwn`: no commit in it is anybody else's work. */
+/**
+ * Fails when somebody else has pushed to the branch since it was `known`. `isOwn`: no commit in it is anybody else's
+ * work.
+ */
 export async function pushCommits(
   source: Source,
   runFolder: string,
   branch: string,
+  known: string,
   isOwn: boolean,
   signal: AbortSignal,
 ): Promise<void> {
   const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
-  const known = await commitAt(runFolder, branch);
   // An agent may have mended its earlier commit. Only what was seen before is replaced.
   const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
   const push = ["push", "--quiet", ...options, source.url, `${RESULT}:${ref}`];

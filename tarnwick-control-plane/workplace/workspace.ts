@@ -15,7 +15,7 @@ import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
 import { beginAt, type Git, moveTo } from "./ground.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
 import { type RunSecret, secretHider } from "./secrets.ts";
-import { cloneSource, copiesIn, copyOf, defaultBranchOf, openSource, type SourceServices } from "./source.ts";
+import { branchesOf, cloneSource, copiesIn, copyOf, openSource, type SourceServices } from "./source.ts";
 
 /** Where a step of the run is shown. */
 export type Tell = (step: string, payload?: object, content?: string) => void;
@@ -120,14 +120,15 @@ export function openWorkplace(
 
 /**
  * What the project's setup has put there, such as a hook, could refuse what the user is to see. Nor can submodules be
- * fetched from in here: only the setup may have had access to them.
+ * fetched from in here: only the setup may have had access to them. Tidying up is left to the agent's own commands.
  */
-const WITHOUT_REFUSALS = [
+const SETTINGS = [
   "core.hooksPath=/dev/null",
   "commit.gpgSign=false",
   "core.safecrlf=false",
   "submodule.recurse=false",
   "fetch.recurseSubmodules=false",
+  "maintenance.auto=false",
 ].flatMap((setting) => ["-c", setting]);
 
 /** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
@@ -161,7 +162,7 @@ export async function gitInside(
   // Large files lie where their host has them, and the copies out here don't hold any.
   const variables = { GIT_LFS_SKIP_SMUDGE: "1", ...environment };
   const options = { cwd, environment: variables, ...(signal && { signal }) };
-  const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_REFUSALS, ...args], options);
+  const { code, output, stdout } = await sandbox.run("git", [...SETTINGS, ...args], options);
   if (!answers.includes(code))
     throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
   return stdout.trim();
@@ -212,6 +213,8 @@ export async function takeInNested(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const options = { cwd: place, ...(signal && { signal }) };
+  const isThere = ["-mindepth", "2", "-name", ".git", "-prune", "-print", "-quit"];
+  if (!(await sandbox.run("find", [".", ...isThere], options)).stdout) return [];
   const { stdout } = await sandbox.run("bash", ["-c", TAKE_IN, "bash", which], options);
   return stdout
     .split("\0")
@@ -247,7 +250,7 @@ export async function checkOutRepositories(
   const places = repos.map((repo, index) => ({ repo, index, place: placeOf(sandbox, repo) }));
   // One that lies in another's folder comes after it.
   for (const { repo, index, place } of places.sort((one, other) => one.place.length - other.place.length)) {
-    const current = repo.branch || (await defaultBranchOf(copyOf(folder, index)));
+    const current = repo.branch || (await branchesOf(copyOf(folder, index))).standard;
     if (isPrepared && current) {
       await refreshClone(sandbox, place, copyOf(folder, index), current, signal);
       continue;

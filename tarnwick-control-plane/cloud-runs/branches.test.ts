@@ -1,9 +1,11 @@
 /** Where a run's work goes while others work there, too. */
 import { expect, test } from "vitest";
 import type { CloudRunChanges } from "../../src/lib/cloudRuns/records.ts";
+import { gitLine } from "../hosted-git/git.ts";
 import { SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
 
-const { ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
+const { ada, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
 
 test.each([true, false])(
   "after its pull request is merged a run goes on in a new one (branch deleted: %s)",
@@ -15,8 +17,7 @@ test.each([true, false])(
     const pulls = `/v1/core/repos/${project.id}/pulls`;
     const { source_commit } = await ada.json<{ source_commit: string }>(`${pulls}/1`);
     await ada.json(`${pulls}/1/merge`, { delete_source, source_commit });
-    await client.git(project.name, "pull", "-q", "origin", "main");
-    await client.push(project.name, "main", { "c.txt": "by Ada\n" });
+    await commitFiles(project.folder, "main", { "c.txt": "by Ada\n" });
 
     await ada.json(`${SESSIONS}/${id}/messages`, {
       content: "run `cat b.txt c.txt`, then create d.txt with two",
@@ -52,14 +53,11 @@ test("what others push while the agent works stays, and the setup's changes stay
   const { branch = "" } = await read(id);
   await ada.json(`${SESSIONS}/${id}/messages`, { content: `create c.txt with two, then ${holdOn}` });
   await reached(id, "~/go");
-  await client.git(project.name, "fetch", "-q", "origin", branch);
-  await client.git(project.name, "switch", "-q", "--detach", "FETCH_HEAD");
-  await client.push(project.name, branch, { "d.txt": "by Ada\n" });
+  await commitFiles(project.folder, branch, { "d.txt": "by Ada\n" });
   goOn(id);
   await watch(id);
   expect((await read(id)).state).toBe("succeeded");
-  await client.git(project.name, "fetch", "-q", "origin", branch);
-  const files = await client.git(project.name, "diff", "--name-only", "origin/main", "FETCH_HEAD");
+  const files = await gitLine(project.folder, ["diff", "--name-only", "main", branch]);
   expect(files.split("\n")).toEqual(["c.txt", "d.txt", "docs/b.txt"]);
 });
 
@@ -70,18 +68,16 @@ test("where others have changed the same the agent makes one version of both, be
   const { branch = "" } = await read(id);
   await ada.json(`${SESSIONS}/${id}/messages`, { content: `create b.txt with two, then ${holdOn}` });
   await reached(id, "~/go");
-  await client.git(project.name, "fetch", "-q", "origin", branch);
-  await client.git(project.name, "switch", "-q", "--detach", "FETCH_HEAD");
-  await client.push(project.name, branch, { "b.txt": "by Ada\n" });
+  await commitFiles(project.folder, branch, { "b.txt": "by Ada\n" });
   goOn(id);
   await watch(id);
   const failed = await read(id);
   expect(failed.state).toBe("failed");
   expect(failed.steps?.at(-1)?.payload?.error).toContain("Both versions still stand in: b.txt");
-  expect(await fileOf(project.name, failed, "b.txt")).toBe("by Ada");
+  expect(await fileOf(project.folder, failed, "b.txt")).toBe("by Ada");
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with both" });
   await watch(id);
   const ended = await read(id);
   expect(ended.state).toBe("succeeded");
-  expect(await fileOf(project.name, ended, "b.txt")).toBe("both");
+  expect(await fileOf(project.folder, ended, "b.txt")).toBe("both");
 });

@@ -5,6 +5,7 @@ import type { CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/re
 import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
 import { connectComputer } from "../testing/testControlPlane.ts";
 import { createMessages } from "./messages.ts";
 
@@ -26,8 +27,7 @@ test("an agent works on a fresh clone, pushes a branch and opens a pull request"
   ]);
   const run = await read(id);
   expect(run).toMatchObject({ state: "succeeded", mine: true, repo_url: project.url });
-  await client.git(project.name, "fetch", "-q", "origin", run.branch ?? "");
-  expect(await client.git(project.name, "show", "FETCH_HEAD:b.txt")).toBe("hello");
+  expect(await fileOf(project.folder, run, "b.txt")).toBe("hello");
   expect(await ada.json<CloudRunChanges>(`${SESSIONS}/${id}/changes`)).toMatchObject({
     files: [{ filename: "b.txt", additions: 1, deletions: 0, truncated: false }],
     additions: 1,
@@ -68,12 +68,12 @@ test("an agent hears what is said while it works, and goes on after its end", as
   await watch(id);
   const first = await read(id);
   expect(first.state).toBe("succeeded");
-  expect([await fileOf(project.name, first, "b.txt"), await fileOf(project.name, first, "c.txt")]).toEqual([
-    "one",
-    "two",
-  ]);
+  expect([
+    await fileOf(project.folder, first, "b.txt"),
+    await fileOf(project.folder, first, "c.txt"),
+  ]).toEqual(["one", "two"]);
 
-  await client.push(project.name, first.branch ?? "", { "d.txt": "by Ada\n" });
+  await commitFiles(project.folder, first.branch ?? "", { "d.txt": "by Ada\n" });
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create e.txt with three" });
   // Only what is new: whoever watched has the rest.
   const steps = await watch(id);
@@ -88,8 +88,8 @@ test("an agent hears what is said while it works, and goes on after its end", as
   ]);
   const second = await read(id);
   expect(second).toMatchObject({ state: "succeeded", branch: first.branch, pr_url: first.pr_url });
-  expect(await fileOf(project.name, second, "e.txt")).toBe("three");
-  expect(await fileOf(project.name, second, "d.txt")).toBe("by Ada");
+  expect(await fileOf(project.folder, second, "e.txt")).toBe("three");
+  expect(await fileOf(project.folder, second, "d.txt")).toBe("by Ada");
 });
 
 test("an agent no longer hears what somebody has said whose access ended meanwhile", async () => {
@@ -124,7 +124,7 @@ test("a stopped run has no program left, and can be taken up again", async () =>
   expect(await read(id)).toMatchObject({ state: "cancelled" });
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with one" });
   await watch(id);
-  expect(await fileOf(project.name, await read(id), "b.txt")).toBe("one");
+  expect(await fileOf(project.folder, await read(id), "b.txt")).toBe("one");
   expect((await ada.request(`${SESSIONS}/${id}`, undefined, "DELETE")).status).toBe(200);
   expect((await ada.request(`${SESSIONS}/${id}`)).status).toBe(404);
 });
@@ -142,7 +142,7 @@ test("a run that was stopped while it pushed goes on with the branch", async () 
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
   await watch(id);
   const run = await read(id);
-  expect([await fileOf("slow", run, "b.txt"), await fileOf("slow", run, "c.txt")]).toEqual(["one", "two"]);
+  expect([await fileOf(origin, run, "b.txt"), await fileOf(origin, run, "c.txt")]).toEqual(["one", "two"]);
 });
 
 test("ten runs work at once, and the control plane answers meanwhile", async () => {

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { CloudRunChanges } from "../../src/lib/cloudRuns/records.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { cloud, ada, client, makeProject, launch, read, watch, fileOf } = await startRuns();
+const { cloud, ada, client, makeProject, cloneProject, launch, read, watch, fileOf } = await startRuns();
 
 test("credentials reach the programs, but no step, and those for the setup not the agent", async () => {
   const project = await makeProject();
@@ -61,13 +61,13 @@ test("a run whose files were cleared away goes on from its branch", async () => 
   expect(JSON.stringify(await watch(id))).toContain("one\\nExit code 0");
   const run = await read(id);
   expect(run.branch).toBe(branch);
-  expect(await fileOf(project.name, run, "c.txt")).toBe("two");
+  expect(await fileOf(project.folder, run, "c.txt")).toBe("two");
   const { files } = await ada.json<CloudRunChanges>(`${SESSIONS}/${id}/changes`);
   expect(files.map(({ filename }) => filename)).toEqual(["b.txt", "c.txt"]);
 });
 
 test("other modules have runs work on a branch that is there, or only ask, and hear of the end", async () => {
-  const project = await makeProject();
+  const project = await cloneProject();
   await client.push(project.name, "feature", { "b.txt": "one\n" });
   const { runs } = cloud.services;
   const ended: [string, string, unknown][] = [];

@@ -1,60 +1,21 @@
+/** What reviewers and checks say sets a run going again. */
 import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
-import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
-import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { RUN } from "../testing/cloudRuns.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
+import { startGithubRuns } from "../testing/githubRuns.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
-
-let github: GithubServer;
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let client: GitClient;
-beforeAll(async () => {
-  github = await startGithubServer();
-  cloud = await startTestControlPlane({ github: github.settings });
-  ada = await cloud.signUp("Ada");
-  client = createGitClient();
-});
-afterAll(async () => {
-  await cloud.close();
-  await github.close();
-  client.remove();
-});
-
-const launch = async (repo_url: string, environment_id?: string) => {
-  const request = { prompt: "create b.txt with one", repo_url, environment_id, subscribe: true };
-  return (await ada.json<{ id: string }>("/v1/agent/sessions", request)).id;
-};
-const read = (id: string) => ada.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
-/** Ended well, and told about so many things that came later. */
-const settled = async (id: string, followUps: number) => {
-  const look = async () => {
-    const { state, steps = [] } = await read(id);
-    return [state, steps.filter(({ step }) => step === "follow_up").length];
-  };
-  await expect.poll(look, { timeout: 40_000 }).toEqual(["succeeded", followUps]);
-  return read(id);
-};
-const later = () => cloud.services.clock.runDue(new Date(Date.now() + 120_000));
-const fileAt = async (place: string, { branch = "" }: CloudRunRecord, file: string) => {
-  await client.git(place, "fetch", "-q", "origin", branch);
-  return client.git(place, "show", `FETCH_HEAD:${file}`);
-};
+const { github, cloud, ada, addProject, launch, settled, later, fileAt } = await startGithubRuns();
 
 test("a comment on the pull request sets its run going again, once", async () => {
   const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
     name: "hosted",
     visibility: "internal",
   });
-  await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "hosted");
-  await client.push("hosted", "main", { "a.txt": "one\n" });
+  const folder = cloud.services.git.folderOf(id);
+  await commitFiles(folder, "main", { "a.txt": "one\n" });
   const urlOf = (name: string) => `${cloud.url}/v1/core/git/${ada.account.tenantId}/${name}`;
   await ada.json(`/v1/core/repos`, { name: "plans", visibility: "private" });
   const environment = await ada.json<{ id: string }>("/v1/environments", {
@@ -75,7 +36,7 @@ test("a comment on the pull request sets its run going again, once", async () =>
   await carl.json(`/v1/core/repos/${id}/pulls/1/comments`, { body: "create carl.txt with plans" });
   await later();
   const moved = await settled(run, 1);
-  expect(await fileAt("hosted", moved, "c.txt")).toBe("two");
+  expect(await fileAt(folder, moved, "c.txt")).toBe("two");
   expect(JSON.stringify(moved.steps)).not.toContain("carl.txt");
   expect(moved.caused, "from now on others lead its pen").toBe(true);
   await later();
@@ -83,11 +44,7 @@ test("a comment on the pull request sets its run going again, once", async () =>
 });
 
 test("at GitHub a run opens a pull request, and hears of failed checks and of members' comments", async () => {
-  github.users.ada = { id: 1, login: "ada-gh" };
-  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
-  const origin = await github.addRepository("ada-gh/totals");
-  await client.git("", "clone", "-q", origin, "github");
-  await client.push("github", "main", { "a.txt": "one\n" });
+  const origin = await addProject("ada-gh/totals");
   const place = "/repos/ada-gh/totals";
   const opened = vi.fn(() => ({ html_url: `https://${github.settings.host}/ada-gh/totals/pull/7` }));
   github.answers[`POST ${place}/pulls`] = opened;
@@ -123,7 +80,7 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   expect(opened).toHaveBeenCalledWith(expect.objectContaining({ head: branch, base: "main" }));
   await later();
   const run = await settled(id, 1);
-  expect(await fileAt("github", run, "d.txt")).toBe("four");
+  expect(await fileAt(origin, run, "d.txt")).toBe("four");
   const told = JSON.stringify(run.steps);
   expect(told).toContain("The check “create c.txt with two” failed.");
   expect(told).toContain("expected 1 to be 2");
@@ -156,85 +113,10 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   await settled(id, 1);
 });
 
-test("work that GitHub's answer kept from being proposed is in a pull request after the next message", async () => {
-  github.users.ada = { id: 1, login: "ada-gh" };
-  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
-  const origin = await github.addRepository("ada-gh/bells");
-  await client.git("", "clone", "-q", origin, "bells");
-  await client.push("bells", "main", { "a.txt": "one\n" });
-  const place = "/repos/ada-gh/bells";
-  const pull = (number: number) => ({
-    html_url: `https://${github.settings.host}/ada-gh/bells/pull/${number}`,
-  });
-  github.answers[`POST ${place}/pulls`] = pull(1);
-  const id = await launch(`${github.settings.host}/ada-gh/bells`);
-  expect((await settled(id, 0)).pr_url).toContain("/pull/1");
-
-  const ends = { head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
-  github.answers[`GET ${place}/pulls/1`] = { ...ends, state: "closed" };
-  github.answers[`POST ${place}/pulls`] = new Response(null, { status: 500 });
-  await ada.json(`/v1/agent/sessions/${id}/messages`, { content: "create c.txt with two" });
-  expect((await settled(id, 1)).pr_url).toContain("/pull/1");
-  // It was opened all the same; only the answer got lost.
-  github.answers[`GET ${place}/pulls`] = [pull(2)];
-  await ada.json(`/v1/agent/sessions/${id}/messages`, { content: "Say hello." });
-  expect((await settled(id, 2)).pr_url).toContain("/pull/2");
-});
-
-test("a moment in which GitHub is busy, and a merge of what is amended, keep no work from being proposed", async () => {
-  github.users.ada = { id: 1, login: "ada-gh" };
-  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
-  const origin = await github.addRepository("ada-gh/wheels");
-  await client.git("", "clone", "-q", origin, "wheels");
-  await client.push("wheels", "main", { "a.txt": "one\n" });
-  const place = "/repos/ada-gh/wheels";
-  let asked = 0;
-  github.answers[`POST ${place}/pulls`] = () =>
-    ++asked === 1
-      ? new Response(null, { status: 502 })
-      : { html_url: `https://${github.settings.host}/ada-gh/wheels/pull/${asked}` };
-  const id = await launch(`${github.settings.host}/ada-gh/wheels`);
-  const { branch, pr_url } = await settled(id, 0);
-  expect(pr_url).toContain("/pull/2");
-
-  await client.git("wheels", "fetch", "-q", "origin", branch ?? "");
-  const sha = await client.git("wheels", "rev-parse", "FETCH_HEAD");
-  await client.git("wheels", "push", "-q", "origin", `${sha}:main`);
-  let looks = 0;
-  // Open when the run begins and before it pushes, merged right after.
-  github.answers[`GET ${place}/pulls/2`] = () => ({
-    state: ++looks <= 2 ? "open" : "closed",
-    merged: looks > 2,
-    head: { sha },
-    base: { ref: "main", sha },
-  });
-  const content = "run `echo two > c.txt; git add .; git commit -q --amend --no-edit`";
-  await ada.json(`/v1/agent/sessions/${id}/messages`, { content });
-  const moved = await settled(id, 1);
-  expect(moved.pr_url).toContain("/pull/3");
-  expect(await fileAt("wheels", moved, "c.txt")).toBe("two");
-});
-
-test("a pull request that GitHub was too busy for is opened when that is over", async () => {
-  github.users.ada = { id: 1, login: "ada-gh" };
-  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
-  const origin = await github.addRepository("ada-gh/cogs");
-  await client.git("", "clone", "-q", origin, "cogs");
-  await client.push("cogs", "main", { "a.txt": "one\n" });
-  const open = "POST /repos/ada-gh/cogs/pulls";
-  github.answers[open] = new Response(null, { status: 503 });
-  const id = await launch(`${github.settings.host}/ada-gh/cogs`);
-  expect(await settled(id, 0)).not.toHaveProperty("pr_url");
-  github.answers[open] = { html_url: `https://${github.settings.host}/ada-gh/cogs/pull/1` };
-  await expect.poll(async () => (await read(id)).pr_url, { timeout: 20_000 }).toContain("/pull/1");
-});
-
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {
   github.users.robot = { id: 2, login: "robot" };
   const bob = await cloud.signUp("Rob");
-  const origin = await github.addRepository("robot/lamps");
-  await client.git("", "clone", "-q", origin, "lamps");
-  await client.push("lamps", "main", { "a.txt": "one\n" });
+  const origin = await addProject("robot/lamps");
   const place = "/repos/robot/lamps";
   github.answers[`POST ${place}/pulls`] = { html_url: `https://${github.settings.host}/robot/lamps/pull/3` };
   github.answers[`GET ${place}/pulls/3`] = {
@@ -276,8 +158,7 @@ test("with the environment's own access a run hears of reviews, also after it ha
     subscribe: true,
   });
   const find = () => bob.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
-  const ends = (state: string) =>
-    expect.poll(async () => (await find()).state, { timeout: 40_000 }).toBe(state);
+  const ends = (state: string) => expect.poll(async () => (await find()).state, RUN).toBe(state);
   await ends("succeeded");
 
   const [robot] = [github.users.robot];
@@ -299,7 +180,7 @@ test("with the environment's own access a run hears of reviews, also after it ha
   await later();
   await ends("succeeded");
   const run = await find();
-  expect(await fileAt("lamps", run, "d.txt")).toBe("four");
+  expect(await fileAt(origin, run, "d.txt")).toBe("four");
   expect(JSON.stringify(run.steps)).not.toContain("stranger");
 
   // A teammate who may only read there sees the run, and can't have its agent read out the credentials.

@@ -1,4 +1,5 @@
-import { findBranch } from "../hosted-git/contents.ts";
+import { existsSync } from "node:fs";
+import path from "node:path";
 import { git } from "../hosted-git/git.ts";
 
 const data = (text: string) => `data ${Buffer.byteLength(text)}\n${text}\n`;
@@ -13,12 +14,15 @@ export async function commitFiles(
   files: Record<string, string>,
   from = branch,
 ): Promise<void> {
-  const parent = (await findBranch(folder, branch)) ?? (await findBranch(folder, from));
+  // Else another program makes files of what was packed.
+  const asPack = ["-c", "fastimport.unpackLimit=1"];
+  const isThere = (name: string) => existsSync(path.join(folder, "refs/heads", name));
+  const parent = [branch, from].find(isThere);
   const input = [
     `commit refs/heads/${branch}\ncommitter Ada <ada@example.com> now\n`,
     data("Change"),
-    parent ? `from ${parent}\n` : "",
+    parent ? `from refs/heads/${parent}^0\n` : "",
     ...Object.entries(files).map(([name, text]) => `M 100644 inline ${name}\n${data(text)}`),
   ];
-  await git(folder, ["fast-import", "--quiet", "--date-format=now"], { input: input.join("") });
+  await git(folder, [...asPack, "fast-import", "--quiet", "--date-format=now"], { input: input.join("") });
 }

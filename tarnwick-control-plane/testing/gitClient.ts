@@ -1,6 +1,6 @@
 /** The real git client with a home of its own, as somebody at another computer has it. */
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { TestAccount, TestControlPlane } from "./testControlPlane.ts";
@@ -26,6 +26,7 @@ export function createGitClient(environment: Record<string, string> = {}): GitCl
   const env = {
     PATH: process.env.PATH,
     HOME: folder,
+    GIT_CONFIG_SYSTEM: process.env.GIT_CONFIG_SYSTEM,
     LANG: "C.UTF-8",
     GIT_TERMINAL_PROMPT: "0",
     GIT_AUTHOR_NAME: "Ada Byron",
@@ -45,7 +46,9 @@ export function createGitClient(environment: Record<string, string> = {}): GitCl
     folder,
     git,
     async push(place, branch, files, message = "Change") {
-      await git(place, "checkout", "-q", branch).catch(() => git(place, "checkout", "-q", "-b", branch));
+      const records = path.join(folder, place, ".git");
+      if (readFileSync(path.join(records, "HEAD"), "utf8").trim() !== `ref: refs/heads/${branch}`)
+        await git(place, "checkout", "-q", branch).catch(() => git(place, "checkout", "-q", "-b", branch));
       for (const [name, text] of Object.entries(files)) {
         const file = path.join(folder, place, name);
         mkdirSync(path.dirname(file), { recursive: true });
@@ -54,7 +57,7 @@ export function createGitClient(environment: Record<string, string> = {}): GitCl
       await git(place, "add", "-A");
       await git(place, "commit", "-qm", message);
       await git(place, "push", "-q", "origin", branch);
-      return git(place, "rev-parse", "HEAD");
+      return readFileSync(path.join(records, "refs/heads", branch), "utf8").trim();
     },
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
   };

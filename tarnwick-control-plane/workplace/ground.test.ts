@@ -1,9 +1,9 @@
 /** With real git: what is pushed of a folder in which a setup and an agent have worked. */
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import {
   beginAt,
   carryOver,
@@ -16,11 +16,19 @@ import {
   readFiles,
 } from "./ground.ts";
 
+const ENVIRONMENT = {
+  ...process.env,
+  GIT_AUTHOR_NAME: "Ada",
+  GIT_AUTHOR_EMAIL: "ada@example.com",
+  GIT_COMMITTER_NAME: "Ada",
+  GIT_COMMITTER_EMAIL: "ada@example.com",
+};
+
 let folder: string;
-const shell = (script: string) =>
-  execFileSync("bash", ["-ec", script], { cwd: folder, encoding: "utf8" }).trim();
+const shell = (script: string, cwd = folder) =>
+  execFileSync("bash", ["-ec", script], { cwd, encoding: "utf8", env: ENVIRONMENT }).trim();
 const git: Git = async (args, { environment, answers = [0] } = {}) => {
-  const options = { cwd: folder, encoding: "utf8", env: { ...process.env, ...environment } } as const;
+  const options = { cwd: folder, encoding: "utf8", env: { ...ENVIRONMENT, ...environment } } as const;
   try {
     return execFileSync("git", args, { ...options, stdio: "pipe" }).trim();
   } catch (error) {
@@ -30,11 +38,21 @@ const git: Git = async (args, { environment, answers = [0] } = {}) => {
   }
 };
 const PROJECT = "seq 9 > list; echo {} > package.json; git add .; git commit -qm Start";
+const remove = (place: string) => rmSync(place, { recursive: true, force: true });
+const templates = new Map<string, string>();
+/** A repository that the script has made. A copy is there sooner than all that git starts for one. */
+function begin(script: string): void {
+  const template = templates.get(script) ?? mkdtempSync(path.join(tmpdir(), "ground-"));
+  if (!templates.has(script)) shell(`git init -q -b main; ${script}`, template);
+  templates.set(script, template);
+  remove(folder);
+  cpSync(template, folder, { recursive: true, preserveTimestamps: true });
+}
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), "ground-"));
-  shell("git init -q -b main; git config user.name Ada; git config user.email ada@example.com");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => remove(folder));
+afterAll(() => [...templates.values()].forEach(remove));
 
 const head = () => git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
 /** As "A docs/b.md": every file that others get to see as changed. */
@@ -101,7 +119,7 @@ test.each([
     pushed: ["A index.js", "A package.json"],
   },
 ])("the setup changes $name", async ({ project = PROJECT, setup, agent, pushed, text }) => {
-  shell(project);
+  begin(project);
   const known = await head();
   shell(setup);
   const ground = await beginAt(git, known);
@@ -120,7 +138,7 @@ test.each([
 const byName = (one: string, other: string) => (one.slice(2) < other.slice(2) ? -1 : 1);
 
 test("each commit of the agent goes over by itself, and so does its merge", async () => {
-  shell(
+  begin(
     `${PROJECT}; git switch -qc other; echo x > theirs; git add .; git commit -qm Theirs; git switch -q main`,
   );
   const known = await head();
@@ -137,7 +155,7 @@ test("each commit of the agent goes over by itself, and so does its merge", asyn
 });
 
 test("what others have pushed comes in beneath; only where both have changed the same is there a conflict", async () => {
-  shell(PROJECT);
+  begin(PROJECT);
   const known = await head();
   shell("git switch -qc theirs; sed -i 's/5/five/' list; echo '{\"v\":2}' > package.json; echo t > t");
   shell(
@@ -170,7 +188,7 @@ test.each([
     kept: /^n~\w+$/m,
   },
 ])("a new file of others stays $name", async ({ theirs, agent, kept }) => {
-  shell("mkdir src; seq 9 > src/a; seq 20 29 > src/b; git add .; git commit -qm Start");
+  begin("mkdir src; seq 9 > src/a; seq 20 29 > src/b; git add .; git commit -qm Start");
   const known = await head();
   shell(`git switch -qc theirs; ${theirs}; git add .; git commit -qm Theirs; git switch -q main`);
   const ground = await beginAt(git, known);
@@ -190,7 +208,7 @@ test.each([
     ["A b"],
   ],
 ])("an agent that %s changes no commit of the branch that its own began at", async (_, agent, pushed) => {
-  shell(`${PROJECT}; echo a > a; git add .; git commit -qm A; git update-ref refs/remotes/origin/main main`);
+  begin(`${PROJECT}; echo a > a; git add .; git commit -qm A; git update-ref refs/remotes/origin/main main`);
   const known = await head();
   const ground = await beginAt(git, known);
   shell(agent);
@@ -216,15 +234,13 @@ test.each([
 ])(
   "an agent that $name does to its branch what it meant, and to others' by a further commit",
   async (one) => {
-    const begin = `${PROJECT}; git switch -qc target; echo t > t; git add .; git commit -qm T; git switch -q main;
+    const branches = `${PROJECT}; git switch -qc target; echo t > t; git add .; git commit -qm T; git switch -q main;
     echo a > a; git add .; git commit -qm A; for b in main target; do git update-ref refs/remotes/origin/$b $b; done`;
     for (const setup of ["true", "echo 10 >> list"]) {
       // Its way back is one commit longer where the setup has one.
       const agent = setup === "true" ? one.agent : one.agent.replace("HEAD~1", "HEAD~2");
       for (const isOwn of [true, false]) {
-        shell(
-          `rm -rf .git *; git init -q -b main; git config user.name Ada; git config user.email a@b; ${begin}`,
-        );
+        begin(branches);
         const known = await head();
         shell(setup);
         const ground = await beginAt(git, known);

@@ -1,9 +1,9 @@
 import { generateKeyPairSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import { git, gitLine } from "../hosted-git/git.ts";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { git } from "../hosted-git/git.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { findCredentials } from "./leaks.ts";
 import { type RunSecret, secretHider } from "./secrets.ts";
@@ -27,8 +27,6 @@ const service = { type: "service_account", private_key_id: "0a1b2c3d4e5f60718293
 const database = "postgres://shop:hX93kfLq02@db.example.org/shop";
 const ownDatabase = "postgres://app:app123@localhost/app";
 const signed = "eyJhbGciOiJIUzI1NiIsInR5cCI6IkpXVCJ9";
-const ada = { GIT_AUTHOR_NAME: "Ada", GIT_AUTHOR_EMAIL: "ada@example.com" };
-const author = { ...ada, GIT_COMMITTER_NAME: "Ada", GIT_COMMITTER_EMAIL: "ada@example.com" };
 
 test.each([
   ["a key", key, key, true],
@@ -101,21 +99,34 @@ test.each([
   expect(secretHider([{ value, notSecret: true }])(value)).toBe(value);
 });
 
+const template = mkdtempSync(path.join(tmpdir(), "leaks-"));
+beforeAll(async () => {
+  await git(template, ["init", "--quiet", "--bare", "--initial-branch=main"]);
+  await commitFiles(template, "main", {
+    "compose.yml": `image: postgres\nurl: ${ownDatabase}`,
+    "hosts/staging.yml": "",
+  });
+});
+afterAll(() => rmSync(template, { recursive: true }));
+
 /** Answers a search in it for a credential. */
 async function commitFile(content: string, mode = "100644") {
   const folder = mkdtempSync(path.join(tmpdir(), "leaks-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   mkdirSync(copiesIn(folder));
   const copy = copyOf(folder);
-  await git(folder, ["init", "--quiet", "--bare", "--initial-branch=main", copy]);
-  await commitFiles(copy, "main", {
-    "compose.yml": `image: postgres\nurl: ${ownDatabase}`,
-    "hosts/staging.yml": "",
-  });
-  const blob = await gitLine(copy, ["hash-object", "-w", "--stdin"], { input: content });
-  const tree = await gitLine(copy, ["mktree"], { input: `${mode} blob ${blob}\tnew.txt\n` });
-  const commit = ["commit-tree", tree, "-p", "main", "-m", "Work"];
-  await git(copy, ["update-ref", RESULT, await gitLine(copy, commit, { environment: author })]);
+  cpSync(template, copy, { recursive: true });
+  const input = `commit ${RESULT}
+committer Ada <ada@example.com> 0 +0000
+data 4
+Work
+from refs/heads/main^0
+deleteall
+M ${mode} inline new.txt
+data ${Buffer.byteLength(content)}
+${content}
+`;
+  await git(copy, ["-c", "fastimport.unpackLimit=1", "fast-import", "--quiet"], { input });
   const other = { name: "OTHER", value: "nowhere-to-be-seen", buildOnly: false };
   return (secret: Partial<RunSecret>) =>
     findCredentials(

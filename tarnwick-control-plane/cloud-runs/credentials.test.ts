@@ -1,0 +1,98 @@
+/** No credential is pushed with the work. */
+import { expect, test } from "vitest";
+import { gitLine } from "../hosted-git/git.ts";
+import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
+
+const { ada, makeProject, launch, read, watch, fileOf } = await startRuns();
+
+test("credentials and changes beside the repository are never pushed, and both are told", async () => {
+  const [project, second] = [await makeProject(), await makeProject()];
+  const spec = {
+    repos: [{ url: project.url }, { url: second.url, path: "second" }],
+    setup_commands: ["echo key=$K >> a.txt"],
+  };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Keys", spec });
+  await ada.json(
+    `/v1/environments/${environment_id}/secrets`,
+    { name: "K", value: "top-secret-value", build_only: true },
+    "PUT",
+  );
+  const id = await launch(
+    project.url,
+    "run `echo debug=1 >> a.txt`, then run `echo new > ../second/new.txt`",
+    { environment_id },
+  );
+  const steps = await watch(id);
+  const run = await read(id);
+  expect(kinds(steps)).toContain("credentials_in_files");
+  expect([run.state, run.branch]).toEqual(["failed", undefined]);
+  await ada.json(`${SESSIONS}/${id}/messages`, {
+    content: "run `git checkout -q HEAD~0 -- . ; echo debug=1 > a.txt`",
+  });
+  expect(JSON.stringify(await watch(id))).toContain("new.txt");
+  const ended = await read(id);
+  expect(await fileOf(project.folder, ended, "a.txt")).toBe("debug=1");
+});
+
+test("a credential in the task isn't shown by its pull request, and one like a branch's name does no harm", async () => {
+  const project = await makeProject();
+  await commitFiles(project.folder, "production", { "b.txt": "one\n" }, "main");
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Live", spec });
+  const secrets = { KEY: "Tok-Secret-99", APP_ENV: "production" };
+  for (const [name, value] of Object.entries(secrets))
+    await ada.json(`/v1/environments/${environment_id}/secrets`, { name, value }, "PUT");
+  const prompt = "The key is Tok-Secret-99.\ncreate c.txt with two";
+  const id = await launch(project.url, prompt, { environment_id, branch: "production" });
+  await watch(id);
+  const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", target_branch: "production" });
+  expect(JSON.stringify(pull)).not.toMatch(/tok-secret/i);
+});
+
+test.each([
+  ["agent", []],
+  ["setup", ["echo made > .env"]],
+])(
+  "a credential is kept back after it has left the environment, until its file is ignored (made by the %s)",
+  async (_, setup_commands) => {
+    const project = await makeProject();
+    const spec = { repos: [{ url: project.url }], setup_commands };
+    const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Env", spec });
+    const secrets = `/v1/environments/${environment_id}/secrets`;
+    const value = "top-secret-value";
+    await ada.json(secrets, { name: "K", value }, "PUT");
+    // A user who is called like the password doesn't make that a setting.
+    await ada.json(secrets, { name: "K_USER", value, not_secret: true }, "PUT");
+    const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
+    await watch(id);
+    await ada.json(`${secrets}/K`, undefined, "DELETE");
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+    await watch(id);
+    expect(await read(id)).toMatchObject({ state: "failed" });
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create .gitignore with .env" });
+    await watch(id);
+    const run = await read(id);
+    const files = await gitLine(project.folder, ["ls-tree", "--name-only", `refs/heads/${run.branch}`]);
+    expect(files.split("\n")).toEqual([".gitignore", "a.txt", "c.txt"]);
+  },
+);
+
+test("work with a value that is no secret waits until its user has said so", async () => {
+  const project = await makeProject();
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Live", spec });
+  const secrets = `/v1/environments/${environment_id}/secrets`;
+  await ada.json(secrets, { name: "REGION", value: "us-east-1" }, "PUT");
+  const id = await launch(project.url, "run `echo $REGION > region.txt`", { environment_id });
+  expect((await watch(id)).at(-1)).toMatchObject({
+    step: "failed",
+    payload: { error: expect.stringMatching(/REGION in region\.txt\..*tick “Not secret”.*“Live”/) },
+  });
+  await ada.json(`${secrets}/REGION`, { not_secret: true }, "PATCH");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "continue" });
+  await watch(id);
+  expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
+  expect(await fileOf(project.folder, await read(id), "region.txt")).toBe("us-east-1");
+});

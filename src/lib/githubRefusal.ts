@@ -27,7 +27,7 @@ interface Refused {
 const SSO_PAGE = /https?:\/\/\S+\/sso\b[^\s"\\]*/;
 const LIMITED = /rate limit|abuse detection|RATE_LIMIT/i;
 const BUSY =
-  /something went wrong while executing your query|may be the result of a timeout|error connecting to|timeout trying to|timed out|i\/o timeout|TLS handshake timeout|connection (?:refused|reset)|no such host|could not resolve host|\bunexpected EOF\b|invalid character '<'/i;
+  /something went wrong while executing your query|may be the result of a timeout|error connecting to|timeout trying to|timed out|i\/o timeout|TLS handshake timeout|connection (?:refused|reset)|no such host|could not resolve host|(?:: |unexpected )EOF\b|invalid character '<'/i;
 const SIGNED_OUT = /bad credentials|requires authentication|gh auth login|token in \S+ is invalid/i;
 const PROTECTED = /rule violations|protected branch|changes must be made through a pull request/i;
 const NO_RIGHT = /\bFORBIDDEN\b|not accessible by|correct permissions/i;
@@ -67,3 +67,22 @@ export const isPassing = ({ kind }: GithubRefusal): boolean => kind === "busy" |
 /** It tells nothing of what was asked for: neither that it is there, nor that it isn't. */
 export const saysNothing = (refusal: GithubRefusal): boolean =>
   isPassing(refusal) || refusal.kind === "signedOut" || refusal.kind === "sso";
+
+/** What the user can do about it; null when GitHub's own words say it best. */
+export function refusalInWords(refusal: GithubRefusal): string | null {
+  switch (refusal.kind) {
+    case "busy":
+      return "GitHub has trouble at the moment. Try again in a while.";
+    case "limited": {
+      const { until } = refusal;
+      const end = until ? ` until ${new Date(until).toLocaleTimeString()}` : " for now";
+      return `GitHub's request limit is used up${end}.`;
+    }
+    case "sso": {
+      const { address } = refusal;
+      return `The organization wants you to sign in with SSO first${address ? `: ${address}` : "."}`;
+    }
+    default:
+      return null;
+  }
+}

@@ -17,6 +17,11 @@ it.each([
     "fatal: unable to access 'https://github.com/acme/app.git/': Could not resolve host: github.com",
     "connection",
   ],
+  ["HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", "has trouble at the moment"],
+  ['Post "https://api.github.com/graphql": EOF', "has trouble at the moment"],
+  ["gh: API rate limit exceeded for user ID 1. (HTTP 403)", "limit is used up"],
+  ["HTTP 401: Bad credentials (https://api.github.com/graphql)", "gh auth login"],
+  ["gh: Resource protected by organization SAML enforcement. (HTTP 403)", "sign in with SSO"],
 ])("tells what helps where GitHub refuses: %s", (output, advice) => {
   expect(failureNote(output).advice).toContain(advice);
 });

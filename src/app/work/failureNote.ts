@@ -1,3 +1,5 @@
+import { readGithubRefusal, refusalInWords } from "../../lib/githubRefusal.ts";
+
 /** A failure in git's own words, with what helps where git's advice doesn't fit this window. */
 export interface Note {
   kind: "info" | "error";
@@ -81,8 +83,18 @@ const ADVICE: [RegExp, string][] = [
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
 ];
 
+/** As the `gh` program tells what GitHub has answered, or that it didn't. */
+const FROM_GH = /\bHTTP \d{3}\b|\bGraphQL: |^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com/m;
+
+function adviceOnGithub(output: string): string | undefined {
+  if (!FROM_GH.test(output)) return undefined;
+  const refusal = readGithubRefusal({ status: 0, text: output });
+  if (refusal.kind === "signedOut") return "Sign in again: run “gh auth login” in a terminal.";
+  return refusalInWords(refusal) ?? undefined;
+}
+
 export function failureNote(output: string): Note {
   const text = output.trim().slice(-MAX_LENGTH) || "git failed without saying why.";
-  const advice = ADVICE.find(([pattern]) => pattern.test(output))?.[1];
+  const advice = ADVICE.find(([pattern]) => pattern.test(output))?.[1] ?? adviceOnGithub(output);
   return { kind: "error", text, ...(advice && { advice }) };
 }

@@ -3,6 +3,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { failureNote } from "../../app/work/failureNote.ts";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { disconnectGitHub, githubWebBase, isPersonalGitHubToken } from "../../services/github/index.ts";
 import { type CloneResult, cloneFromUrl, cloneGitHubRepo, openFolder } from "../../services/repos/index.ts";
 import { AccountLine } from "./AccountLine.tsx";
@@ -148,11 +150,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
             />
           </>
         )}
-        {error && (
-          <p className="gh-connect-error selectable" role="alert">
-            {error}
-          </p>
-        )}
+        <NoteLine note={error ? failureNote(error) : null} />
         {authed && !connectsApp && (
           <div className="clone-options">
             <TextField

@@ -3,6 +3,7 @@ import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { DiffTable } from "../../app/diff/DiffTable.tsx";
 import { useDraft } from "../../app/useDraft.ts";
+import { sameValue } from "../../lib/sameValue.ts";
 import type { ReviewComment } from "../../services/git/reviews.ts";
 import type { DiffFile, DiffLine } from "../../services/git/unifiedDiff.ts";
 import { CommentText } from "./CommentText.tsx";
@@ -21,7 +22,7 @@ const placeOf = ({ type, oldLine, newLine }: DiffLine) =>
 
 /** One file of a pull request, with the comments on its lines. */
 export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffProps) {
-  const [commented, setCommented] = useState<DiffLine | null>(null);
+  const [commented, setCommented] = useState<ReturnType<typeof placeOf> | null>(null);
   const [answered, setAnswered] = useState<number | null>(null);
   const threadsAt = (row: DiffLine) => {
     const { side, line } = placeOf(row);
@@ -48,11 +49,12 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
   const below = (row: DiffLine) => {
     const threads = threadsAt(row);
     const place = placeOf(row);
-    if (threads.length === 0 && row !== commented) return null;
+    const isCommented = sameValue(place, commented);
+    if (threads.length === 0 && !isCommented) return null;
     return (
       <>
         {threads.map(threadOf)}
-        {row === commented && (
+        {isCommented && (
           <LineComposer
             about={`${review.url} ${file.path} ${place.side} ${place.line}`}
             busy={busy}
@@ -61,7 +63,7 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
               // What GitHub didn't take stays to be sent again.
               if (body && now && !(await review.postNow(comment))) return false;
               if (body && !now) review.addPending(comment);
-              setCommented((open) => (open === row ? null : open));
+              setCommented((open) => (sameValue(open, place) ? null : open));
               return true;
             }}
           />
@@ -84,7 +86,7 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
               icon="plus"
               size={12}
               label="Comment on this line"
-              onClick={() => setCommented(row)}
+              onClick={() => setCommented(placeOf(row))}
             />
           )}
           below={below}

@@ -78,7 +78,10 @@ function useLoadedPullRequest(number: number | undefined, root: string): [Loaded
       number === undefined
         ? null
         : await loadPullRequest(number, root).catch((error: unknown) => new Failure(error));
-    if (mine === turn.current) setLoaded(next);
+    if (mine !== turn.current) return;
+    // While it can't be read again, what the user is writing stays, and what their last action came to.
+    const keeps = (now: Loaded) => next instanceof Failure && now !== "loading" && now !== null;
+    setLoaded((now) => (keeps(now) ? now : next));
   }, [number, root]);
   useEffect(() => {
     setLoaded(number === undefined ? null : "loading");

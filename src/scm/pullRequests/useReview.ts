@@ -40,8 +40,14 @@ export function useReview(
   const { number: n, url } = detail;
   const [draft, setDraft] = useDraft(`review of ${url}`, NOTHING);
   const change = (next: Partial<Draft>) => setDraft((now) => ({ ...now, ...next }));
-  const run = async (...args: Parameters<Work["run"]>) => {
+  const send = async (...args: Parameters<Work["run"]>) => {
     const ok = await work.run(...args);
+    // GitHub may have taken it all the same, and only the answer got lost.
+    if (!ok) void onChanged();
+    return ok;
+  };
+  const run = async (...args: Parameters<Work["run"]>) => {
+    const ok = await send(...args);
     if (ok) await onChanged();
     return ok;
   };
@@ -55,8 +61,8 @@ export function useReview(
     commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
       const { text: body, pending } = draft;
-      const send = () => submitReview({ url, event, body, comments: [...pending] }, root);
-      if (await work.run(send, "Review submitted.")) {
+      const review = { url, event, body, comments: [...pending] };
+      if (await send(() => submitReview(review, root), "Review submitted.")) {
         // What was written meanwhile belongs to the next one.
         setDraft((now) => ({
           text: now.text === body ? "" : now.text,

@@ -1,5 +1,6 @@
 /** Changes to pull requests. Each answers what `gh` said. */
 
+import { readGithubRefusal } from "../../lib/githubRefusal.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { repeatedFlag } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
@@ -28,8 +29,10 @@ export const mergePullRequest = async (
 ): Promise<GitActionResult> => {
   const seen = headCommit && ` --match-head-commit ${quoteShellArg(headCommit)}`;
   const result = await runGh(`pr merge ${number} ${mergeFlag(method)}${seen}`, root);
-  if (!result.ok) return result;
+  const mayBeMerged = result.ok || readGithubRefusal({ status: 0, text: result.output }).kind === "busy";
+  if (!mayBeMerged) return result;
   const { output: state } = await runGh(`pr view ${number} --json state --jq .state`, root);
+  if (!result.ok && state.trim() !== "MERGED") return result;
   return { ok: true, output: state.trim() === "MERGED" ? "" : (NOT_MERGED[state.trim()] ?? UNKNOWN) };
 };
 const AUTO_MERGE =

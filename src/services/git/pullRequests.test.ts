@@ -178,6 +178,10 @@ it("merges what was looked at", async () => {
   const merge = () => mergePullRequest({ number: 7, headCommit: "abc" }, "merge");
   expect(await merge()).toEqual({ ok: true, output: "" });
   expect(gh.calls()[0]).toEqual(["pr", "merge", "7", "--merge", "--match-head-commit", "abc"]);
+  // Only the answer got lost.
+  gh.answer("pr merge", 'Post "https://api.github.com/graphql": EOF', 1);
+  expect(await merge()).toEqual({ ok: true, output: "" });
+  gh.answer("pr merge", "");
   // It only stands in the merge queue.
   gh.answer("pr view 7 --json state --jq", "OPEN\n");
   expect((await merge()).output).toContain("when its turn comes");

@@ -1,5 +1,5 @@
 /** GitHub's REST and GraphQL interfaces, by the page's own client and with the stored token. */
-import { type GithubRefusal, readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { type GithubRefusal, readGithubRefusal, refusalInWords } from "../../lib/githubRefusal.ts";
 import { getGitHubToken } from "./connection.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
 import { type GitHubReply, parseJsonOrNull } from "./transport.ts";
@@ -118,15 +118,8 @@ export async function readJson<T extends object>(reply: GitHubReply): Promise<T>
 /** null when GitHub's own words say it best. */
 function inWords(refusal: GithubRefusal, said: string, connected: boolean): string | null {
   switch (refusal.kind) {
-    case "busy":
-      return "GitHub has trouble at the moment. Try again in a while.";
-    case "limited": {
-      const { until } = refusal;
-      const end = until ? ` until ${new Date(until).toLocaleTimeString()}` : " for now";
-      return `GitHub's request limit is used up${end}.${connected ? "" : " Connect GitHub to get a higher one."}`;
-    }
-    case "sso":
-      return `The organization wants you to sign in with SSO first${refusal.address && `: ${refusal.address}`}`;
+    case "limited":
+      return `${refusalInWords(refusal)}${connected ? "" : " Connect GitHub to get a higher one."}`;
     case "signedOut":
       return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
     case "protected":
@@ -134,6 +127,6 @@ function inWords(refusal: GithubRefusal, said: string, connected: boolean): stri
     case "notThere":
       return connected ? null : "Not found. Connect GitHub to open private repositories.";
     default:
-      return null;
+      return refusalInWords(refusal);
   }
 }

@@ -3,7 +3,6 @@
  * for no file.
  */
 import { type Hunk, hunksBetween } from "./lineHunks.ts";
-import { applyCorrection, type IsUnique, type Line } from "./mergeCorrection.ts";
 
 export type FileText = string | null;
 
@@ -11,8 +10,6 @@ export interface TextStep {
   text: FileText;
   /** It is to be in the result. */
   isWanted: boolean;
-  /** What it has made of the lines that wanted steps wrote is wanted as well. */
-  isCorrection?: boolean;
 }
 
 export interface MergedText {
@@ -20,6 +17,18 @@ export interface MergedText {
   /** A wanted step is too close to an unwanted one to tell them apart: it isn't in the text. */
   clashes: boolean;
 }
+
+/** A line of a text that several writers have made, one step after the other. */
+interface Line {
+  text: string;
+  /** In the text that all steps together have made so far. */
+  isThere: boolean;
+  /** In the text that the wanted steps alone would have made. */
+  isWanted: boolean;
+}
+
+/** Whether a text has a line only once. */
+type IsUnique = (line: string) => boolean;
 
 /**
  * Whether what a wanted step did between these lines has a sure place without the unwanted steps: on both sides, a line
@@ -67,9 +76,8 @@ function applyHunk(
     ...line,
     isThere: false,
     isWanted: line.isWanted && !counts,
-    isTaken: line.isTaken || (counts && line.isWanted && !line.isOwn),
   }));
-  const news = added.map((text) => ({ text, isThere: true, isWanted: counts, isOwn: counts }));
+  const news = added.map((text) => ({ text, isThere: true, isWanted: counts }));
   lines.splice(top, bottom - top, ...left, ...news);
   return isClear;
 }
@@ -98,7 +106,7 @@ export function textWithSteps(first: FileText, steps: readonly TextStep[]): Merg
   let before = first;
   let exists = first !== null;
   let clashes = false;
-  for (const { text, isWanted, isCorrection } of steps) {
+  for (const { text, isWanted } of steps) {
     if (text === before) continue;
     const [old, next] = [linesOf(before), linesOf(text)];
     if (isWanted && (text === null || before === null)) exists = text !== null;
@@ -107,14 +115,9 @@ export function textWithSteps(first: FileText, steps: readonly TextStep[]): Merg
       const places = lines.flatMap(({ isThere }, place) => (isThere ? [place] : []));
       const isUnique = onceInBoth(old, next);
       const hunks = hunksBetween(old, next);
-      if (isCorrection) {
-        // What was corrected is in the text before only.
-        if (!applyCorrection(lines, hunks, places, onceInBoth(old, old))) clashes = true;
-      } else {
-        if (isWanted && movesOthers(lines, hunks, places)) clashes = true;
-        for (const hunk of hunks.toReversed())
-          if (!applyHunk(lines, hunk, places, isWanted, isUnique)) clashes = true;
-      }
+      if (isWanted && movesOthers(lines, hunks, places)) clashes = true;
+      for (const hunk of hunks.toReversed())
+        if (!applyHunk(lines, hunk, places, isWanted, isUnique)) clashes = true;
     }
     before = text;
   }

@@ -360,8 +360,8 @@ export class ChangeRecorder {
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
-    const gone = goneBetween(before, after);
     const unchanged = await this.#unchangedGone(folder, before, after);
+    const originOf = findOrigins([...goneBetween(before, after), ...unchanged]);
     // Say the lock file of the whole repository. It can be told, but neither taken back nor committed from here.
     const unclear = [...after.beside].flatMap(([file, stamp]) =>
       before.beside.get(file) === stamp ? [] : [file],
@@ -412,7 +412,7 @@ export class ChangeRecorder {
           (await stateInCommit(folder, commit, file).catch(() => undefined))?.name === last.after?.name;
         changes?.push(...(await watched.aside.tellApart(file, last, wasCommitted)));
       }
-      if (changes && start === null) splitMove(file, changes, gone, unchanged);
+      if (changes && start === null) splitMove(file, changes, originOf);
       if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
       else for (const change of changes) listener.onDiff(await this.#describe(file, change, listener));
       for (const { known } of watched.unattended.values()) known.add(realPlace(file));
@@ -467,35 +467,51 @@ function goneBetween(before: Look, after: Look): Map<string, FileState> {
   return gone;
 }
 
-/** How many lines two texts share; 0 where one can't have been made of the other. */
-function likeness(one: FileState, other: FileState): number {
-  const [some, more] = [one, other].map(
-    (state) => new Set((textOf(state) ?? "").split("\n").filter((line) => line.trim())),
-  ) as [Set<string>, Set<string>];
-  const shared = [...some].filter((line) => more.has(line)).length;
-  return shared * 2 >= Math.min(some.size, more.size) ? shared : 0;
+type Gone = readonly [place: string, state: FileState];
+
+const linesWithText = (state: FileState) =>
+  new Set((textOf(state) ?? "").split("\n").filter((line) => line.trim()));
+
+/** Finds which of the files that are gone a new one was made of, by lines that no other of them has. */
+function findAlike(gone: readonly Gone[]): (made: FileState) => Gone | undefined {
+  const owners = new Map<string, Gone | null>();
+  const sizes = new Map<Gone, number>();
+  for (const file of gone) {
+    const lines = linesWithText(file[1]);
+    sizes.set(file, lines.size);
+    for (const line of lines) owners.set(line, owners.has(line) ? null : file);
+  }
+  return (made) => {
+    const lines = linesWithText(made);
+    const shared = new Map<Gone, number>();
+    for (const line of lines) {
+      const owner = owners.get(line);
+      if (owner) shared.set(owner, (shared.get(owner) ?? 0) + 1);
+    }
+    const [alike, count] = [...shared].sort((a, b) => b[1] - a[1])[0] ?? [];
+    return alike && Number(count) * 2 >= Math.min(lines.size, sizes.get(alike) ?? 0) ? alike : undefined;
+  };
+}
+
+/** Finds where a new file lay before. */
+function findOrigins(gone: readonly Gone[]): (file: string, made: FileState) => Gone | undefined {
+  let alikeOf: ReturnType<typeof findAlike> | undefined;
+  return (file, made) => {
+    const others = gone.filter(([place]) => place !== file);
+    const same = others.find(([, { name }]) => name === made.name);
+    const edited = same ?? others.find(([place]) => path.basename(place) === path.basename(file));
+    alikeOf ??= findAlike(gone);
+    return edited ?? alikeOf(made);
+  };
 }
 
 /** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
-function splitMove(
-  file: string,
-  changes: Change[],
-  gone: ReadonlyMap<string, FileState>,
-  unchanged: ReadonlyMap<string, FileState>,
-): void {
+function splitMove(file: string, changes: Change[], originOf: ReturnType<typeof findOrigins>): void {
   const [made] = changes;
   if (!made?.after || made.before) return;
   const { after, order } = made;
-  const isMoved = ([place, state]: [string, FileState]) => place !== file && state.name === after.name;
-  const isEdited = ([place]: [string, FileState]) =>
-    place !== file && path.basename(place) === path.basename(file);
-  const mostAlike = () => {
-    const alike = [...gone].map((entry) => ({ entry, shared: likeness(entry[1], after) }));
-    return alike.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared > 0)?.entry;
-  };
-  const all = [...gone, ...unchanged];
-  const [movedFrom, state] = all.find(isMoved) ?? all.find(isEdited) ?? mostAlike() ?? [];
-  if (movedFrom === undefined || !state) return;
+  const [movedFrom, state] = originOf(file, after) ?? [];
+  if (movedFrom === undefined || !state || movedFrom === file) return;
   changes.splice(0, 1, { ...made, after: state, order: order - 0.25, movedFrom });
   if (state.name !== after.name) changes.splice(1, 0, { before: state, after, order });
 }

@@ -1,60 +1,20 @@
 import { expect, test } from "vitest";
-import { type Change, withChanges, withNews, withoutChanges } from "./history.ts";
-import { correctByHand, writeTogether } from "./testing/writers.ts";
+import { type Change, withoutChanges } from "./history.ts";
+import { withOwnLines } from "./ownLines.ts";
+import { writeTogether } from "./testing/writers.ts";
 
-test("exactly one writer's lines go, or are put into the first text, or a clash is told", () => {
-  const told = { undone: 0, committed: 0 };
+test("exactly one writer's lines go, or a clash is told", () => {
   const RUNS = 5000;
+  let clashes = 0;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, now, steps, expected } = writeTogether(seed);
+    const { now, steps, expected } = writeTogether(seed);
     const own = steps.filter(({ by }) => by === "agent");
     const undone = withoutChanges(now, own);
-    if (undone.clashes) told.undone++;
-    else expect(undone.text, `undone, seed ${seed}`).toBe(expected((by) => by !== "agent"));
-    const committed = withChanges(first, own);
-    if (committed.clashes) told.committed++;
-    else expect(committed.text, `committed, seed ${seed}`).toBe(expected((by) => by === "agent"));
+    if (undone.clashes) clashes++;
+    else expect(undone.text, `seed ${seed}`).toBe(expected((by) => by !== "agent"));
   }
   // Whoever always asks is never wrong. Here most of them write into the same few lines.
-  expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 3);
-});
-
-test("what the user has made of an agent's lines is committed as it stands now, or a clash is told", () => {
-  const RUNS = 4000;
-  let clashes = 0;
-  for (let seed = 1; seed <= RUNS; seed++) {
-    const hasAlike = seed % 2 === 0;
-    const { first, now, steps, committed } = correctByHand(seed, hasAlike);
-    const own = steps.filter(({ by }) => by === "agent");
-    const { text, clashes: clash } = withChanges(first, own, now);
-    if (clash) clashes++;
-    else if (!hasAlike) expect(text, `seed ${seed}`).toBe(committed);
-    else {
-      const known = new Set(`${first}\n${now}`.split("\n"));
-      const wrong = text?.split("\n").filter((line) => line.startsWith("user") || !known.has(line));
-      expect(wrong, `seed ${seed}`).toEqual([]);
-    }
-  }
-  expect(clashes).toBeLessThan(RUNS / 8);
-});
-
-test("what follows a commit with corrected lines is committed, or a clash is told", () => {
-  const RUNS = 4000;
-  let clashes = 0;
-  for (let seed = 1; seed <= RUNS; seed++) {
-    const { earlier, now, steps } = correctByHand(seed);
-    const own = steps.filter(({ by }) => by === "agent");
-    const { text, clashes: clash } = withNews(earlier, own, now);
-    if (clash) clashes++;
-    else {
-      const [made, present] = [text?.split("\n") ?? [], now.split("\n")];
-      const missing = present.filter((line) => line.startsWith("agent") && !made.includes(line));
-      const known = new Set([...earlier.split("\n"), ...present]);
-      const wrong = made.filter((line) => line.startsWith("user") || !known.has(line));
-      expect({ missing, wrong }, `seed ${seed}`).toEqual({ missing: [], wrong: [] });
-    }
-  }
-  expect(clashes).toBeLessThan(RUNS / 4);
+  expect(clashes).toBeLessThan(RUNS / 3);
 });
 
 const lines = (words: string | null) => words && `${words.split(" ").join("\n")}\n`;
@@ -105,7 +65,10 @@ test("an edit is committed in its own block, though others have added blocks abo
   for (let count = 0; count < 5; count++) {
     const added = ["one", "two", "three", "four"].slice(0, count);
     const change = { before: form(added), after: form(added, required) };
-    expect(withChanges(form([]), [change])).toEqual({ text: form([], required), clashes: false });
+    expect(withOwnLines(form([]), [change], change.after)).toEqual({
+      text: form([], required),
+      clashes: false,
+    });
     expect(withoutChanges(form(["more", ...added], required), [change])).toEqual({
       text: form(["more", ...added]),
       clashes: false,

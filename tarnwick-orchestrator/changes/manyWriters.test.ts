@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
 import { AGENT, file, git, kept, recorder, root, save, takeNotes } from "./testing/folder.ts";
-import { writeTogether } from "./testing/writers.ts";
+import { changedPlaces, writeTogether } from "./testing/writers.ts";
 
 test("of all that several write into a file, an agent's edits and commands are undone and committed, or a clash is told", async () => {
   const isOwn = (by: string) => by === "agent" || by === "command";
@@ -44,10 +44,15 @@ test("of all that several write into a file, an agent's edits and commands are u
       expect((await kept.read(back.to ?? ""))?.toString(), `undone, seed ${seed}`).toBe(
         expected((by) => !isOwn(by)),
       );
-    const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, 0, kept);
+    const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, kept);
     const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
-    if (part === "none" && isMixed) told.committed++;
-    else expect(committed, `committed, seed ${seed}`).toBe(expected(isOwn));
+    const own = expected(isOwn);
+    if (committed === own) continue;
+    expect([isMixed, changedPlaces(first, own)], `committed, seed ${seed}`).toEqual([
+      true,
+      expect.arrayContaining(changedPlaces(first, committed)),
+    ]);
+    if (part === "none") told.committed++;
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
 });

@@ -27,22 +27,15 @@ test.each([
   writeFileSync(file("a.txt"), lines("2", "half wri"));
   writeFileSync(file("mine.txt"), "mine\n");
   const notes = takeNotes();
-  let before = 0;
-  for (const command of commands) {
-    before = changesByFile(notes.events, "").find((changed) => changed.path === "a.txt")?.changes.length ?? 0;
-    await agentRuns(notes, command);
-  }
+  for (const command of commands) await agentRuns(notes, command);
   expect(notes.unclear).toEqual([]);
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("two", "half wri"));
-  const files = changesByFile(notes.events, "");
-  // As one turn, and with the last command in a turn of its own.
-  for (const from of [0, before])
-    for (const { path: name, changes } of files) {
-      const { part, text } = await planCommit(root, file(name), changes, name === "a.txt" ? from : 0, kept);
-      const committed = part === "all" ? readFileSync(file(name), "utf8") : text;
-      const isDone = git("show", "HEAD:a.txt").includes("two");
-      expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
-    }
+  for (const { path: name, changes } of changesByFile(notes.events, "")) {
+    const { part, text } = await planCommit(root, file(name), changes, kept);
+    const committed = part === "all" ? readFileSync(file(name), "utf8") : text;
+    const isDone = git("show", "HEAD:a.txt").includes("two");
+    expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
+  }
 });
 
 test("what others have taken back isn't committed again beside their half-written lines", async () => {
@@ -56,7 +49,7 @@ test("what others have taken back isn't committed again beside their half-writte
   writeFileSync(file("a.txt"), text("half wri"));
   await agentRuns(notes, "sed -i s/5/five/ a.txt");
   const changes = changesByFile(notes.events, "")[0]?.changes ?? [];
-  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+  const plan = await planCommit(root, file("a.txt"), changes, kept);
   expect(plan).toMatchObject({ part: "part", text: text().replace("5", "five") });
 });
 
@@ -70,7 +63,7 @@ test.each<[string, isNoted: boolean, written: Record<number, string>]>([
   const notes = takeNotes();
   const plan = async () => {
     const [{ changes } = { changes: [] }] = changesByFile(notes.events, "");
-    return planCommit(root, file("a.txt"), changes, 0, kept);
+    return planCommit(root, file("a.txt"), changes, kept);
   };
   await agentRuns(notes, "sed -i s/2/two/ a.txt");
   if (isNoted) {
@@ -100,6 +93,12 @@ test.each<[string, now: string | Buffer | null, part: string, text?: string]>([
   ],
   ["taken back", eight({ 6: "six", 8: "half wri" }), "part", eight({ 6: "six" })],
   ["changed together with the next line", eight({ 2: "env.TOKEN", 3: "half wri" }), "none"],
+  [
+    "changed together with the next line, but elsewhere",
+    eight({ 2: "env.TOKEN", 3: "half wri", 6: "six" }),
+    "part",
+    eight({ 6: "six" }),
+  ],
   ["made something else of", Buffer.from([0, 1, 2]), "none"],
   ["removed the file of", null, "none"],
 ])("no line is committed that the user has %s", async (_how, now, part, text) => {
@@ -110,7 +109,7 @@ test.each<[string, now: string | Buffer | null, part: string, text?: string]>([
   if (now === null) rmSync(file("a.txt"));
   else writeFileSync(file("a.txt"), now);
   const changes = changesByFile(notes.events, "")[0]?.changes ?? [];
-  const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+  const plan = await planCommit(root, file("a.txt"), changes, kept);
   expect(plan).toMatchObject({ part, isMixed: true, ...(text && { text }) });
 });
 
@@ -129,7 +128,7 @@ test("each step of an agent can be committed, right beside the last one and with
     await agentRuns(notes, `sed -i '${line}s/.*/${word}/' a.txt`);
     done[line] = word;
     const changes = changesByFile(notes.events, "")[0]?.changes ?? [];
-    const plan = await planCommit(root, file("a.txt"), changes, 0, kept);
+    const plan = await planCommit(root, file("a.txt"), changes, kept);
     expect(plan).toMatchObject({ part: "part", text: eight(done) });
     writeFileSync(file("a.txt"), eight(done));
     git("commit", "-qam", word);
@@ -164,7 +163,7 @@ test.each([
   const parts: Record<string, unknown> = {};
   for (const { path: name, changes, origins = [] } of changesByFile(notes.events, "")) {
     const places = origins.map((origin) => ({ ...origin, file: file(origin.path) }));
-    const { part, text } = await planCommit(root, file(name), changes, 0, kept, places);
+    const { part, text } = await planCommit(root, file(name), changes, kept, places);
     if (listed.includes(name)) parts[name] = text ?? part;
   }
   let own = lines();
@@ -173,15 +172,30 @@ test.each([
   expect(parts).toEqual({ "a.txt": "all", "b/n.txt": own, "b/mine.txt": "none" });
 });
 
-test("what the user writes in a file that an agent has moved isn't committed", async () => {
+test.each<[string, command: string, done: Record<number, string>]>([
+  ["moved", "mv a.txt c.txt", {}],
+  ["moved and edited at once", "mv a.txt c.txt; sed -i s/8/eight/ c.txt", { 8: "eight" }],
+])("what the user writes in a file that an agent has %s isn't committed", async (_how, command, done) => {
   writeFileSync(file("a.txt"), eight());
   git("commit", "-qam", "lines");
   const notes = takeNotes();
-  await agentRuns(notes, "mv a.txt c.txt");
-  writeFileSync(file("c.txt"), eight({ 2: "half wri", 5: "5\nmore" }));
+  const plan = () => {
+    const moved = changesByFile(notes.events, "").find(({ path: name }) => name === "c.txt");
+    const places = moved?.origins?.map((origin) => ({ ...origin, file: file(origin.path) }));
+    return planCommit(root, file("c.txt"), moved?.changes ?? [], kept, places);
+  };
+  await agentRuns(notes, command);
+  const written = { ...done, 2: "half wri", 5: "5\nmore" };
+  writeFileSync(file("c.txt"), eight(written));
+  expect(await plan()).toMatchObject({ part: "part", text: eight(done) });
   await agentRuns(notes, "sed -i s/7/seven/ c.txt");
-  const moved = changesByFile(notes.events, "").find(({ path: name }) => name === "c.txt");
-  const places = moved?.origins?.map((origin) => ({ ...origin, file: file(origin.path) }));
-  const plan = await planCommit(root, file("c.txt"), moved?.changes ?? [], 0, kept, places);
-  expect(plan).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
+  const committed = eight({ ...done, 7: "seven" });
+  expect(await plan()).toMatchObject({ part: "part", text: committed });
+
+  writeFileSync(file("c.txt"), committed);
+  git("add", "-A");
+  git("commit", "-qm", "moved");
+  writeFileSync(file("c.txt"), eight({ ...written, 7: "seven" }));
+  await agentRuns(notes, "sed -i s/1/one/ c.txt");
+  expect(await plan()).toMatchObject({ part: "part", text: eight({ ...done, 1: "one", 7: "seven" }) });
 });

@@ -18,9 +18,10 @@ import {
   textOf,
   writeState,
 } from "./fileState.ts";
-import { type Change, joinChanges, withNews, withoutChanges } from "./history.ts";
+import { type Change, joinChanges, withoutChanges } from "./history.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { withoutDiff } from "./oldDiffs.ts";
+import { withOwnLines } from "./ownLines.ts";
 
 type Named = Change<string | null> & { isAside?: boolean };
 
@@ -130,58 +131,46 @@ interface Origin {
   changes: readonly KnownChange[];
 }
 
-/** The nearest place at which the last commit has a file that was moved since, or where it began. */
-async function findOrigin(root: string, origins: readonly Origin[]) {
-  for (const { file, changes } of origins) {
-    const committed = await stateInCommit(root, "HEAD", file).catch(() => null);
-    if (committed) return { committed, changes };
+const inLastCommit = (root: string, file: string) => stateInCommit(root, "HEAD", file).catch(() => null);
+
+/** How the last commit has a file that was moved since. */
+async function committedElsewhere(root: string, origins: readonly Origin[]): Promise<FileState | null> {
+  for (const { file } of origins) {
+    const committed = await inLastCommit(root, file);
+    if (committed) return committed;
   }
-  const first = origins.at(-1);
-  return first && { committed: null, changes: first.changes };
+  return null;
 }
 
-/**
- * What these changes make of the last commit's file. `from`: the first of them that counts, if nothing tells which are in
- * it. `origins`: where the file lay before.
- */
+/** What these changes make of the last commit's file. `origins`: where it lay before, the latest place first. */
 export async function planCommit(
   root: string,
   file: string,
   changes: readonly KnownChange[],
-  from: number,
   kept: KeptFiles,
   origins: readonly Origin[] = [],
 ): Promise<Omit<OwnPart, "path">> {
   const none = { part: "none" as const, isMixed: true, unified: "" };
-  const [now, committed] = [await readState(file), await stateInCommit(root, "HEAD", file).catch(() => null)];
-  const origin = committed ? undefined : await findOrigin(root, origins);
-  const base = origin ? origin.committed : committed;
-  const known = (origin?.changes ?? changes).filter(hasStates);
-  if (now === undefined || known.length < (origin?.changes ?? changes).length) return none;
+  const [now, committed] = [await readState(file), await inLastCommit(root, file)];
+  const base = committed ?? (await committedElsewhere(root, origins));
+  // Another file may have been in its place.
+  const isReplaced = committed && namesIn(changes)[0] !== null;
+  const all = (isReplaced ? undefined : origins.at(-1)?.changes) ?? changes;
+  const known = all.filter(hasStates);
+  if (now === undefined || known.length < all.length) return none;
   if (nameOf(now) === nameOf(committed)) return { part: "none", isMixed: false, unified: "" };
-  const isOwn = ({ isAside }: Named) => !isAside;
-  const made = known.filter(isOwn);
-  // Where a commit has failed, the file still holds earlier changes.
+  const made = known.filter(({ isAside }) => !isAside);
   const start = made.findLastIndex(({ before }) => before === nameOf(base));
-  const first = origin ? 0 : from;
-  const counting = made.slice(start < 0 ? known.slice(0, first).filter(isOwn).length : start);
-  const own = joinChanges(counting);
+  const own = made.slice(Math.max(0, start));
+  const [only, ...more] = joinChanges(own);
   let result: MaybeState = base;
-  if (own.length === 1 && own[0]?.before === nameOf(base) && own[0]?.after === nameOf(now)) result = now;
+  if (more.length === 0 && only?.before === nameOf(base) && only.after === nameOf(now)) result = now;
   else if (own.length > 0) {
-    const [present, text] = [textOf(now), textOf(base)];
-    if (present === undefined || text === undefined) return none;
-    const merge = async (some: readonly Named[]) => {
-      const texts = await readTexts(some, kept);
-      return texts && withNews(text, texts, present);
-    };
-    let merged = await merge(counting);
-    // Some before the first may be what is in the way.
-    if (merged?.clashes && counting.length < made.length) merged = await merge(made);
-    if (!merged || merged.clashes) return none;
+    const [present, text, texts] = [textOf(now), textOf(base), await readTexts(own, kept)];
+    if (present === undefined || text === undefined || !texts) return none;
+    const merged = withOwnLines(text, texts, present);
     result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
   }
-  if (result === undefined) return none;
   const isMixed = nameOf(result) !== nameOf(now);
   if (nameOf(result) === nameOf(committed)) return { part: "none", isMixed, unified: "" };
   const [before, after] = [textOf(committed), textOf(result)];

@@ -23,7 +23,7 @@ const stepsBody = z.object({
 });
 const commitBody = z.object({
   root: z.string().min(1),
-  files: z.array(file.extend({ from: z.int().min(0), origins: z.array(file).optional() })),
+  files: z.array(file.extend({ origins: z.array(file).optional() })),
 });
 
 /** What agents have changed: taking it back, and telling it apart from what others have. */
@@ -66,27 +66,17 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
 
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
-    const parts = await inTurns(
-      files,
-      async ({ path: name, changes, from, origins = [] }): Promise<OwnPart> => {
-        const places = () =>
-          origins.map((origin) => ({
-            file: locate(root, origin.path, namesIn(origin.changes)),
-            changes: origin.changes,
-          }));
-        const plan = async () =>
-          planCommit(
-            roots.resolve(root),
-            locate(root, name, namesIn(changes)),
-            changes,
-            from,
-            kept,
-            places(),
-          );
-        const none = { part: "none", isMixed: true, unified: "" } as const;
-        return { path: name, ...(await plan().catch(() => none)) };
-      },
-    );
+    const parts = await inTurns(files, async ({ path: name, changes, origins = [] }): Promise<OwnPart> => {
+      const places = () =>
+        origins.map((origin) => ({
+          file: locate(root, origin.path, namesIn(origin.changes)),
+          changes: origin.changes,
+        }));
+      const plan = async () =>
+        planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, kept, places());
+      const none = { part: "none", isMixed: true, unified: "" } as const;
+      return { path: name, ...(await plan().catch(() => none)) };
+    });
     return context.json(parts);
   });
   return routes;

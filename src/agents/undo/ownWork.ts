@@ -1,4 +1,6 @@
 /** What of the changes in a folder is a session's own, ready to be committed; and what stays, to be named. */
+
+import type { ChangesOfFile, OwnPart } from "../../lib/fileChanges.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
@@ -30,6 +32,21 @@ const sentence = (start: string, paths: readonly string[]) =>
 
 export const pathToCommit = (file: FileToCommit): string => (typeof file === "string" ? file : file.path);
 
+/** Where a moved file is left out, it would be lost if the commit told that it is gone from its old place. */
+function withWholeMoves(parts: readonly OwnPart[], files: readonly ChangesOfFile[]): OwnPart[] {
+  const leftOut = new Set(parts.flatMap(({ path, part }) => (part === "none" ? [path] : [])));
+  const stay = new Set(
+    files.flatMap(({ path, origins = [] }) =>
+      leftOut.has(path) ? origins.map((origin) => origin.path) : [],
+    ),
+  );
+  return parts.map((part) =>
+    part.part === "all" && !part.hash && stay.has(part.path)
+      ? { path: part.path, part: "none", isMixed: true, unified: "" }
+      : part,
+  );
+}
+
 /**
  * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
  * events that no commit has been tried with, or only in vain. Null where there is no repository.
@@ -44,15 +61,13 @@ export async function findOwnWork(
   const changed = await filesOfChanges(status.changes, folder);
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
-  const counts = new Map(changesByFile(news, folder).map(({ path, changes }) => [path, changes.length]));
-  const own = changesByFile(events, folder).flatMap(({ undone = [], ...file }) => {
-    const count = counts.get(file.path);
-    const changes = [...undone, ...file.changes];
-    return count && changed.includes(file.path)
-      ? [{ ...file, changes, from: Math.max(undone.length, changes.length - count) }]
-      : [];
-  });
-  const parts = await findOwnParts(folder, own);
+  const touched = new Set(changesByFile(news, folder).map(({ path }) => path));
+  const own = changesByFile(events, folder).flatMap(({ undone = [], ...file }) =>
+    touched.has(file.path) && changed.includes(file.path)
+      ? [{ ...file, changes: [...undone, ...file.changes] }]
+      : [],
+  );
+  const parts = withWholeMoves(await findOwnParts(folder, own), own);
   const mixed = parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : []));
   const unclear = unclearFiles(news);
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
@@ -66,7 +81,7 @@ export async function findOwnWork(
     changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
   const elsewhere = [
     ...unclear.filter((path) => pathWithin(root, path) === null),
-    ...[...counts.keys()].filter((path) => isInSubmodule(path) || isBeside(path)),
+    ...[...touched].filter((path) => isInSubmodule(path) || isBeside(path)),
   ];
   return {
     status,

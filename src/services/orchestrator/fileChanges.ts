@@ -22,6 +22,6 @@ export const takeSteps = (
   files: readonly { path: string; from: string | null; to: string | null }[],
 ) => ask<StepResult>("steps", root, files);
 
-/** What these changes make of the last commit. `from`: the first that counts, if nothing tells which are in it already. */
-export const findOwnParts = (root: string, files: readonly (ChangesOfFile & { from: number })[]) =>
+/** What these changes make of the last commit. */
+export const findOwnParts = (root: string, files: readonly ChangesOfFile[]) =>
   ask<OwnPart>("own-parts", root, files);

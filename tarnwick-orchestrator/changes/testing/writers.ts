@@ -1,4 +1,10 @@
+import { hunksBetween } from "../../../src/lib/lineHunks.ts";
+import type { FileText } from "../../../src/lib/mergeText.ts";
 import type { Change } from "../history.ts";
+
+/** To be compared: what differs between two texts, place by place. */
+export const changedPlaces = (from: FileText = null, to: FileText = null): string[] =>
+  hunksBetween(from?.split("\n") ?? [], to?.split("\n") ?? []).map((hunk) => JSON.stringify(hunk));
 
 /** Numbers from 0 to 1 that a seed decides. */
 export function randomFrom(seed: number): () => number {

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { withOwnLines } from "./ownLines.ts";
+import { changedPlaces, correctByHand, writeTogether } from "./testing/writers.ts";
+
+const byAgent = ({ by }: { by: string }) => by === "agent";
+
+test("of all that several write, exactly one writer's lines are taken, or some whole places are left out", () => {
+  const RUNS = 5000;
+  const left = { all: 0, some: 0 };
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const { first, now, steps, expected } = writeTogether(seed);
+    const { text, clashes } = withOwnLines(first, steps.filter(byAgent), now);
+    const own = expected((by) => by === "agent");
+    if (text === own) continue;
+    expect(clashes, `seed ${seed}`).toBe(true);
+    expect(changedPlaces(first, own), `seed ${seed}`).toEqual(
+      expect.arrayContaining(changedPlaces(first, text)),
+    );
+    left[text === first ? "all" : "some"]++;
+  }
+  // Most of them write into the same few lines, which are alike.
+  expect(left.all).toBeLessThan(RUNS * 0.4);
+  expect(left.some).toBeGreaterThan(0);
+});
+
+test("what the user has made of an agent's lines is taken as it stands now", () => {
+  const RUNS = 4000;
+  let clashes = 0;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const hasAlike = seed % 2 === 0;
+    const { first, now, steps, committed } = correctByHand(seed, hasAlike);
+    const made = withOwnLines(first, steps.filter(byAgent), now);
+    const known = new Set(`${first}\n${now}`.split("\n"));
+    const wrong = made.text?.split("\n").filter((line) => line.startsWith("user") || !known.has(line));
+    expect(wrong, `seed ${seed}`).toEqual([]);
+    if (hasAlike) continue;
+    if (made.clashes) clashes++;
+    else expect(made.text, `seed ${seed}`).toBe(committed);
+  }
+  expect(clashes).toBeLessThan(RUNS / 100);
+});
+
+test("what follows a commit of a part is taken, and nothing that was there is lost", () => {
+  const RUNS = 4000;
+  let clashes = 0;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const { earlier, now, steps } = correctByHand(seed);
+    const made = withOwnLines(earlier, steps.filter(byAgent), now);
+    const [texts, present] = [made.text?.split("\n") ?? [], now.split("\n")];
+    const known = new Set([...earlier.split("\n"), ...present]);
+    const wrong = texts.filter((line) => line.startsWith("user") || !known.has(line));
+    const lost = earlier.split("\n").filter((line) => present.includes(line) && !texts.includes(line));
+    expect({ wrong, lost }, `seed ${seed}`).toEqual({ wrong: [], lost: [] });
+    const missing = present.filter((line) => line.startsWith("agent") && !texts.includes(line));
+    if (made.clashes) clashes++;
+    else expect(missing, `seed ${seed}`).toEqual([]);
+  }
+  expect(clashes).toBeLessThan(RUNS / 8);
+});

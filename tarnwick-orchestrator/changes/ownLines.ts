@@ -1,0 +1,221 @@
+/** Which lines of a text, of all that several have written since the last commit, are one writer's own. */
+import { hunksBetween } from "../../src/lib/lineHunks.ts";
+import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
+import type { Change } from "./history.ts";
+
+/**
+ * "before": others, before the writer first came. Against a later commit, that is also what the writer had yet to do.
+ * "unclear": can't be told from what another did in the same place.
+ */
+type Writer = "own" | "others" | "before" | "unclear";
+
+interface Line {
+  text: string;
+  isCommitted: boolean;
+  /** Lines that are gone keep their place: somebody may bring them back. */
+  isThere: boolean;
+  /** Who has removed a committed line, or written another. */
+  by: Writer;
+}
+
+/** What a writer has put in place of other lines. */
+interface Step {
+  writer: Writer;
+  removed: readonly Line[];
+  added: readonly string[];
+  /** Whose the added lines are. */
+  by: Writer;
+}
+
+type IsUnique = (text: string) => boolean;
+
+const linesOf = (text: FileText): string[] => text?.split("\n") ?? [];
+
+/** Of lines with words: brackets and the like are everywhere. */
+function countsOf(texts: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const text of texts) if (/\w/.test(text)) counts.set(text, (counts.get(text) ?? 0) + 1);
+  return counts;
+}
+
+/** What others correct in somebody's lines, before they are committed, is still that work. */
+function authorOf({ writer, removed }: Omit<Step, "by">, isUnique: IsUnique): Writer {
+  const authors = new Set(removed.flatMap(({ isCommitted, by }) => (isCommitted ? [] : by)));
+  if (writer === "before") return writer;
+  if (writer === "own") return [...authors].every((by) => by === "own") ? "own" : "unclear";
+  if (!authors.has("own") && !authors.has("unclear")) return writer;
+  const isCorrection = removed.every(({ isCommitted, by }) => !isCommitted && by === "own");
+  return isCorrection && removed.some(({ text }) => isUnique(text)) ? "own" : "unclear";
+}
+
+/**
+ * Whether a place is sure on one side: nobody else has changed anything up to the next line that the text has only once.
+ * Alike lines may belong to another place.
+ */
+function isSure(lines: readonly Line[], writer: Writer, isUnique: IsUnique): boolean {
+  let [isNext, isChanged] = [true, false];
+  for (const { text, isThere, isCommitted, by } of lines) {
+    if (isThere && isNext && isUnique(text)) return true;
+    if (isThere !== isCommitted && by !== writer) isChanged = true;
+    if (isThere && isUnique(text)) return !isChanged;
+    if (isThere) isNext = false;
+  }
+  return !isChanged;
+}
+
+/** Puts a step's lines between others. Those that were there once, and are back, keep their place. */
+function addLines(
+  between: Line[],
+  { writer, removed, added, by }: Step,
+  movedFrom: ReadonlyMap<string, Writer>,
+  isUnique: IsUnique,
+): void {
+  const gone = between.filter(({ isThere }) => !isThere);
+  const hunks = hunksBetween(
+    gone.map(({ text }) => text),
+    added,
+  );
+  const back = gone.filter((_, index) => !hunks.some(({ start, end }) => index >= start && index < end));
+  const hasNews = hunks.some(({ lines }) => lines.length > 0);
+  // Only an alike line of something new may have come where another has removed one.
+  const others = back.filter((line) => line.isCommitted && line.by !== writer);
+  const isKnown = others.every((line) => line.by === "before") && others.some(({ text }) => isUnique(text));
+  const isUnclear = by === "unclear" || (others.length > 0 && !isKnown);
+  const authorOfLine = (text: string) => (isUnclear ? "unclear" : (movedFrom.get(text) ?? by));
+  for (const line of back) {
+    line.isThere = true;
+    if (hasNews && (isUnclear || !line.isCommitted)) line.by = authorOfLine(line.text);
+  }
+  for (const { start, end, lines } of hunks.toReversed()) {
+    const [last, next] = [gone[start - 1], gone[end]];
+    const top = last ? between.indexOf(last) + 1 : 0;
+    const bottom = next ? between.indexOf(next) : between.length;
+    const replaced = between.slice(top, bottom).filter((line) => removed.includes(line));
+    const news = lines.map((text): Line => {
+      return { text, isCommitted: false, isThere: true, by: authorOfLine(text) };
+    });
+    const isLineByLine = replaced.length === news.length;
+    for (const [index, line] of news.entries()) {
+      const above = isLineByLine ? replaced[index] : (news[index - 1] ?? replaced.at(-1));
+      between.splice(above ? between.indexOf(above) + 1 : top, 0, line);
+    }
+  }
+}
+
+/**
+ * Where a writer has worked, with what the last commit has right beside it, and the writer had yet to do: nothing tells on
+ * which side of others' lines it comes.
+ */
+function gather(
+  lines: Line[],
+  top: number,
+  bottom: number,
+  added: readonly string[],
+): [top: number, bottom: number] {
+  const isToCome = (line: Line) =>
+    line.isCommitted && !line.isThere && line.by === "before" && added.includes(line.text);
+  const isBeside = (line: Line) => !line.isCommitted || isToCome(line);
+  let [from, to] = [top, bottom];
+  while (from > 0 && isBeside(lines[from - 1] as Line)) from--;
+  while (to < lines.length && isBeside(lines[to] as Line)) to++;
+  const [above, below] = [lines.slice(from, top), lines.slice(bottom, to)];
+  const isLeft = (line: Line) => !isToCome(line);
+  const place = [...above.filter(isToCome), ...lines.slice(top, bottom), ...below.filter(isToCome)];
+  const start = from + above.filter(isLeft).length;
+  lines.splice(from, to - from, ...above.filter(isLeft), ...place, ...below.filter(isLeft));
+  return [start, start + place.length];
+}
+
+/** Notes what a writer has made of the text. */
+function write(lines: Line[], next: readonly string[], writer: Writer): void {
+  const present = lines.filter(({ isThere }) => isThere);
+  const old = present.map(({ text }) => text);
+  const hunks = hunksBetween(old, next);
+  const [before, after] = [countsOf(old), countsOf(next)];
+  const isUnique: IsUnique = (text) => before.get(text) === 1 && after.get(text) === 1;
+  // Whoever moves a line hasn't written it.
+  const movedFrom = new Map(
+    hunks
+      .flatMap(({ start, end }) => present.slice(start, end))
+      .flatMap(({ text, isCommitted, by }) => (!isCommitted && isUnique(text) ? [[text, by]] : [])),
+  );
+  let bottom = lines.length;
+  for (const { start, end, lines: added } of hunks.toReversed()) {
+    const [above, below] = [present[start - 1], present[end]];
+    if (below) bottom = lines.lastIndexOf(below, bottom);
+    let top = above ? lines.lastIndexOf(above, bottom) + 1 : 0;
+    const removed = present.slice(start, end);
+    const isClear =
+      isSure(lines.slice(0, top).reverse(), writer, isUnique) &&
+      isSure(lines.slice(bottom), writer, isUnique);
+    const step = { writer, removed, added };
+    const by = isClear ? authorOf(step, (text) => before.get(text) === 1) : "unclear";
+    if (writer === "own") [top, bottom] = gather(lines, top, bottom, added);
+    const between = lines.slice(top, bottom);
+    addLines(between, { ...step, by }, movedFrom, (text) => after.get(text) === 1);
+    for (const line of removed) {
+      line.isThere = false;
+      if (line.isCommitted) line.by = writer;
+    }
+    lines.splice(top, bottom - top, ...between);
+  }
+}
+
+/**
+ * The committed lines, with the writer's own between those that have stayed. Where something is unclear, all stays up to the
+ * next line that is there only once.
+ */
+function ownLines(lines: readonly Line[]): { texts: string[]; clashes: boolean } {
+  const counts = countsOf(lines.map(({ text }) => text));
+  const texts: string[] = [];
+  let clashes = false;
+  let place: Line[] = [];
+  const endPlace = () => {
+    const isClear = place.every(({ by }) => by !== "unclear");
+    if (!isClear && place.some(({ isCommitted, isThere }) => isCommitted !== isThere)) clashes = true;
+    for (const { text, by, isCommitted, isThere } of place) {
+      const isOwn = isClear && by === "own";
+      if (isCommitted ? isThere || !isOwn : isThere && isOwn) texts.push(text);
+    }
+    place = [];
+  };
+  for (const line of lines) {
+    place.push(line);
+    const { isCommitted, isThere, by, text } = line;
+    if (isCommitted && isThere && by !== "unclear" && counts.get(text) === 1) endPlace();
+  }
+  endPlace();
+  return { texts, clashes };
+}
+
+/** Where lines were moved, and only one of the two places is clear, they would be lost, or there twice. */
+function isWhole(texts: readonly string[], committed: readonly string[], now: readonly string[]): boolean {
+  const [made, old, next] = [countsOf(texts), countsOf(committed), countsOf(now)];
+  return [...old.keys(), ...next.keys()].every((text) => {
+    const counts = [old.get(text) ?? 0, next.get(text) ?? 0];
+    const count = made.get(text) ?? 0;
+    return count >= Math.min(...counts) && count <= Math.max(...counts);
+  });
+}
+
+/**
+ * The committed text with one writer's changes as others have left them: what they have corrected is in it as corrected, and
+ * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
+ */
+export function withOwnLines(committed: FileText, changes: readonly Change[], now: FileText): MergedText {
+  const old = linesOf(committed);
+  const lines = old.map((text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }));
+  let exists = committed !== null;
+  let last = committed;
+  for (const [index, { before, after }] of changes.entries()) {
+    if (before !== last) write(lines, linesOf(before), index === 0 ? "before" : "others");
+    write(lines, linesOf(after), "own");
+    if (before === null || after === null) exists = after !== null;
+    last = after;
+  }
+  write(lines, linesOf(now), "others");
+  if (!exists) return { text: null, clashes: now !== null };
+  const { texts, clashes } = ownLines(lines);
+  if (now === null || !isWhole(texts, old, linesOf(now))) return { text: committed, clashes: true };
+  return { text: texts.join("\n"), clashes };
+}

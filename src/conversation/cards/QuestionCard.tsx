@@ -2,6 +2,8 @@ import { useEffect } from "react";
 import { answerText } from "../../agents/session/answerText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
 import { setDraft as endDraft } from "../../services/drafts.ts";
@@ -13,7 +15,8 @@ import { answerShown, answersOf, NO_ANSWERS } from "./questionDraft.ts";
 export function QuestionCard({ card }: { card: Card }) {
   const { id, prompts, answers = [], expired } = card;
   const answered = card.answered || expired === true;
-  const { resolveCard } = useThreadActions();
+  const { check, resolveCard } = useThreadActions();
+  const { busy, run } = useAction();
   const [{ index, picks, texts }, setDraft] = useDraft(answersOf(id), NO_ANSWERS);
   useEffect(() => {
     if (answered) endDraft(answersOf(id), undefined);
@@ -29,7 +32,8 @@ export function QuestionCard({ card }: { card: Card }) {
     if (all) void resolveCard(id, { kind: "question", answers: all });
   };
   const sendTyped = () => {
-    if (typed.trim()) answer({ choice: -1, custom: typed.trim() });
+    const custom = typed.trim();
+    if (custom) void run(() => check(custom).then(() => answer({ choice: -1, custom }), showError));
   };
   return (
     <section className={`request-card ${answered ? "is-settled" : ""}`} aria-label={prompt.question}>
@@ -105,7 +109,7 @@ export function QuestionCard({ card }: { card: Card }) {
                   setDraft((draft) => ({ ...draft, texts: { ...draft.texts, [index]: target.value } }))
                 }
               />
-              <Button type="submit" disabled={!typed.trim()}>
+              <Button type="submit" disabled={busy || !typed.trim()}>
                 {isLast ? "Send" : "Next"}
               </Button>
             </form>

@@ -16,7 +16,8 @@ import { useTypedAnswer } from "../thread/useTypedAnswer.ts";
 import { RequestCardView } from "./RequestCardView.tsx";
 
 const resolveCard = vi.fn(async (_id: string, _decision: CardDecision) => true);
-const actions = { openFile: () => {}, resolveCard };
+const check = vi.fn(async (_text: string) => {});
+const actions = { openFile: () => {}, check, resolveCard };
 const view = (card: RequestCard) => (
   <ThreadActionsContext value={actions}>
     <RequestCardView card={card} />

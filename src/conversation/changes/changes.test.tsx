@@ -52,7 +52,9 @@ function Card({ events, root, checkpoint }: { events: SessionEvent[]; root: stri
   const merge = (key: keyof typeof marks) => (changes: object) =>
     setMarks((last) => ({ ...last, [key]: { ...last[key], ...changes } }));
   return (
-    <ThreadActionsContext value={{ openFile: () => {}, resolveCard: async () => true }}>
+    <ThreadActionsContext
+      value={{ openFile: () => {}, check: async () => {}, resolveCard: async () => true }}
+    >
       <ChangedFilesCard
         files={changedFilesOfRows(buildThreadRows(events).rows)}
         root={root}

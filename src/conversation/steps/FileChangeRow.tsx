@@ -1,5 +1,7 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { UnifiedDiffView } from "../../app/diff/UnifiedDiffView.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
 import { baseName } from "../../lib/paths.ts";
 import { useKeptState, useOpen } from "../state/keptState.tsx";
 import { useThreadActions } from "../state/threadActions.ts";
@@ -56,8 +58,8 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
         <FeedbackLine
           path={path}
           onClose={toggleAsking}
-          onSend={(text) => {
-            sendFeedback(path, text);
+          onSend={async (text) => {
+            await sendFeedback(path, text);
             toggleAsking();
           }}
         />
@@ -70,16 +72,15 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
 
 interface FeedbackProps {
   path: string;
-  onSend(text: string): void;
+  onSend(text: string): Promise<void>;
   onClose(): void;
 }
 
 function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
   const [text, setText] = useKeptState("feedback text", "");
+  const { busy, run } = useAction();
   const send = () => {
-    if (!text.trim()) return;
-    setText("");
-    onSend(text.trim());
+    if (text.trim()) void run(() => onSend(text.trim()).then(() => setText(""), showError));
   };
   return (
     <form
@@ -99,7 +100,7 @@ function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
           if (event.key === "Escape") onClose();
         }}
       />
-      <button type="submit" className="btn is-primary" disabled={!text.trim()}>
+      <button type="submit" className="btn is-primary" disabled={busy || !text.trim()}>
         Send
       </button>
     </form>

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { agreeTo } from "../../agents/agreedContent.ts";
+import { checkMessage } from "../../agents/hooks/checkPrompt.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
@@ -22,11 +23,16 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
   const { onOpenFile, onFollowUpWhenFree, onAnswerQuestion } = props;
   const { id, sessionId } = props.agent;
   const latest = useLatest(props.agent);
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const check = (text: string) => checkMessage(text, latest.current);
+    return {
       openFile: (path) => onOpenFile?.(path),
+      check,
       ...(onFollowUpWhenFree && {
-        sendFeedback: (path: string, text: string) => onFollowUpWhenFree(`Regarding \`${path}\`: ${text}`),
+        async sendFeedback(path: string, text: string) {
+          await check(text);
+          await onFollowUpWhenFree(`Regarding \`${path}\`: ${text}`);
+        },
       }),
       async resolveCard(cardId, decision) {
         if (decision.kind === "question") {
@@ -49,7 +55,6 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
           },
         );
       },
-    }),
-    [onOpenFile, onFollowUpWhenFree, onAnswerQuestion, id, sessionId, latest],
-  );
+    };
+  }, [onOpenFile, onFollowUpWhenFree, onAnswerQuestion, id, sessionId, latest]);
 }

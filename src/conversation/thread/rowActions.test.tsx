@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, it, vi } from "vitest";
+import { testProject } from "../../agents/testing/testProject.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { toasts } from "../../app/notices/notices.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { QuestionCard } from "../cards/QuestionCard.tsx";
+import { ThreadActionsContext } from "../state/threadActions.ts";
+import type { AgentThreadProps } from "../state/types.ts";
+import { FileChangeRow } from "../steps/FileChangeRow.tsx";
+import { useRowActions } from "./useRowActions.ts";
+
+const project = testProject({
+  ".tarnwick/hooks.json": '{"hooks":{"beforeSubmitPrompt":[{"command":"grep -qv secret || exit 2"}]}}',
+});
+afterEach(cleanup);
+
+function Rows(props: AgentThreadProps) {
+  const prompts = [{ question: "Name?", options: [] }];
+  return (
+    <ThreadActionsContext value={useRowActions(props)}>
+      <FileChangeRow verb="Edited" path="a.txt" />
+      <QuestionCard card={{ kind: "question", id: "q", prompts, answered: false }} />
+    </ThreadActionsContext>
+  );
+}
+
+it("guards see what is written below a change and on a question, and what they refuse stays", async () => {
+  trustRoot(project.root);
+  const agent = { id: "a", sessionId: "s", workspaceRoot: project.root } as AgentSession;
+  const [onFollowUpWhenFree, onAnswerQuestion] = [vi.fn(), vi.fn()];
+  render(<Rows {...{ agent, onFollowUpWhenFree, onAnswerQuestion }} />);
+  await userEvent.click(screen.getByRole("button", { name: "Add feedback" }));
+  for (const [label, sent] of [
+    ["Feedback on a.txt", onFollowUpWhenFree],
+    ["Custom answer", onAnswerQuestion],
+  ] as const) {
+    const field = screen.getByRole<HTMLInputElement>("textbox", { name: label });
+    for (const { id } of toasts.get()) toasts.remove(id);
+    await userEvent.type(field, "a secret{Enter}");
+    await expect.poll(() => toasts.get().length).toBe(1);
+    expect([field.value, sent.mock.calls]).toEqual(["a secret", []]);
+    await userEvent.clear(field);
+    await userEvent.type(field, "fine{Enter}");
+    await expect.poll(() => JSON.stringify(sent.mock.calls)).toContain("fine");
+  }
+});

@@ -414,12 +414,16 @@ describe("the connection", () => {
     expect(imap.connections()).toBe(before + 1);
 
     imap.breakNextAnswer();
-    // What changes something isn't asked for twice; a list is.
+    // What changes something isn't asked for twice; lists and messages are.
     const [first] = await inbox({ limit: 1 });
     expect(first).toBeDefined();
     expect(await inbox({ limit: 3 })).toHaveLength(3);
-    await inbox();
     expect(imap.connections()).toBe(before + 2);
+    imap.breakNextAnswer();
+    expect(await mail.read(first)).toMatchObject({ uid: first?.uid });
+    expect(imap.connections()).toBe(before + 3);
+    imap.breakNextAnswer();
+    await expect(mail.archive(first)).rejects.toThrow("broke off");
   });
 
   it("ends with the account", async () => {

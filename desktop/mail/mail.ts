@@ -39,6 +39,14 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
     return connections.use(await accounts.login(accountId), action);
   }
 
+  /** For what is the same when it is asked again, over a new connection. */
+  async function withAnyClient<T>(accountId: unknown, action: (client: ImapFlow) => Promise<T>): Promise<T> {
+    return withClient(accountId, action).catch((error: unknown) => {
+      if (error instanceof BrokenOffError) return withClient(accountId, action);
+      throw error;
+    });
+  }
+
   return {
     accounts: accounts.list,
     async add(input) {
@@ -61,22 +69,16 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
     list(request) {
       const { account, box, limit, query } = fieldsOf(request);
       const folder = { account: String(account), box: parseBox(box) };
-      // Asked again over a new connection, a list is the same.
-      const ask = () =>
-        withClient(account, async (client) => {
-          if (folder.box === "sent") await unfiled.file(folder.account, client).catch(() => undefined);
-          const listed = await listMessages(client, folder, { limit, query });
-          if (folder.box !== "sent") void unfiled.file(folder.account, client).catch(() => undefined);
-          return listed;
-        });
-      return ask().catch((error: unknown) => {
-        if (error instanceof BrokenOffError) return ask();
-        throw error;
+      return withAnyClient(account, async (client) => {
+        if (folder.box === "sent") await unfiled.file(folder.account, client).catch(() => undefined);
+        const listed = await listMessages(client, folder, { limit, query });
+        if (folder.box !== "sent") void unfiled.file(folder.account, client).catch(() => undefined);
+        return listed;
       });
     },
     read(request) {
       const ref = messageRef(request);
-      return withClient(ref.account, (client) => readMessage(client, ref));
+      return withAnyClient(ref.account, (client) => readMessage(client, ref));
     },
     flags(request) {
       const ref = messageRef(request);

@@ -29,7 +29,7 @@ export interface OpenDraft {
 }
 
 const INTERRUPTED =
-  "Tarnwick closed while this was being sent, so it may be out already. Look in Sent before you send it again.";
+  "Tarnwick closed while this was being sent, so it may be out already, even without a copy in Sent. Ask a receiver before you send it again.";
 
 const store = createLocalStore<readonly OpenDraft[]>({
   key: "tarnwick.mail.drafts",

@@ -44,17 +44,22 @@ interface BranchRemotes {
 async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
   const output = await runQuery(
     `branch=${branch === undefined ? "$(git symbolic-ref --short -q HEAD)" : quoteShellArg(branch)}
-get() { echo "$(git config --get "$1" 2>/dev/null)"; }
 echo "$branch"
-get "branch.$branch.pushRemote"
-get remote.pushDefault
-get "branch.$branch.remote"
-get "branch.$branch.merge"
-git remote`,
+git remote
+printf '\\0'
+git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault)$'
+:`,
     root,
   );
-  const [name = "", own, preferred, tracked = "", merge = "", ...rest] = (output ?? "").split("\n");
+  const [list = "", ...entries] = (output ?? "").split("\0");
+  const [name = "", ...rest] = list.split("\n");
   const names = rest.filter(Boolean);
+  // The last one counts.
+  const settings = new Map(entries.map((entry) => entry.split("\n", 2) as [string, string]));
+  const own = settings.get(`branch.${name}.pushremote`);
+  const preferred = settings.get("remote.pushdefault");
+  const tracked = settings.get(`branch.${name}.remote`) ?? "";
+  const merge = settings.get(`branch.${name}.merge`) ?? "";
   const only = names.length === 1 ? (names[0] ?? "") : "";
   const home = names.includes("origin") ? "origin" : only;
   // "." is this repository itself.

@@ -54,11 +54,15 @@ const readDiff = (args: string, root?: string) =>
 export const listUnmerged = async (root?: string): Promise<string[]> =>
   (await readDiff("--diff-filter=U", root)) ?? [];
 
-/** Files that git knows, without those in conflict. */
-export async function listUnstaged(root?: string): Promise<string[]> {
-  const [changed, unmerged] = await Promise.all([readDiff("", root), listUnmerged(root)]);
-  return (changed ?? []).filter((name) => !unmerged.includes(name));
+/** Files that git knows, those in conflict apart. */
+async function readUnstaged(root?: string): Promise<{ unstaged: string[]; unmerged: Set<string> }> {
+  const args = "-c core.quotePath=true diff --name-status --no-relative --no-renames";
+  const lines = ((await readGit(args, root)) ?? "").split("\n").filter(Boolean);
+  const nameIn = (line: string) => unquotePath(line.slice(line.indexOf("\t") + 1));
+  const unmerged = new Set(lines.filter((line) => line.startsWith("U")).map(nameIn));
+  return { unstaged: lines.map(nameIn).filter((name) => !unmerged.has(name)), unmerged };
 }
+export const listUnstaged = async (root?: string): Promise<string[]> => (await readUnstaged(root)).unstaged;
 
 export interface WaitingFiles {
   /** Changed by the operation and not staged: it would go on without them. */
@@ -71,23 +75,21 @@ export interface WaitingFiles {
 
 /** Files in conflict are in neither list. */
 export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
-  const [noted, unmerged, staged, unstaged, untracked, resolved] = await Promise.all([
+  const [noted, { unstaged, unmerged }, staged, untracked, resolved] = await Promise.all([
     readDiff("HEAD AUTO_MERGE --", root),
-    listUnmerged(root),
+    readUnstaged(root),
     readDiff("--cached HEAD --", root),
-    readDiff("", root),
     readNames("ls-files --others --exclude-standard --full-name :/", root),
     readGit("ls-files --resolve-undo --full-name -z :/", root),
   ]);
   const brought = new Set(noted ?? (await readDiff(`${BROUGHT[operation]} --`, root)));
-  const inConflict = new Set(unmerged);
-  const rest = [...new Set([...(unstaged ?? []), ...(untracked ?? [])])];
+  const rest = [...new Set([...unstaged, ...(untracked ?? [])])];
   // A conflict may well end with the user's own side.
   const decided = (resolved ?? "").split("\0").map((entry) => entry.slice(entry.indexOf("\t") + 1));
-  const known = new Set([...rest, ...(staged ?? []), ...inConflict, ...decided]);
+  const known = new Set([...rest, ...(staged ?? []), ...unmerged, ...decided]);
   return {
-    leftOut: rest.filter((path) => brought.has(path) && !inConflict.has(path)),
-    foreign: (staged ?? []).filter((path) => !brought.has(path) && !inConflict.has(path)),
+    leftOut: rest.filter((path) => brought.has(path) && !unmerged.has(path)),
+    foreign: (staged ?? []).filter((path) => !brought.has(path) && !unmerged.has(path)),
     putBack: (noted ?? []).filter((path) => !known.has(path)),
   };
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { getCommitPatch, type PullRequestCommit } from "../../services/git/pullRequests.ts";
+import { getCommitPatch, MOST_COMMITS, type PullRequestCommit } from "../../services/git/pullRequests.ts";
 import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
 import { Failure, NotRead } from "./NotRead.tsx";
 import { PullRequestFileDiff } from "./PullRequestFileDiff.tsx";
@@ -47,6 +47,7 @@ export function CommitsTab({ root, commits, review, busy }: CommitsTabProps) {
             <code data-tip={sha}>{sha.slice(0, 7)}</code>
           </button>
         ))}
+        {commits.length >= MOST_COMMITS && <p>GitHub lists the oldest {commits.length} only.</p>}
       </div>
       {!selected && <p>Select a commit to view its diff.</p>}
       {selected && !selected.files && !selected.failure && <p>Loading…</p>}

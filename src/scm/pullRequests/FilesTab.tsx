@@ -10,7 +10,8 @@ interface FilesTabProps {
   busy: boolean;
 }
 
-export function FilesTab({ pullRequest: { files, reviewComments }, review, busy }: FilesTabProps) {
+export function FilesTab({ pullRequest, review, busy }: FilesTabProps) {
+  const { detail, files, reviewComments } = pullRequest;
   const [path, setPath] = useState(files[0]?.path);
   const file = files.find((other) => other.path === path) ?? files[0];
   const commentsOn = (name: string) => reviewComments.filter((comment) => comment.path === name);
@@ -39,6 +40,11 @@ export function FilesTab({ pullRequest: { files, reviewComments }, review, busy 
             </button>
           );
         })}
+        {files.length < detail.changedFiles && (
+          <p>
+            GitHub tells {files.length} of {detail.changedFiles} files.
+          </p>
+        )}
       </div>
       <PullRequestFileDiff
         key={file.path}

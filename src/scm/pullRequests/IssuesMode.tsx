@@ -8,7 +8,7 @@ import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../se
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { ask } from "../repository/ask.ts";
-import { Failure, NotRead } from "./NotRead.tsx";
+import { Failure, MoreOnGitHub, NotRead } from "./NotRead.tsx";
 import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
 
 const NO_ISSUE = { title: "", body: "" };
@@ -79,6 +79,7 @@ export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
               onCloseIssue={() => void close(issue.number)}
             />
           ))}
+          {issues && <MoreOnGitHub list={issues} />}
         </div>
       </div>
       <form className="prs-detail" aria-label="New Issue" onSubmit={create}>

@@ -2,6 +2,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
+import { MOST_LISTED } from "../../services/git/pullRequests.ts";
 
 /** What GitHub has not answered. */
 export class Failure {
@@ -17,3 +18,7 @@ export const NotRead = ({ failure, onRetry }: { failure: Failure; onRetry(): voi
     <Button onClick={onRetry}>Try again</Button>
   </NoteLine>
 );
+
+/** Below a list that may go on. */
+export const MoreOnGitHub = ({ list }: { list: readonly unknown[] }) =>
+  list.length < MOST_LISTED ? null : <p>These are the newest {list.length}. The filter finds all others.</p>;

@@ -3,7 +3,7 @@ import { TextField } from "../../app/controls/TextField.tsx";
 import { listPullRequests, type PullRequestSummary } from "../../services/git/pullRequests.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { type LoadedPullRequest, loadPullRequest } from "./loadPullRequest.ts";
-import { Failure, NotRead } from "./NotRead.tsx";
+import { Failure, MoreOnGitHub, NotRead } from "./NotRead.tsx";
 import { PullRequestDetailView } from "./PullRequestDetailView.tsx";
 import { inWords } from "./reviews.ts";
 
@@ -48,6 +48,7 @@ export function PullRequestsMode({ root, first }: { root: string; first: number 
             ))
           )}
           {Array.isArray(list) && list.length === 0 && <p>No open pull requests.</p>}
+          {Array.isArray(list) && <MoreOnGitHub list={list} />}
         </div>
       </div>
       {loaded instanceof Failure ? (

@@ -152,6 +152,31 @@ it("shows the files of a pull request that is too large for one diff", async () 
   gh.answer("pr diff 7", DIFF);
 });
 
+it("says that a list goes on", async () => {
+  const user = userEvent.setup();
+  const numbers = Array.from({ length: 50 }, (_, index) => index + 100);
+  gh.answer("pr list", [PR, ...numbers.slice(1).map((number) => ({ ...PR, number }))]);
+  gh.answer(
+    "issue list",
+    numbers.map((number) => ({ number, title: "Bug", state: "OPEN", url: "u" })),
+  );
+  gh.answer(
+    "api --paginate repos/{owner}/{repo}/pulls/7/commits",
+    Array.from({ length: 250 }, (_, index) => ({
+      sha: `c${index}`,
+      commit: { message: `Step ${index}\n\nMore` },
+    })),
+  );
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  await screen.findByText("These are the newest 50. The filter finds all others.");
+  await user.click(await screen.findByRole("tab", { name: "Commits (250)" }));
+  await screen.findByText("Step 249");
+  await screen.findByText("GitHub lists the oldest 250 only.");
+  await user.click(screen.getByRole("tab", { name: "Issues" }));
+  await waitFor(() => expect(screen.getAllByText(/^These are the newest 50/)).toHaveLength(2));
+  gh.answer("pr list", [PR]);
+});
+
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();
   gh.answer("issue list", [{ number: 42, title: "Fix: Login fails!", state: "OPEN", url: "u" }]);

@@ -2,7 +2,7 @@
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { askGhJson, askGhPages, firstWebAddress, repeatedFlag } from "./ghJson.ts";
-import { searchFlag } from "./pullRequests.ts";
+import { MOST_LISTED, searchFlag } from "./pullRequests.ts";
 import { type GitActionResult, runGh } from "./run.ts";
 
 export interface IssueSummary {
@@ -51,7 +51,7 @@ export async function listIssues(
   state = "open",
   root?: string,
   search = "",
-  limit = 50,
+  limit = MOST_LISTED,
 ): Promise<IssueSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
   const fields = "number,title,state,author,url,updatedAt,labels";

@@ -62,7 +62,6 @@ export interface PullRequestCommit {
 
 interface GhUser {
   login?: string;
-  name?: string;
 }
 interface GhPullRequest extends Omit<PullRequest, "exists" | "author" | "headRef" | "baseRef"> {
   author?: GhUser;
@@ -80,13 +79,10 @@ interface GhPullRequest extends Omit<PullRequest, "exists" | "author" | "headRef
     conclusion?: string;
   }[];
 }
-interface GhCommit {
-  oid?: string;
-  sha?: string;
-  messageHeadline?: string;
-  message?: string;
-  authors?: GhUser[];
-  committedDate?: string;
+interface RestCommit {
+  sha: string;
+  author?: GhUser | null;
+  commit: { message: string; author?: { name?: string }; committer?: { date?: string } };
 }
 
 const STATUS_FIELDS =
@@ -109,13 +105,19 @@ export async function getCurrentPullRequest(root?: string): Promise<PullRequestS
   return found ? toPullRequest(found) : { exists: false };
 }
 
+/** As many pull requests or issues, the newest ones, are listed. */
+export const MOST_LISTED = 50;
+
 export async function listPullRequests(
   state = "open",
   search = "",
   root?: string,
 ): Promise<PullRequestSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
-  const found = await askGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`, root);
+  const found = await askGhJson<GhPullRequest[]>(
+    `pr list ${filter} --limit ${MOST_LISTED} --json ${LIST_FIELDS}`,
+    root,
+  );
   return found.map((pr) => ({
     number: pr.number,
     title: pr.title,
@@ -151,13 +153,17 @@ export async function getPullRequest(number: number, root?: string): Promise<Pul
   };
 }
 
+/** GitHub lists no more of them. */
+export const MOST_COMMITS = 250;
+
+/** The oldest first. */
 export async function listPullRequestCommits(number: number, root?: string): Promise<PullRequestCommit[]> {
-  const found = await askGhJson<{ commits?: GhCommit[] }>(`pr view ${number} --json commits`, root);
-  return (found.commits ?? []).map((commit) => ({
-    sha: commit.oid ?? commit.sha ?? "",
-    message: commit.messageHeadline ?? commit.message ?? "",
-    author: commit.authors?.[0]?.login || commit.authors?.[0]?.name || "",
-    authoredDate: commit.committedDate,
+  const found = await askGhPages<RestCommit>(`repos/{owner}/{repo}/pulls/${number}/commits`, root);
+  return found.map(({ sha, author, commit }) => ({
+    sha,
+    message: commit.message.split("\n")[0] ?? "",
+    author: author?.login || commit.author?.name || "",
+    authoredDate: commit.committer?.date,
   }));
 }
 

@@ -25,7 +25,13 @@ it("keeps the cells of a table apart", async () => {
   expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
 });
 
-it.each(["latin1", "utf8"] as const)("reads %s that isn't declared", async (encoding) => {
-  const source = Buffer.from("Subject: Scan\r\n\r\nViele Grüße", encoding);
-  expect((await parseMail(source)).text).toBe("Viele Grüße");
+it.each(["latin1", "utf8"] as const)("reads %s that isn't declared, or as plain ASCII", async (encoding) => {
+  const words = Buffer.from("Viele Grüße", encoding);
+  const encoded = `Content-Transfer-Encoding: base64\r\n\r\n${words.toString("base64")}`;
+  for (const content of [Buffer.concat([Buffer.from("\r\n"), words]), Buffer.from(encoded)]) {
+    for (const type of ["Subject: Scan", 'Content-Type: text/plain; charset="US-ASCII"']) {
+      const source = Buffer.concat([Buffer.from(`${type}\r\n`), content]);
+      expect((await parseMail(source)).text).toBe("Viele Grüße");
+    }
+  }
 });

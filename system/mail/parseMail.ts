@@ -1,4 +1,3 @@
-import { isUtf8 } from "node:buffer";
 import type { Attachment, ParsedMail } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
@@ -11,11 +10,7 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 });
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
-  const { simpleParser } = await import("mailparser");
-  // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
-  // Machines and old programs often don't say which characters they write.
-  const defaultTextCharset = isUtf8(source) ? "utf-8" : "windows-1252";
-  const mail = await simpleParser(Buffer.from(source), { keepCidLinks: true, defaultTextCharset });
+  const mail = await readLetters(Buffer.from(source));
   // The parser's own text of a page holds its pictures, and joins the cells of its tables.
   const isLonePage = /^[^;]*text\/html/i.test(
     mail.headerLines.find(({ key }) => key === "content-type")?.line ?? "",
@@ -39,6 +34,18 @@ export interface ShownPage {
   /** As "data:" addresses. */
   pictures: string[];
   isCut: boolean;
+}
+
+/** Machines and old programs often don't say which letters they write, or call them "us-ascii". */
+async function readLetters(source: Buffer): Promise<ParsedMail> {
+  const { simpleParser } = await import("mailparser");
+  // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
+  const read = (bytes: Buffer, defaultTextCharset: string) =>
+    simpleParser(bytes, { keepCidLinks: true, defaultTextCharset });
+  const mail = await read(source, "utf-8");
+  if (!`${mail.text}${mail.html}`.includes("\ufffd")) return mail;
+  const renamed = source.toString("latin1").replace(/(charset\s*=\s*"?)us-ascii/gi, "$1windows-1252");
+  return read(Buffer.from(renamed, "latin1"), "windows-1252");
 }
 
 /** What a page holds within itself, mostly pictures. */

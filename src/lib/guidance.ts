@@ -49,6 +49,12 @@ export function readSkillText(text: string, folderName: string): SkillText {
   };
 }
 
-/** Rules and skills that a prompt names with "@", in lower case. */
-export const mentionedNames = (prompt: string): Set<string> =>
-  new Set([...prompt.matchAll(/@([\w-]+)/g)].map(([, name = ""]) => name.toLowerCase()));
+/** Whether a prompt names a rule or skill: "@deploy", or "/deploy" at the beginning of a line, as commands are offered. */
+export function namedIn(prompt: string): (name: string) => boolean {
+  const names = new Set(
+    [...prompt.matchAll(/@([\w-]+)|^\/([\w-]+)(?!\S)/gm)].map(([, mention, command]) =>
+      (mention ?? command ?? "").toLowerCase(),
+    ),
+  );
+  return (name) => names.has(name.replace(/\s+/g, "-").toLowerCase());
+}

@@ -31,6 +31,8 @@ test("rules and skills that aren't for every occasion come when the prompt names
     ["always", "release"],
     ["api", "deploy"],
   ]);
+  expect(await namesFor("/deploy now")).toEqual([["always"], ["api", "deploy"]]);
+  expect(await namesFor("look in /deploy or\n/deploy/now")).toEqual([["always"], ["api"]]);
   const { rules, references } = await loadGuidance(folders.root, "@Deploy", [
     ".tarnwick/skills",
     ".tarnwick/rul",

@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
-import { mentionedNames, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
+import { namedIn, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
   PROJECT_SKILL_DIRS,
   ROOT_RULE_FILES,
@@ -48,22 +48,22 @@ async function listFiles(folder: string, pattern: RegExp, project?: string): Pro
 interface Wishes {
   /** Whether the user wants a file, by its absolute path, to be left out. */
   isOff(file: string): boolean;
-  /** What the prompt names with "@", in lower case. */
-  named: Set<string>;
+  /** Whether the prompt names a rule or skill. */
+  isNamed(name: string): boolean;
 }
 
 /** Agents look into what is meant for the files that they work on, also when nothing else tells that it fits. */
 const withPlaces = (description: string, globs: readonly string[]): string =>
   [description, globs.length > 0 && `for ${globs.join(", ")}`].filter(Boolean).join(", ");
 
-async function readRules(root: string, guidance: Guidance, { isOff, named }: Wishes): Promise<void> {
+async function readRules(root: string, guidance: Guidance, { isOff, isNamed }: Wishes): Promise<void> {
   for (const folder of RULE_DIRS) {
     for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i, root)) {
       const file = path.join(folder, entry);
       if (isOff(path.join(root, file))) continue;
       const rule = readRuleText(await read(path.join(root, file)));
       const name = path.basename(entry, path.extname(entry));
-      if (rule.mode === "always" || named.has(name.toLowerCase()))
+      if (rule.mode === "always" || isNamed(name))
         guidance.rules.push({ name, text: ruleText(rule.body, file) });
       else if (rule.mode !== "manual") {
         guidance.references.push({
@@ -83,7 +83,7 @@ async function readRules(root: string, guidance: Guidance, { isOff, named }: Wis
   }
 }
 
-async function readSkills(root: string, guidance: Guidance, { isOff, named }: Wishes): Promise<void> {
+async function readSkills(root: string, guidance: Guidance, { isOff, isNamed }: Wishes): Promise<void> {
   const folders: [folder: string, project?: string][] = [
     ...USER_SKILL_DIRS.map((folder): [string] => [path.join(homedir(), folder)]),
     ...PROJECT_SKILL_DIRS.map((folder): [string, string] => [path.join(root, folder), root]),
@@ -96,7 +96,7 @@ async function readSkills(root: string, guidance: Guidance, { isOff, named }: Wi
       const skill = readSkillText(await read(file), path.basename(path.dirname(file)));
       const { name, paths } = skill;
       const description = withPlaces(skill.description, paths);
-      if (skill.modelInvocable || named.has(name.toLowerCase()))
+      if (skill.modelInvocable || isNamed(name))
         skills.set(name.toLowerCase(), { kind: "skill", name, file, description });
     }
   }
@@ -124,7 +124,7 @@ export async function loadGuidance(
   const off = new Set(without.map((file) => path.resolve(root, file.replace(/^~(?=\/)/, homedir()))));
   const isOff = (file: string): boolean =>
     off.has(file) || (path.dirname(file) !== file && isOff(path.dirname(file)));
-  const wishes = { isOff: (file: string) => isOff(path.resolve(file)), named: mentionedNames(prompt) };
+  const wishes = { isOff: (file: string) => isOff(path.resolve(file)), isNamed: namedIn(prompt) };
   const guidance: Guidance = { rules: [], references: [], subagents: [] };
   await readRules(root, guidance, wishes);
   await readSkills(root, guidance, wishes);

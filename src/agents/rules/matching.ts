@@ -1,6 +1,6 @@
 /** Which rules and skills fit a prompt and the files that are open. */
 import { globToRegExp } from "../../lib/globToRegExp.ts";
-import { mentionedNames } from "../../lib/guidance.ts";
+import { namedIn } from "../../lib/guidance.ts";
 
 const withoutLeadingSlash = (path: string) => path.replace(/^\.?\/+/, "");
 
@@ -28,7 +28,7 @@ const tokenizeWords = (text: string): string[] =>
     .filter((word) => word.length >= 3);
 
 export interface Occasion {
-  /** Whether the prompt names it with "@". */
+  /** Whether the prompt names it. */
   mentions(name: string): boolean;
   /** Whether the prompt has a word in common with the text. */
   sharesWord(text: string): boolean;
@@ -36,10 +36,9 @@ export interface Occasion {
 }
 
 export function occasionOf(prompt: string, activePaths: readonly string[]): Occasion {
-  const names = mentionedNames(prompt);
   const words = new Set(tokenizeWords(prompt));
   return {
-    mentions: (name) => names.has(name.toLowerCase()),
+    mentions: namedIn(prompt),
     sharesWord: (text) => tokenizeWords(text).some((word) => words.has(word)),
     hasOpenFile: (globs) => activePaths.some((path) => pathMatchesGlobs(globs, path)),
   };

@@ -47,10 +47,15 @@ function readReport(): TestReport | null {
 
 rmSync(REPORT, { force: true });
 const building = run("pipe", "Build", "scripts/build.sh");
+// The agents of cloud runs can't keep what they compile, and start from what is there.
+const compiled = `NODE_COMPILE_CACHE=${path.resolve(".cache/compiled")}`;
+const agent = "tarnwick-orchestrator/unattended/main.ts";
+const compiling = run("pipe", "Compile", "env", compiled, "node", agent);
 const checks = [
   await run("inherit", "Types", "node_modules/.bin/tsc"),
   await run("inherit", "Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
   await building,
+  await compiling,
   await run("inherit", "Tests", "node_modules/.bin/vitest", "run"),
 ];
 const report = readReport();

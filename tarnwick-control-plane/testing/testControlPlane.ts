@@ -1,12 +1,8 @@
-import { enableCompileCache } from "node:module";
 import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
-
-// As the application starts it; what it starts itself reads the same.
-enableCompileCache();
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 

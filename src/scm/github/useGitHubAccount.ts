@@ -12,7 +12,7 @@ export interface GitHubAccount {
   status: GitHubAuthStatus | null;
   repos: readonly GitHubRepo[];
   loading: boolean;
-  /** Why there is no list. */
+  /** Why there is no list, or not all of it. */
   error: string;
   reload(): Promise<void>;
 }
@@ -36,7 +36,7 @@ export function useGitHubAccount(): GitHubAccount {
     show({ status });
     if (!status.authed) return show({ repos: [], loading: false });
     await listGitHubRepos().then(
-      (repos) => show({ repos, loading: false }),
+      ({ repos, missing }) => show({ repos, error: missing, loading: false }),
       (error: unknown) => show({ error: messageOf(error), loading: false }),
     );
   }, []);

@@ -18,13 +18,17 @@ export function AddGitHubRemoteDialog({ repository, onClose }: RepositoryProps &
   const [url, setUrl] = useState("");
   const [filter, setFilter] = useState("");
   const [repos, setRepos] = useState<GitHubRepo[] | null>(null);
-  /** Why there is no list. */
+  /** Why there is no list, or not all of it. */
   const [problem, setProblem] = useState("");
   const form = useId();
   useEffect(() => {
     let left = false;
     listGitHubRepos().then(
-      (found) => !left && setRepos(found),
+      ({ repos: found, missing }) => {
+        if (left) return;
+        setRepos(found);
+        setProblem(missing);
+      },
       (error: unknown) => !left && setProblem(messageOf(error)),
     );
     return () => {
@@ -79,7 +83,7 @@ export function AddGitHubRemoteDialog({ repository, onClose }: RepositoryProps &
       <div className="publish-repos">
         {problem && <p role="alert">{problem}</p>}
         {!repos && !problem && <p>Loading repositories…</p>}
-        {repos?.length === 0 && <p>No repositories found. Paste a URL above instead.</p>}
+        {repos?.length === 0 && !problem && <p>No repositories found. Paste a URL above instead.</p>}
         {shown?.slice(0, MAX_SHOWN).map(({ nameWithOwner, isPrivate, url: page }) => (
           <button
             key={nameWithOwner}

@@ -82,6 +82,22 @@ it.each(ANSWERS)("%s is told by every feature that asks GitHub itself", async (_
   expect(listPendingChanges(root)).toHaveLength(1);
 });
 
+it.each([
+  ["an organization that wants SSO", "partial-results; organizations=21955855", /token for their SSO/],
+  ["a suspended installation", "", /This installation has been suspended/],
+])("lists the other repositories beside %s, and says so", async (_, sso, words) => {
+  github.override = ({ url }, response) => {
+    if (sso) response.setHeader("x-github-sso", sso);
+    if (sso || !url.includes("/user/installations")) return undefined;
+    if (url.includes("/installations/1/")) return { repositories: [{ full_name: "ada/engine" }] };
+    if (!url.includes("/installations/2/")) return { installations: [{ id: 1 }, { id: 2 }] };
+    return sendJson(response, 403, { message: "This installation has been suspended" });
+  };
+  const { repos, missing } = await listGitHubRepos();
+  expect(repos.map(({ nameWithOwner }) => nameWithOwner)).toEqual(["ada/engine"]);
+  expect(missing).toMatch(words);
+});
+
 const BY_GH: Record<string, () => Promise<unknown>> = {
   "the branch's pull request": () => getCurrentPullRequest(folder),
   "pull requests": () => listPullRequests("open", "", folder),

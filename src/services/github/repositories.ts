@@ -1,5 +1,6 @@
 /** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
 import { saysNothing } from "../../lib/githubRefusal.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubError, githubFetch, readJson, repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { runGhAnywhere } from "./ghCli.ts";
@@ -21,6 +22,11 @@ export interface GitHubSearchHit {
   isPrivate: boolean;
   defaultBranch: string;
 }
+export interface GitHubRepoList {
+  repos: GitHubRepo[];
+  /** Why some may be missing; "" otherwise. */
+  missing: string;
+}
 export type ValidationResult = { ok: true; defaultBranch: string } | { ok: false; error: string };
 
 interface RestRepo {
@@ -40,39 +46,40 @@ export const MAX_REPOS = 200;
 const PAGE_SIZE = 100;
 const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";
 
-export async function listGitHubRepos(limit = MAX_REPOS): Promise<GitHubRepo[]> {
+export async function listGitHubRepos(limit = MAX_REPOS): Promise<GitHubRepoList> {
   const token = await getGitHubToken();
-  if (token) return (await listInstallationRepos(token, limit)) ?? [];
+  if (token) return listByToken(token, limit);
   const { ok, output } = await runGhAnywhere(`repo list --limit ${limit} --json ${GH_FIELDS}`);
   if (!ok) throw new Error(output || "gh repo list failed");
   const repos = parseJsonOrNull<GitHubRepo[]>(output || "[]");
   if (!repos) throw new Error("Could not parse GitHub repository list.");
-  return Array.isArray(repos) ? repos : [];
+  return { repos: Array.isArray(repos) ? repos : [], missing: "" };
 }
 
+const LACKS_SSO =
+  "Repositories of some organizations are missing: allow your token for their SSO in your settings on GitHub.";
+
 /**
- * What the GitHub App was given access to, newest first; null when it is installed nowhere. Personal access
- * tokens know no installations: they list what their user can reach.
+ * What the GitHub App was given access to, newest first. Personal access tokens know no installations: they list what
+ * their user can reach.
  */
-export async function listInstallationRepos(token: string, limit: number): Promise<GitHubRepo[] | null> {
+async function listByToken(token: string, limit: number): Promise<GitHubRepoList> {
   const installations = await listInstallations(token);
-  const found: RestRepo[] = [];
-  if (installations) {
-    if (!installations.length) return null;
-    // One organization that has suspended the application, or wants SSO, hides no other one's.
-    const lists = await Promise.allSettled(
-      installations.map(({ id }) => readPages(token, `/user/installations/${id}/repositories?`, limit)),
-    );
-    const [refused] = lists.filter((list) => list.status === "rejected");
-    if (refused && lists.every(({ status }) => status === "rejected")) throw refused.reason;
-    found.push(...lists.flatMap((list) => (list.status === "fulfilled" ? list.value : [])));
-  } else {
-    found.push(...(await readPages(token, "/user/repos?sort=pushed&", limit)));
-  }
+  const addresses = installations?.map(({ id }) => `/user/installations/${id}/repositories?`);
+  // One organization that has suspended the application, or wants SSO, hides no other one's.
+  const lists = await Promise.allSettled(
+    (addresses ?? ["/user/repos?sort=pushed&"]).map((address) => readPages(token, address, limit)),
+  );
+  const read = lists.flatMap((list) => (list.status === "fulfilled" ? list.value : []));
+  const refused = lists.find((list) => list.status === "rejected");
+  if (refused && !read.length) throw refused.reason;
+  const found = read.flatMap(({ repos }) => repos);
   const unique = new Map(found.toReversed().map((repo) => [repo.full_name, repo]));
-  return [...unique.values()]
+  const repos = [...unique.values()]
     .map(toGitHubRepo)
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+  if (refused) return { repos, missing: `Some repositories are missing. ${messageOf(refused.reason)}` };
+  return { repos, missing: read.some(({ lacksSso }) => lacksSso) ? LACKS_SSO : "" };
 }
 
 export async function searchGitHubRepos(query: string): Promise<GitHubSearchHit[]> {
@@ -122,27 +129,32 @@ async function refExists(base: string, ref: string): Promise<boolean> {
   }
 }
 
-/** `address` ends in "?" or "&". A refusal must not look like an account without repositories, or with few. */
-async function readPages(token: string, address: string, limit: number): Promise<RestRepo[]> {
-  const repos: RestRepo[] = [];
-  for (let page = 1; page <= Math.ceil(limit / PAGE_SIZE); page += 1) {
-    const path = `${address}per_page=${PAGE_SIZE}&page=${page}`;
-    const reply = await getJson<RestRepo[] | { repositories: RestRepo[] }>(token, path);
-    const batch = Array.isArray(reply) ? reply : reply.repositories;
-    repos.push(...batch);
-    if (batch.length < PAGE_SIZE) break;
-  }
-  return repos;
+interface RepoPages {
+  repos: RestRepo[];
+  /** GitHub has left out organizations that want their own sign-in first. */
+  lacksSso: boolean;
 }
 
-const getJson = async <T extends object>(token: string, path: string): Promise<T> =>
-  readJson(await githubGet(token, githubApiBase() + path));
+/** `address` ends in "?" or "&". A refusal must not look like an account without repositories, or with few. */
+async function readPages(token: string, address: string, limit: number): Promise<RepoPages> {
+  const pages: RepoPages = { repos: [], lacksSso: false };
+  for (let page = 1; page <= Math.ceil(limit / PAGE_SIZE); page += 1) {
+    const path = `${address}per_page=${PAGE_SIZE}&page=${page}`;
+    const reply = await githubGet(token, githubApiBase() + path);
+    const value = await readJson<RestRepo[] | { repositories: RestRepo[] }>(reply);
+    const batch = Array.isArray(value) ? value : value.repositories;
+    pages.repos.push(...batch);
+    pages.lacksSso ||= reply.headers.get("x-github-sso")?.startsWith("partial-results") ?? false;
+    if (batch.length < PAGE_SIZE) break;
+  }
+  return pages;
+}
 
 /** null for a token that belongs to no GitHub App. */
 async function listInstallations(token: string): Promise<{ id: number }[] | null> {
   try {
-    return (await getJson<{ installations: { id: number }[] }>(token, "/user/installations?per_page=100"))
-      .installations;
+    const reply = await githubGet(token, `${githubApiBase()}/user/installations?per_page=100`);
+    return (await readJson<{ installations: { id: number }[] }>(reply)).installations;
   } catch (error) {
     const isOther = error instanceof GitHubRefused && ["noRight", "notThere"].includes(error.refusal.kind);
     if (isOther) return null;

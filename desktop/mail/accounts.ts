@@ -2,11 +2,17 @@
 import { randomUUID } from "node:crypto";
 import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";
-export const ENTER_ANEW = "Click the lock beside the account's address to enter it anew.";
+const ENTER_ANEW = "Click the lock beside the account's address to enter it anew.";
+
+export const passwordRefused = (host: string, error: unknown): Error =>
+  new Error(`${host} doesn't take the password any more (${reasonOf(error)}). ${ENTER_ANEW}`, {
+    cause: error,
+  });
 
 interface StoredMailAccount extends MailAccount {
   /** The encrypted password in Base64. */

@@ -2,7 +2,7 @@
 import type { ImapFlow } from "imapflow";
 import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { imapClient } from "../../system/mail/servers.ts";
-import { ENTER_ANEW, type MailLogin } from "./accounts.ts";
+import { type MailLogin, passwordRefused } from "./accounts.ts";
 
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
@@ -27,11 +27,10 @@ export interface ConnectionPool {
   close(): Promise<void>;
 }
 
-function whyClosed(error: unknown, { account }: MailLogin): string {
-  const reason = reasonOf(error);
-  if ((error as { authenticationFailed?: boolean }).authenticationFailed)
-    return `${account.imap.host} doesn't take the password any more (${reason}). ${ENTER_ANEW}`;
-  return `${account.imap.host} can't be reached: ${reason}`;
+function whyClosed(error: unknown, { account }: MailLogin): Error {
+  const { host } = account.imap;
+  if ((error as { authenticationFailed?: boolean }).authenticationFailed) return passwordRefused(host, error);
+  return new Error(`${host} can't be reached: ${reasonOf(error)}`, { cause: error });
 }
 
 export function createConnectionPool(): ConnectionPool {
@@ -74,7 +73,7 @@ export function createConnectionPool(): ConnectionPool {
       connection.requests++;
       try {
         await connection.ready.catch((error: unknown) => {
-          throw new Error(whyClosed(error, login), { cause: error });
+          throw whyClosed(error, login);
         });
         return await action(connection.client).catch((error: unknown) => {
           if (connection.client.usable) throw error;

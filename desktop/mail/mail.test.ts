@@ -137,7 +137,9 @@ describe("connecting an account", () => {
     const secret = Buffer.from(await keychain.encrypt("former")).toString("base64");
     writeFileSync(file, JSON.stringify([{ ...stored, secret }]));
     const inbox = () => mail.list({ account: id, box: "inbox", limit: 1 });
-    await expect(inbox()).rejects.toThrow("doesn't take the password any more");
+    const send = () => mail.send({ account: id, to: "ann@example.com" });
+    for (const request of [inbox, send])
+      await expect(request()).rejects.toThrow("doesn't take the password any more");
     await expect(mail.renewPassword({ account: id, password: "x" })).rejects.toThrow("Couldn't sign in");
     await mail.renewPassword({ account: id, password: PASSWORD });
     expect(await inbox()).toHaveLength(1);

@@ -4,7 +4,7 @@ import { createTransport, type SendMailOptions } from "nodemailer";
 import type { MailAccount, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
-import type { MailLogin } from "./accounts.ts";
+import { type MailLogin, passwordRefused } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
 import { fileOne, type Unfiled } from "./unfiled.ts";
 
@@ -41,9 +41,10 @@ async function handOver(login: MailLogin, envelope: Envelope, message: Buffer) {
   try {
     return await transport.sendMail({ envelope, raw });
   } catch (error) {
+    const { host } = login.account.smtp;
+    if ((error as { code?: string }).code === "EAUTH") throw passwordRefused(host, error);
     const isAnswered = (error as { responseCode?: number }).responseCode !== undefined;
     if (isAnswered || !raw.readableEnded) throw error;
-    const { host } = login.account.smtp;
     throw new Error(
       `${host} got the whole mail but didn't confirm it, so it may be out already. Ask a receiver before you send it again.`,
       { cause: error },

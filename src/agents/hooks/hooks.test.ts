@@ -7,6 +7,7 @@ import { toasts } from "../../app/notices/notices.ts";
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/baseUrl.ts";
+import { registerRoot } from "../../services/orchestrator/workspace.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
@@ -130,13 +131,21 @@ test("a stranger's folder runs nothing until it is trusted, and single hooks can
 });
 
 test("the user's own hooks start nothing that lies in a stranger's folder", async () => {
-  writeFiles(project.root, { format: "touch formatted" });
   userHooks({ afterFileEdit: [{ command: "sh ./format" }] });
-  expect(await hasUntrustedHooks(project.root)).toBe(true);
-  const isFormatted = () => existsSync(path.join(project.root, "formatted"));
-  expect([(await run("afterFileEdit")).ran, isFormatted()]).toEqual([true, false]);
-  trustRoot(project.root);
-  expect([(await run("afterFileEdit")).ran, isFormatted()]).toEqual([true, true]);
+  const clone = path.join(project.root, "clone");
+  writeFiles(clone, { "a.txt": "" });
+  await registerRoot(clone);
+  for (const folder of [project.root, clone]) {
+    // By now, the clone lies in a trusted folder.
+    writeFiles(folder, { format: "touch formatted" });
+    const formats = async () => {
+      await runHooks("afterFileEdit", {}, { cwd: folder });
+      return existsSync(path.join(folder, "formatted"));
+    };
+    expect([await hasUntrustedHooks(folder), await formats()]).toEqual([true, false]);
+    trustRoot(folder);
+    expect([await hasUntrustedHooks(folder), await formats()]).toEqual([false, true]);
+  }
 });
 
 test("the hooks of a folder on a host run there, and the user's own here", async () => {

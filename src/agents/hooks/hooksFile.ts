@@ -4,6 +4,7 @@ import { parseJsonc } from "../../lib/jsonc.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { defaultConnectorLabel } from "../../services/mcp/brand.ts";
+import { mayStartOwnPrograms } from "../../services/orchestrator/ownPrograms.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -222,14 +223,14 @@ export async function hasHooks(event?: string, folder?: string): Promise<boolean
 
 /** What follows the user's own work in a folder, where no agent may have been yet. */
 const WORKS_IN_FOLDER = /^(workspaceOpen|after(Tab)?FileEdit)$/;
+const isUsersAtWork = ({ id, event, source }: HookEntry): boolean =>
+  source === "user" && WORKS_IN_FOLDER.test(event) && isCustomizationEnabled({ kind: "hook", id });
 
 /** Whether only the missing trust keeps hooks from working in the folder, its own or the user's. */
 export async function hasUntrustedHooks(folder: string): Promise<boolean> {
-  if (!folder || isTrustedRoot(folder)) return false;
+  if (!folder) return false;
   const hooks = await recentHooks(folder).catch(() => []);
-  const inForce = folder.startsWith("/") ? await hooksInForce(hooks, folder) : [];
-  return (
-    hooks.some(({ source }) => source === "project") ||
-    inForce.some(({ event }) => WORKS_IN_FOLDER.test(event))
-  );
+  if (!isTrustedRoot(folder) && hooks.some(({ source }) => source === "project")) return true;
+  // Those stay here when the folder lies elsewhere.
+  return folder.startsWith("/") && hooks.some(isUsersAtWork) && !(await mayStartOwnPrograms(folder));
 }

@@ -2,7 +2,7 @@ import { createHmac } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { endAccess } from "../owner-pages/members.ts";
 import { canClose } from "../sandbox/walls.ts";
@@ -19,8 +19,6 @@ import { matches } from "./github/react.ts";
 const publicUrl = canClose() ? "https://tarnwick.example.com" : null;
 const REPOSITORY = "engines/core";
 const WAIT = { timeout: 60_000, interval: 200 };
-vi.setConfig({ testTimeout: 90_000 });
-
 let github: GithubServer;
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -7,8 +7,6 @@ import { findBrowser } from "../../system/findBrowser.ts";
 import { startTeam } from "../testing/team.ts";
 import { keepCanvases } from "./canvases.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
-
 const { cloud, ada } = await startTeam("Ada");
 const browser = await launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
 afterAll(() => browser.close());

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
-import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { kinds, RUN, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { connectComputer } from "../testing/testControlPlane.ts";
 import { createMessages } from "./messages.ts";
@@ -137,7 +137,7 @@ test("a run that was stopped while it pushed goes on with the branch", async () 
   const hook = `#!/bin/sh\n[ -e ${origin}/pushed ] && exit\ntouch ${origin}/pushed\nsleep 5\n`;
   writeFileSync(path.join(origin, "hooks/post-receive"), hook, { mode: 0o755 });
   const id = await launch(origin, "create b.txt with one");
-  await expect.poll(() => existsSync(path.join(origin, "pushed")), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => existsSync(path.join(origin, "pushed")), RUN).toBe(true);
   await ada.json(`/v1/sandboxes/${id}/stop`, {});
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
   await watch(id);

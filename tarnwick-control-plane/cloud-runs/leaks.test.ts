@@ -2,18 +2,16 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { CloudCanvas, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/sandbox.ts";
+import { RUN } from "../testing/cloudRuns.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { startTeam } from "../testing/team.ts";
 import { readEvents } from "../testing/testControlPlane.ts";
 import { keepCanvases } from "./canvases.ts";
 
 const SESSIONS = "/v1/agent/sessions";
-/** A browser takes its time to make a video on a busy computer. */
-vi.setConfig({ testTimeout: 240_000 });
-
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 async function makeRepository(visibility: string, files: Record<string, string> = { "a.txt": "one" }) {
@@ -64,7 +62,7 @@ test("credentials stay out of the changes while the run works, and out of its pu
   await ada.json(`/v1/environments/${environment_id}/secrets`, secret, "PUT");
   const id = await launch("run `echo $RUN_TOKEN | tee key.txt`, then run `sleep 3`", environment_id);
   const changes = async () => JSON.stringify(await ada.json(`${SESSIONS}/${id}/changes`));
-  await expect.poll(changes, { timeout: 30_000 }).toContain("key.txt");
+  await expect.poll(changes, RUN).toContain("key.txt");
   expect(await changes()).toContain("+••••");
   const { state, steps } = await finished(id);
   expect([state, JSON.stringify(steps)]).toEqual(["failed", expect.stringContaining("RUN_TOKEN in key.txt")]);
@@ -103,7 +101,7 @@ test("what a teammate has open of a run ends when its repository is closed to th
   const steps = async () => (await ada.json<CloudRunRecord>(`${SESSIONS}/${id}`)).steps ?? [];
   expect(await look()).toEqual([200, 200]);
   const heard = readEvents(await bob.request(`${SESSIONS}/${id}/events`));
-  await expect.poll(async () => calls(await steps()), { timeout: 30_000 }).toBe(2);
+  await expect.poll(async () => calls(await steps()), RUN).toBe(2);
 
   await ada.json(`/v1/core/repos/${repository}`, { visibility: "private" }, "PATCH");
   expect(await look()).toEqual([404, 404]);
@@ -156,9 +154,7 @@ test("an agent reads nothing more of a repository that was closed to whoever it 
   const done = await start([ownUrl, beside.url], "run `ls ../1`");
   expect(await ended(done)).toEqual(["succeeded", expect.stringContaining("a.txt")]);
   const atWork = await start([beside.url], "run `sleep 60`, then run `cat a.txt`");
-  await expect
-    .poll(async () => JSON.stringify(await read(atWork)), { timeout: 30_000 })
-    .toContain("tool_call");
+  await expect.poll(async () => JSON.stringify(await read(atWork)), RUN).toContain("tool_call");
   await ada.json(`/v1/core/repos/${beside.id}`, { visibility: "private" }, "PATCH");
   expect(await ended(atWork)).toEqual(["failed", CLOSED]);
   await bob.json(`${SESSIONS}/${done}/messages`, { content: "run `cat ../1/a.txt`" });

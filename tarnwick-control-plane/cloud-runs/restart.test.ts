@@ -2,15 +2,14 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
+import { RUN } from "../testing/cloudRuns.ts";
 import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { createGitClient, type GitClient } from "../testing/gitClient.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 let data: string;
 let client: GitClient;
@@ -44,14 +43,14 @@ test("a run goes on where it was when the control plane was killed", async () =>
   const { id } = await call<{ id: string }>(before.url, "/v1/agent/sessions", { prompt, repo_url: origin });
   const read = (url: string) => call<CloudRunRecord>(url, `/v1/agent/sessions/${id}`);
   const isSleeping = () => commandLines().some((line) => line.includes(sleep));
-  await expect.poll(isSleeping, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isSleeping, RUN).toBe(true);
   before.child.kill("SIGKILL");
   await expect.poll(isSleeping).toBe(false);
 
   const { url } = await spawnControlPlane(data);
   // Said before the agent is back: it comes on top of what was under way.
   await call(url, `/v1/agent/sessions/${id}/messages`, { content: "create d.txt with four" });
-  await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
+  await expect.poll(async () => (await read(url)).state, RUN).toBe("succeeded");
   const run = await read(url);
   expect(run.steps?.filter(({ step }) => step === "cloned")).toHaveLength(1);
   await client.git("work", "fetch", "-q", "origin", run.branch ?? "");
@@ -64,7 +63,7 @@ test("a run goes on where it was when the control plane was killed", async () =>
   mkdirSync(path.join(data, "agent-runs/run_other"));
   const content = `run \`ls ${data} ${data}/agent-runs\``;
   await call(url, `/v1/agent/sessions/${id}/messages`, { content });
-  await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
+  await expect.poll(async () => (await read(url)).state, RUN).toBe("succeeded");
   const { steps } = await read(url);
   expect(steps?.at(-1)?.payload?.summary).toContain(
     `${data}:\nagent-runs\n\n${data}/agent-runs:\n${id}\nExit code 0`,

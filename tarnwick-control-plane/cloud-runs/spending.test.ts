@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
+import { RUN } from "../testing/cloudRuns.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { chunk, startModelServer } from "../testing/modelServer.ts";
 import {
@@ -10,8 +11,6 @@ import {
 } from "../testing/testControlPlane.ts";
 import { findRun, type Run } from "./records.ts";
 import { createSpending } from "./spending.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 let cloud: TestControlPlane;
 let models: Awaited<ReturnType<typeof startModelServer>>;
@@ -46,7 +45,7 @@ test("runs that work at once stop at the workspace's monthly limit together", as
   const ids = await Promise.all(Array.from({ length: 4 }, launch));
   const read = () => Promise.all(ids.map(({ id }) => ada.json<CloudRunRecord>(`/v1/agent/sessions/${id}`)));
   const states = async () => (await read()).map(({ state }) => state).sort();
-  await expect.poll(states, { timeout: 40_000 }).toEqual(["failed", "failed", "succeeded", "succeeded"]);
+  await expect.poll(states, RUN).toEqual(["failed", "failed", "succeeded", "succeeded"]);
   const runs = await read();
   expect(runs.reduce((sum, { cost_usd = 0 }) => sum + cost_usd, 0)).toBe(2);
   for (const { state, steps } of runs) {

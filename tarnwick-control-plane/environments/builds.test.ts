@@ -9,8 +9,6 @@ import type { toReply } from "./buildLogs.ts";
 import { refreshBuilds } from "./builds.ts";
 import { environmentForRun } from "./forRun.ts";
 
-/** Each clones, opens sandboxes and starts a dozen programs. */
-vi.setConfig({ testTimeout: 240_000 });
 const SOON = { timeout: 150_000, interval: 100 };
 
 const { cloud, ada } = await startTeam("Ada");

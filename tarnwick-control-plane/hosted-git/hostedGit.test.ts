@@ -17,9 +17,6 @@ import { gitLine } from "./git.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
-/** Each step starts a dozen processes. */
-vi.setConfig({ testTimeout: 60_000 });
-
 interface RepositoryReply {
   id: string;
   slug: string;

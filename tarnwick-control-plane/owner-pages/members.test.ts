@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import type { DesignAsset } from "../../src/lib/design/records.ts";
 import { rolesOf } from "../rights/roles.ts";
@@ -10,8 +10,6 @@ import { createGitClient, httpAddress } from "../testing/gitClient.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { startTeam } from "../testing/team.ts";
 import { cookieOf, submit, type TestAccount } from "../testing/testControlPlane.ts";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 

@@ -3,8 +3,6 @@ import { afterAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../../system/findBrowser.ts";
 import { startTeam } from "../testing/team.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
-
 const { cloud, ada } = await startTeam("Ada");
 const browser = await launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
 afterAll(() => browser.close());

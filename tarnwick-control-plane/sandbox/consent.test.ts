@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
@@ -14,8 +14,6 @@ import {
 // A computer without bubblewrap.
 const usualPath = process.env.PATH ?? "";
 const programs = mkdtempSync(path.join(tmpdir(), "programs-"));
-vi.setConfig({ testTimeout: 60_000 });
-
 let cloud: TestControlPlane;
 let ada: TestAccount;
 beforeAll(async () => {

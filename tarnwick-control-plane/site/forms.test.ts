@@ -1,11 +1,9 @@
 import { launch } from "puppeteer-core";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { findBrowser } from "../../system/findBrowser.ts";
 import { createInvitation } from "../accounts/invitations.ts";
 import { createPasswordLink } from "../accounts/passwords.ts";
 import { startTeam } from "../testing/team.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 const { cloud } = await startTeam("Ada");
 const { db } = cloud.services;

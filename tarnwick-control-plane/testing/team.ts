@@ -1,6 +1,7 @@
 import { afterAll, expect, vi } from "vitest";
 import type { Agent } from "../agent-team/agents.ts";
 import type { Task } from "../agent-team/tasks/tasks.ts";
+import { RUN } from "./cloudRuns.ts";
 import { startTestControlPlane, type TestAccount, type TestControlPlane } from "./testControlPlane.ts";
 
 /**
@@ -44,7 +45,7 @@ export const taskWith = (who: TestAccount, id: string, status: Task["status"]) =
       expect(task).toMatchObject({ status });
       return task as Task;
     },
-    { timeout: 60_000, interval: 20 },
+    { ...RUN, interval: 20 },
   );
 
 /** A step of a workflow that leads to one of two others. */

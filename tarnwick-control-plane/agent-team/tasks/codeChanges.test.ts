@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { ItIssueDetails } from "../../../src/lib/manage/it.ts";
+import { RUN } from "../../testing/cloudRuns.ts";
 import { commitFiles } from "../../testing/commitFiles.ts";
 import { chunk, startModelServer, streamText } from "../../testing/modelServer.ts";
 import { handOffTo, hire, listTasksOf, taskWith } from "../../testing/team.ts";
@@ -9,10 +10,6 @@ import {
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
 import { handOff } from "./handOff.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
-
-const SOON = { timeout: 40_000 };
 
 let models: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: TestControlPlane;
@@ -83,7 +80,7 @@ test("teammates don't see the run of what was asked in a private conversation", 
         "SELECT build_run_id AS run FROM run_tasks WHERE agent_id = ? ORDER BY rowid DESC",
         agentId,
       )?.run ?? "";
-    await expect.poll(runOf, SOON).toBeTruthy();
+    await expect.poll(runOf, RUN).toBeTruthy();
     const run = runOf();
     const { status } = await bob.request(`/v1/agent/sessions/${run}`);
     await runs.remove(ada.account, run);
@@ -163,7 +160,7 @@ test("an issue tells what became of it, also when somebody mends the run", async
   const fields = { project_id: project.id, title: "Say one" };
   const { id } = await ada.json<{ id: string }>("/v1/manage/it/issues", fields);
   const issue = () => ada.json<ItIssueDetails>(`/v1/manage/it/issues/${id}`);
-  const reaches = (work: object) => expect.poll(async () => (await issue()).agent_work, SOON).toEqual(work);
+  const reaches = (work: object) => expect.poll(async () => (await issue()).agent_work, RUN).toEqual(work);
   expect((await issue()).agent_work).toBeNull();
   await ada.json(`/v1/manage/it/issues/${id}/agent`, { agent_id: agentId });
   await reaches({ state: "working" });
@@ -171,12 +168,12 @@ test("an issue tells what became of it, also when somebody mends the run", async
   const runOf = () =>
     db.get<{ run: string | null }>("SELECT build_run_id AS run FROM run_tasks WHERE agent_id = ?", agentId)
       ?.run;
-  await expect.poll(runOf, SOON).toBeTruthy();
+  await expect.poll(runOf, RUN).toBeTruthy();
   runs.stop(ada.account, runOf() ?? "");
   await reaches({ state: "failed", reason: "Stopped." });
   runs.resume(ada.account, runOf() ?? "");
   await reaches({ state: "done" });
-  await expect.poll(async () => (await issue()).comments.at(-1)?.body, SOON).toContain("[Pull request](http");
+  await expect.poll(async () => (await issue()).comments.at(-1)?.body, RUN).toContain("[Pull request](http");
 });
 
 test("an agent can't have code changed where it isn't allowed", async () => {

@@ -1,6 +1,7 @@
 /** What a cloud agent has read in a private repository, wherever its words were copied to. */
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { WorkflowRun } from "../../../src/lib/agentTeam/records.ts";
+import { RUN } from "../../testing/cloudRuns.ts";
 import { commitFiles } from "../../testing/commitFiles.ts";
 import { startModelServer, streamText } from "../../testing/modelServer.ts";
 import { hire, listTasksOf } from "../../testing/team.ts";
@@ -10,8 +11,6 @@ import {
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
 
-vi.setConfig({ testTimeout: 90_000 });
-const SOON = { timeout: 40_000 };
 const READ = "Look into the code";
 
 let models: Awaited<ReturnType<typeof startModelServer>>;
@@ -55,7 +54,7 @@ afterAll(async () => {
 /** Cy reads it there, others don't until the repository is theirs as well. */
 async function expectClosed(place: string, colleague: TestAccount): Promise<void> {
   const isShown = async (who: TestAccount) => /zebra/.test(await (await who.request(place)).text());
-  await expect.poll(() => isShown(cy), SOON).toBe(true);
+  await expect.poll(() => isShown(cy), RUN).toBe(true);
   expect(await isShown(colleague)).toBe(false);
   const setVisibility = (visibility: string) =>
     cy.json(`/v1/core/repos/${repositoryId}`, { visibility }, "PATCH");
@@ -77,7 +76,7 @@ test("a workflow's later steps are as closed as those that they go on from", asy
   await cy.json(`/v1/run/workflows/${id}/runs`, {});
   const runs = `/v1/run/workflow-runs?workflow_id=${id}`;
   await expect
-    .poll(async () => (await cy.json<{ runs: WorkflowRun[] }>(runs)).runs[0]?.status, SOON)
+    .poll(async () => (await cy.json<{ runs: WorkflowRun[] }>(runs)).runs[0]?.status, RUN)
     .toBe("succeeded");
   const seen = (await listTasksOf(ada)).map(({ title, result }) => [title, result]);
   const closed = "This was made in a repository that isn't open to you.";
@@ -101,7 +100,7 @@ test("comments on issues, and what agents make of them", async () => {
   const ask = async (who: TestAccount, agent_id: string) => {
     const before = (await comments()).length;
     await who.json(`${place}/agent`, { agent_id });
-    await expect.poll(async () => (await comments()).length, SOON).toBe(before + 1);
+    await expect.poll(async () => (await comments()).length, RUN).toBe(before + 1);
   };
   await ask(cy, reader);
   await expectClosed(place, bob);
@@ -142,9 +141,9 @@ test("what the bell has told about tasks", async () => {
   const root = await say(cy, `@Rita ${READ}`);
   const thread = `/v1/spaces/channels/${id}/messages?thread_id=${root.id}`;
   const said = async () => (await bob.json<{ messages: object[] }>(thread)).messages.length;
-  await expect.poll(said, SOON).toBe(2);
+  await expect.poll(said, RUN).toBe(2);
   await say(bob, "@Walt and what do you say?", root.id);
-  await expect.poll(() => bell(bob), SOON).toContain("Walt answered you");
+  await expect.poll(() => bell(bob), RUN).toContain("Walt answered you");
 
   const steps = [
     { id: "read", type: "agent", agent_id: reader, title: READ, instructions: READ },
@@ -160,7 +159,7 @@ test("what the bell has told about tasks", async () => {
   const flow = await ada.json<{ id: string }>("/v1/run/workflows", { name: "Judge", definition });
   await ada.json(`/v1/run/workflows/${flow.id}/publish`, {});
   await cy.json(`/v1/run/workflows/${flow.id}/runs`, {});
-  await expect.poll(() => bell(ada), SOON).toContain("asks for a review of “Is it The plan is zebra.”");
+  await expect.poll(() => bell(ada), RUN).toContain("asks for a review of “Is it The plan is zebra.”");
 
   await setVisibility("private");
   expect([await bell(bob), await bell(ada)].filter((told) => told.includes("zebra"))).toEqual([]);

@@ -1,6 +1,6 @@
 /** Finished work that waits for a person, whatever happens to those who wait for it and to what it was made of. */
 import type { ServerResponse } from "node:http";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { RunTask, WorkflowRun } from "../../../src/lib/agentTeam/records.ts";
 import { updateWith } from "../../testing/drive.ts";
 import { startModelServer, streamText } from "../../testing/modelServer.ts";
@@ -10,8 +10,6 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 let models: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: TestControlPlane;

@@ -13,7 +13,6 @@ import { startAutomation } from "../start.ts";
 import { answerAtGithub, OWN_MARK } from "./answer.ts";
 import { defineNews } from "./news.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
 /** A server with a public address starts no runs where their programs can't be closed off. */
 const test = it.runIf(canClose());
 

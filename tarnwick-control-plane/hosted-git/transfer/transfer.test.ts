@@ -14,9 +14,6 @@ import { connectComputer, type TestAccount } from "../../testing/testControlPlan
 import { accessForRun } from "./runAccess.ts";
 import { makeKeyPair } from "./sshDoor.ts";
 
-/** Each step starts a dozen processes. */
-vi.setConfig({ testTimeout: 60_000 });
-
 interface RepositoryReply {
   id: string;
   slug: string;

@@ -5,6 +5,7 @@ import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
 import { toAddress } from "../../system/mail/addresses.ts";
+import { imapClient } from "../../system/mail/servers.ts";
 import { createClosedKeychain, createFakeKeychain } from "../../system/testing/fakeKeychain.ts";
 import {
   createCertificate,
@@ -15,7 +16,9 @@ import {
   startSmtpServer,
 } from "../../system/testing/mailServers.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { withBox } from "./folders.ts";
 import { createMail } from "./mail.ts";
+import { fileOne } from "./unfiled.ts";
 
 let folder: string;
 let imap: ImapServer;
@@ -338,6 +341,18 @@ it("keeps the copies that wait while the account is connected anew", async () =>
   const { id } = await mail.add(account());
   const sent = await mail.list({ account: id, box: "sent" });
   expect(sent.filter(({ subject }) => subject === "Kept")).toHaveLength(1);
+});
+
+it("files a mail to hundreds of people once", async () => {
+  const client = imapClient({ account: account(), password: PASSWORD });
+  await client.connect();
+  onTestFinished(() => client.logout());
+  const to = "ann@example.com,\r\n ".repeat(1000);
+  const mail = Buffer.from(`To: ${to}bo@example.com\r\nMessage-ID:\r\n <many@example.com>\r\n\r\nHi`);
+  await fileOne(client, mail);
+  await fileOne(client, mail);
+  const find = () => client.search({ header: { "message-id": "many@example.com" } }, { uid: true });
+  expect(await withBox(client, "sent", find)).toHaveLength(1);
 });
 
 it("says when a mail may be out although nobody confirmed it", async () => {

@@ -53,7 +53,8 @@ export function createUnfiled(folder: string): Unfiled {
 /** Of an earlier try only the answer may have got lost. */
 export async function fileOne(client: ImapFlow, message: Buffer): Promise<void> {
   const sent = await ensureBox(client, "sent");
-  const [, id] = /^message-id: *(\S+)/im.exec(message.subarray(0, 10_000).toString("latin1")) ?? [];
+  const headers = message.subarray(0, message.indexOf("\r\n\r\n")).toString("latin1");
+  const [, id] = /^message-id:\s*(\S+)/im.exec(headers) ?? [];
   const isThere = await withBox(client, "sent", async () => {
     const found = id && (await client.search({ header: { "message-id": id } }, { uid: true }));
     return Boolean(found && found.length > 0);

@@ -12,11 +12,12 @@ interface AccountLineProps {
 
 /** Whose repositories are shown. */
 export function AccountLine({ status, disabled, onUseApp, onDisconnect }: AccountLineProps) {
-  const { authed, login, viaApp, error } = status;
+  const { authed, login, viaApp, ended, error } = status;
   if (!authed) {
     // The reason names a button that only builds with a GitHub App have.
     const reason = buildSettings.githubOAuthClientId && error;
-    return <p className="clone-account">{reason || "Not connected to GitHub."}</p>;
+    const plain = ended ? "Your GitHub sign-in has ended." : "Not connected to GitHub.";
+    return <p className="clone-account">{reason || plain}</p>;
   }
   const isPersonal = viaApp && isPersonalGitHubToken();
   const links = githubAppLinks();

@@ -12,6 +12,8 @@ export interface GitHubAuthStatus {
   login?: string;
   /** The application's own token is in use, not the `gh` login. */
   viaApp?: boolean;
+  /** GitHub takes the stored token no more. */
+  ended?: boolean;
   /** `gh` is not installed. */
   missing?: boolean;
   error?: string;
@@ -29,7 +31,7 @@ export async function getGitHubAuthStatus(): Promise<GitHubAuthStatus> {
       return { authed: true, login, viaApp: true };
     } catch (error) {
       const refusal = error instanceof GitHubRefused ? error.refusal.kind : "busy";
-      if (refusal === "signedOut") return { authed: false, error: ENDED };
+      if (refusal === "signedOut") return { authed: false, ended: true, error: ENDED };
       if (refusal === "noRight") return { authed: false, error: (error as GitHubRefused).reason };
       // An outage ends no sign-in.
       return { authed: true, login: getGitHubLogin(), viaApp: true };

@@ -94,6 +94,7 @@ it("says when the sign-in has ended, or GitHub is down", async () => {
   const { getGitHubAuthStatus } = await import("./authStatus.ts");
   expect(await getGitHubAuthStatus()).toMatchObject({
     authed: false,
+    ended: true,
     error: expect.stringContaining("has ended"),
   });
   fake.override = (_request, response) => {

@@ -52,9 +52,16 @@ function authorOf({ writer, removed }: Omit<Step, "by">, isUnique: IsUnique): Wr
  * Whether a place is sure on one side: nobody else has changed anything up to the next line that the text has only once.
  * Alike lines may belong to another place.
  */
-function isSure(lines: readonly Line[], writer: Writer, isUnique: IsUnique): boolean {
+function isSure(
+  lines: readonly Line[],
+  from: number,
+  step: 1 | -1,
+  writer: Writer,
+  isUnique: IsUnique,
+): boolean {
   let [isNext, isChanged] = [true, false];
-  for (const { text, isThere, isCommitted, by } of lines) {
+  for (let at = from; lines[at]; at += step) {
+    const { text, isThere, isCommitted, by } = lines[at] as Line;
     if (isThere && isNext && isUnique(text)) return true;
     if (isThere !== isCommitted && by !== writer) isChanged = true;
     if (isThere && isUnique(text)) return !isChanged;
@@ -146,8 +153,7 @@ function write(lines: Line[], next: readonly string[], writer: Writer): void {
     let top = above ? lines.lastIndexOf(above, bottom) + 1 : 0;
     const removed = present.slice(start, end);
     const isClear =
-      isSure(lines.slice(0, top).reverse(), writer, isUnique) &&
-      isSure(lines.slice(bottom), writer, isUnique);
+      isSure(lines, top - 1, -1, writer, isUnique) && isSure(lines, bottom, 1, writer, isUnique);
     const step = { writer, removed, added };
     const by = isClear ? authorOf(step, (text) => before.get(text) === 1) : "unclear";
     if (writer === "own") [top, bottom] = gather(lines, top, bottom, added);

@@ -50,18 +50,12 @@ function authorOf({ writer, removed }: Omit<Step, "by">, isUnique: IsUnique): Wr
 
 /**
  * Whether a place is sure on one side: nobody else has changed anything up to the next line that the text has only once.
- * Alike lines may belong to another place.
+ * Alike lines may belong to another place. `side`: the nearest line is the last.
  */
-function isSure(
-  lines: readonly Line[],
-  from: number,
-  step: 1 | -1,
-  writer: Writer,
-  isUnique: IsUnique,
-): boolean {
+function isSure(side: readonly Line[], writer: Writer, isUnique: IsUnique): boolean {
   let [isNext, isChanged] = [true, false];
-  for (let at = from; lines[at]; at += step) {
-    const { text, isThere, isCommitted, by } = lines[at] as Line;
+  for (let at = side.length - 1; at >= 0; at--) {
+    const { text, isThere, isCommitted, by } = side[at] as Line;
     if (isThere && isNext && isUnique(text)) return true;
     if (isThere !== isCommitted && by !== writer) isChanged = true;
     if (isThere && isUnique(text)) return !isChanged;
@@ -110,27 +104,24 @@ function addLines(
 }
 
 /**
- * Where a writer has worked, with what the last commit has right beside it, and the writer had yet to do: nothing tells on
- * which side of others' lines it comes.
+ * Takes from one side of a place what the last commit has there, and the writer had yet to do: nothing tells on which side
+ * of others' lines it comes.
  */
-function gather(
-  lines: Line[],
-  top: number,
-  bottom: number,
-  added: readonly string[],
-): [top: number, bottom: number] {
+function takeToCome(side: Line[], added: readonly string[]): Line[] {
   const isToCome = (line: Line) =>
     line.isCommitted && !line.isThere && line.by === "before" && added.includes(line.text);
-  const isBeside = (line: Line) => !line.isCommitted || isToCome(line);
-  let [from, to] = [top, bottom];
-  while (from > 0 && isBeside(lines[from - 1] as Line)) from--;
-  while (to < lines.length && isBeside(lines[to] as Line)) to++;
-  const [above, below] = [lines.slice(from, top), lines.slice(bottom, to)];
-  const isLeft = (line: Line) => !isToCome(line);
-  const place = [...above.filter(isToCome), ...lines.slice(top, bottom), ...below.filter(isToCome)];
-  const start = from + above.filter(isLeft).length;
-  lines.splice(from, to - from, ...above.filter(isLeft), ...place, ...below.filter(isLeft));
-  return [start, start + place.length];
+  let from = side.length;
+  while (from > 0 && (!side[from - 1]?.isCommitted || isToCome(side[from - 1] as Line))) from--;
+  const beside = side.splice(from);
+  for (const line of beside) if (!isToCome(line)) side.push(line);
+  return beside.filter(isToCome);
+}
+
+/** Takes the lines behind one, or all, in their order. */
+function takeBehind(lines: Line[], above: Line | undefined): Line[] {
+  let from = lines.length;
+  while (from > 0 && lines[from - 1] !== above) from--;
+  return lines.splice(from);
 }
 
 /** Notes what a writer has made of the text. */
@@ -146,25 +137,32 @@ function write(lines: Line[], next: readonly string[], writer: Writer): void {
       .flatMap(({ start, end }) => present.slice(start, end))
       .flatMap(({ text, isCommitted, by }) => (!isCommitted && isUnique(text) ? [[text, by]] : [])),
   );
-  let bottom = lines.length;
+  // What lies below the place, the nearest line last.
+  const rest: Line[] = [];
+  const putBelow = (some: readonly Line[]) => {
+    for (const line of some.toReversed()) rest.push(line);
+  };
   for (const { start, end, lines: added } of hunks.toReversed()) {
     const [above, below] = [present[start - 1], present[end]];
-    if (below) bottom = lines.lastIndexOf(below, bottom);
-    let top = above ? lines.lastIndexOf(above, bottom) + 1 : 0;
+    if (below) {
+      putBelow(takeBehind(lines, below));
+      putBelow(lines.splice(-1));
+    }
+    let between = takeBehind(lines, above);
     const removed = present.slice(start, end);
-    const isClear =
-      isSure(lines, top - 1, -1, writer, isUnique) && isSure(lines, bottom, 1, writer, isUnique);
+    const isClear = isSure(lines, writer, isUnique) && isSure(rest, writer, isUnique);
     const step = { writer, removed, added };
     const by = isClear ? authorOf(step, (text) => before.get(text) === 1) : "unclear";
-    if (writer === "own") [top, bottom] = gather(lines, top, bottom, added);
-    const between = lines.slice(top, bottom);
+    if (writer === "own")
+      between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
     addLines(between, { ...step, by }, movedFrom, (text) => after.get(text) === 1);
     for (const line of removed) {
       line.isThere = false;
       if (line.isCommitted) line.by = writer;
     }
-    lines.splice(top, bottom - top, ...between);
+    putBelow(between);
   }
+  for (const line of rest.reverse()) lines.push(line);
 }
 
 /**

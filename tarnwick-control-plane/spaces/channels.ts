@@ -150,7 +150,7 @@ function teammates(db: Database, account: Account, ids: readonly string[]): stri
   return members.filter((id) => id === account.id || ids.includes(id));
 }
 
-/** Whether one of these messages lies in the channel, unread by this member. */
+/** Whether one of these messages still lies in the channel, unread by this member. */
 export const hasUnread = (
   db: Database,
   accountId: string,
@@ -159,7 +159,7 @@ export const hasUnread = (
 ): boolean =>
   db.get(
     `SELECT 1 FROM spaces_messages s JOIN spaces_members m ON m.channel_id = s.channel_id AND m.account_id = ?
-     WHERE s.channel_id = ? AND s.id > m.last_read_id
+     WHERE s.channel_id = ? AND s.id > m.last_read_id AND s.deleted = 0
        AND s.id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
     accountId,
     channelId,

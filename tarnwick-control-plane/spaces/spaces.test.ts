@@ -227,11 +227,14 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   ]);
   // He never heard of the first one, as when he had Spaces open elsewhere: the next one rings.
   cloud.services.db.run("DELETE FROM notifications WHERE account_id = ?", bob.account.id);
+  const rung = async () =>
+    (await bob.json<{ items: { link: string }[] }>("/v1/notifications")).items.map(({ link }) => link);
+  const linkTo = ({ id }: { id: number }) => `tarnwick://show?module=spaces&kind=message&id=${id}`;
+  const wrong = await post(ada, dm, "please cal");
+  expect(await rung()).toEqual([linkTo(wrong)]);
+  await ada.json(`/v1/spaces/messages/${wrong.id}`, undefined, "DELETE");
   const last = await post(ada, dm, "please call");
-  const now = await bob.json<{ items: { link: string }[] }>("/v1/notifications");
-  expect(now.items.map(({ link }) => link)).toEqual([
-    `tarnwick://show?module=spaces&kind=message&id=${last.id}`,
-  ]);
+  expect(await rung()).toEqual([linkTo(last)]);
 });
 
 test("a team member that is mentioned gets the work and answers in the thread, where it was asked", async () => {

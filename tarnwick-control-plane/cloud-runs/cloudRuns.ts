@@ -15,6 +15,7 @@ import { removeLeftDoors } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
+import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { watchRight } from "../shared/watchRight.ts";
 import { type RunSecret, secretHider } from "../workplace/secrets.ts";
 import { requireAddress } from "../workplace/source.ts";
@@ -155,7 +156,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (!isOpen()) throw closedMeanwhile();
       right = watchRight(isOpen, () => closed.abort(closedMeanwhile()));
       requireSandbox(services, account);
-      const environment = await environmentForRun(services, account, run.request);
+      const findEnvironment = () => environmentForRun(services, account, run.request);
+      const environment = await outlast(findEnvironment, job.signal, OUTAGE_MS);
       const { given } = run.progress;
       const before = given ? (JSON.parse(vault.open(given)) as RunSecret[]) : [];
       const all = [...before, ...(environment?.secrets ?? [])];

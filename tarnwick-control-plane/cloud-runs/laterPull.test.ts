@@ -65,3 +65,27 @@ test("a pull request that GitHub was too busy for is opened when that is over", 
   github.answers[open] = { html_url: `https://${github.settings.host}/ada-gh/cogs/pull/1` };
   await expect.poll(async () => (await read(id)).pr_url, RUN).toContain("/pull/1");
 });
+
+test("a run outlasts a moment in which GitHub gives out no tokens, and one without a network", async () => {
+  const name = "ada-gh/levers";
+  await addProject(name);
+  github.installations.push({
+    id: 12,
+    account: { id: 1, login: "ada-gh", type: "User" },
+    suspended_at: null,
+    repository_selection: "selected",
+    repositories: [name],
+  });
+  await ada.json("/v1/github/installations", { installation_id: 12 });
+  const tokens = "POST /app/installations/12/access_tokens";
+  github.answers[tokens] = new Response(null, { status: 503 });
+  Object.assign(github.outage, { left: 1, isSilent: true });
+  github.answers[`POST /repos/${name}/pulls`] = {
+    html_url: `https://${github.settings.host}/${name}/pull/1`,
+  };
+  const id = await launch(`${github.settings.host}/${name}`);
+  await expect.poll(() => github.calls, RUN).toContain(tokens);
+  delete github.answers[tokens];
+  expect((await settled(id, 0)).pr_url).toContain("/pull/1");
+  expect(github.outage.left).toBe(0);
+});

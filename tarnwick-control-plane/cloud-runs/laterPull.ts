@@ -34,7 +34,7 @@ export function createLaterPull(
       const texts = run?.progress.unopened;
       if (!account || !run || !texts) return;
       const secrets = (await environmentForRun(services, account, run.request))?.secrets;
-      const source = await openSource(services, account, run.request.repoUrl, secrets);
+      const source = await openSource(services, account, run.request.repoUrl, { secrets });
       const prUrl = await openPullRequest(services, account, source, texts, secrets);
       db.transaction(() => {
         save(null);

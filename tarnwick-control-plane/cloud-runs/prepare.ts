@@ -5,8 +5,9 @@ import { githubRepository, whyNoPush } from "../github/access.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
+import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
-import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
+import { githubTokenIn } from "../workplace/secrets.ts";
 import { beginRepository, branchesOf, copyOf, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
@@ -14,6 +15,7 @@ import {
   placeOf,
   restoreSnapshot,
   runSetup,
+  type Site,
   takeInNested,
   type Workplace,
 } from "../workplace/workspace.ts";
@@ -41,7 +43,7 @@ export async function prepareFiles(
   // The files of an older run were cleared away, and what it knew of its pull request may be long past.
   desk.progress({ formerPull: undefined });
   const site = { secrets: environment?.secrets ?? [], signal };
-  if (request.mode !== "ask") await requirePushable(services, account, request.repoUrl, site.secrets);
+  if (request.mode !== "ask") await requirePushable(services, account, request.repoUrl, site);
   const pull = await readPlace(services, account, desk, site);
   if (pull && pull.state !== "open") desk.progress({ formerPull: pullUrlOf(desk.run()) ?? undefined });
   const isTheirs = !hasOwnBranch(desk.run());
@@ -53,7 +55,7 @@ export async function prepareFiles(
     throw failure(422, `The repository has no branch “${wanted}”.`);
   let baseBranch = isWantedThere ? wanted : standard;
   if (baseBranch === null && request.mode !== "ask") {
-    const source = await openSource(services, account, request.repoUrl, site.secrets);
+    const source = await openSource(services, account, request.repoUrl, site);
     baseBranch = await beginRepository(source, folder, identityOf(account), signal);
     names.add(baseBranch);
   }
@@ -105,10 +107,12 @@ async function requirePushable(
   services: RunServices,
   account: Account,
   address: string,
-  secrets: readonly RunSecret[],
+  { secrets, signal }: Pick<Site, "secrets" | "signal">,
 ): Promise<void> {
   const repository = githubRepository(services, address);
-  const reason = repository && (await whyNoPush(services, account, repository, githubTokenIn(secrets)));
+  if (!repository) return;
+  const ask = () => whyNoPush(services, account, repository, githubTokenIn(secrets));
+  const reason = await outlast(ask, signal, OUTAGE_MS);
   if (reason) throw failure(409, reason);
 }
 
@@ -155,10 +159,10 @@ export async function takeOverPushes(
   const { request, progress, branch: pushed } = desk.run();
   const { branch, base, earlier = 0 } = progress;
   if (!branch || !base) return [];
-  const source = await openSource(services, account, request.repoUrl, environment?.secrets);
+  const site = { folder, secrets: environment?.secrets ?? [], signal };
+  const source = await openSource(services, account, request.repoUrl, site);
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
   const ground = progress.ground ?? (await findGround(git, branch, base.commit));
-  const site = { folder, secrets: environment?.secrets ?? [], signal };
   const pull = await readPlace(services, account, desk, site);
   if (!progress.ground) desk.progress({ ground });
   const clashes = await leaveOldPlace(services, account, desk, git, site, pull);

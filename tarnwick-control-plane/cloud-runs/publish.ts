@@ -95,7 +95,7 @@ export async function pushWork(
       await uncommit(git, ground.start, shown);
       return { isDone: false, conflicts: [], refusal: { leaks } };
     }
-    const source = await openSource(services, account, request.repoUrl, secrets);
+    const source = await openSource(services, account, request.repoUrl, { secrets, signal });
     const before = await commitAt(folder, branch);
     // Before the push: whoever goes on after a crash finds nothing more to push.
     desk.progress({ isUnproposed: true });

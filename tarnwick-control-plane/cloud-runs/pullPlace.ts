@@ -47,7 +47,8 @@ export async function leaveOldPlace(
   const formerPull = pullUrlOf(run) ?? undefined;
   // What was only closed is proposed again from the same branch.
   const source =
-    pull.state === "merged" && (await openSource(services, account, run.request.repoUrl, secrets));
+    pull.state === "merged" &&
+    (await openSource(services, account, run.request.repoUrl, { secrets, signal }));
   const target = source && (await fetchTarget(git, source, folder, pull.target ?? base.branch, signal));
   if (!target) {
     // A run on a branch that was there before it knows only now what that is for.

@@ -7,7 +7,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
-import { outlast } from "../shared/outlast.ts";
+import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import type { Git } from "../workplace/ground.ts";
 import { copiesIn, isSameRepository, newestCommit, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
@@ -73,7 +73,7 @@ export async function workOnRun(
     const addresses = workplace.repos.map(({ url }) => url);
     await Promise.all([
       fetchRepositories(services, account, workplace, desk.tell, signal),
-      noteReaders(services, account, desk.run().id, addresses),
+      outlast(() => noteReaders(services, account, desk.run().id, addresses), signal, OUTAGE_MS),
     ]);
   }
   const turnEnd = new AbortController();
@@ -101,8 +101,9 @@ export async function workOnRun(
     } else {
       await removeLocks(sandbox, workplace, signal);
       // Their copies last longer than the access to where they came from.
+      const opening = { secrets: environment?.secrets, signal };
       for (const { url, branch } of others)
-        await newestCommit(await openSource(services, account, url, environment?.secrets), branch, signal);
+        await newestCommit(await openSource(services, account, url, opening), branch, signal);
       const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
       conflicts = [...new Set([...conflicts, ...fresh])];
     }
@@ -245,16 +246,19 @@ async function publish(
   const nothing = { isDone, conflicts: [] };
   desk.progress({ unopened: undefined, ...(isOpen && { isUnproposed: false }) });
   if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
-  let texts: PullTexts | undefined;
+  const texts: PullTexts = {
+    title,
+    body: outcome.isDone ? outcome.text : "",
+    source: branch,
+    target: base.branch,
+  };
   try {
-    const source = await openSource(services, account, request.repoUrl, site.secrets);
+    const source = await openSource(services, account, request.repoUrl, site);
     const found = await fetchTarget(git, source, site.folder, base.branch, site.signal);
-    const target = found?.branch ?? base.branch;
-    if (target !== base.branch) desk.progress({ base: { ...base, branch: target } });
-    const asked = { title, body: outcome.isDone ? outcome.text : "", source: branch, target };
-    texts = asked;
+    if (found) texts.target = found.branch;
+    if (texts.target !== base.branch) desk.progress({ base: { ...base, branch: texts.target } });
     const prUrl = await outlast(
-      () => openPullRequest(services, account, source, asked, site.secrets),
+      () => openPullRequest(services, account, source, texts, site.secrets),
       site.signal,
     );
     if (prUrl) desk.keep({ prUrl });
@@ -269,7 +273,7 @@ async function publish(
       );
   } catch (error) {
     site.signal.throwIfAborted();
-    const isBusy = texts !== undefined && error instanceof PassingFailure;
+    const isBusy = error instanceof PassingFailure;
     if (isBusy) desk.progress({ unopened: texts });
     const reason = isBusy
       ? "Its host is too busy for one now. It comes as soon as that is over."

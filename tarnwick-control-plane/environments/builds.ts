@@ -227,7 +227,7 @@ async function isStale(
   if (!spec.rebuild_on_push || !first || !built) return false;
   // Where even the clone failed, the next one soon after would too.
   if (!last.commit && age < HOUR_MS) return false;
-  const source = await openSource(services, account, first.url, openSecrets(services, id));
+  const source = await openSource(services, account, first.url, { secrets: openSecrets(services, id) });
   const newest = await newestCommit(source, first.branch, AbortSignal.timeout(60_000));
   return newest !== null && newest !== built;
 }

@@ -35,7 +35,7 @@ async function checkRepository(
 ): Promise<ValidationFinding[]> {
   const problem = (message: string): ValidationFinding[] => [{ level: "error", field: "repos", message }];
   try {
-    const source = await openSource(services, account, url, secrets);
+    const source = await openSource(services, account, url, { secrets });
     const commit = await newestCommit(source, branch, AbortSignal.timeout(LOOK_MS));
     if (commit) return [];
     return problem(branch ? `${url} has no branch “${branch}”.` : `${url} has no commit yet.`);

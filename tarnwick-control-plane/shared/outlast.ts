@@ -7,7 +7,8 @@ export const OUTAGE_MS = [...MOMENT_MS, 30_000, 60_000, 120_000, 300_000];
 
 /**
  * Tries again what a service was too busy for, so that its trouble doesn't end what has long been at work. Gives up at
- * once when the service wants to be left alone for longer than the longest of the pauses.
+ * once when the service wants to be left alone for longer than the longest of the pauses, and tells the last reason
+ * when `signal` ends the wait.
  */
 export async function outlast<T>(
   work: () => Promise<T>,
@@ -19,8 +20,7 @@ export async function outlast<T>(
       return await work();
     } catch (error) {
       if (!(error instanceof PassingFailure) || error.waitMs > Math.max(...pauses)) throw error;
-      await wait(Math.max(pause, error.waitMs), signal);
-      signal.throwIfAborted();
+      if (!(await wait(Math.max(pause, error.waitMs), signal))) throw error;
     }
   }
   return work();

@@ -38,8 +38,8 @@ export interface GithubServer {
   renamed: Record<string, string>;
   /** Where git is sent on to, by the repository's full name. */
   moved: Record<string, string>;
-  /** How many of git's next requests meet an outage. */
-  outage: { left: number };
+  /** How many of git's next requests meet an outage, or get no answer at all. */
+  outage: { left: number; isSilent?: boolean };
   /** Method and path of each call to the API. */
   calls: string[];
   /** How much of an hour's limit is used up: what has stayed the same costs nothing. */
@@ -65,7 +65,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   const answers: GithubServer["answers"] = {};
   const moved: GithubServer["moved"] = {};
   const renamed: GithubServer["renamed"] = {};
-  const outage = { left: 0 };
+  const outage: GithubServer["outage"] = { left: 0 };
   const calls: string[] = [];
   /** Of installations: which repositories each opens. */
   const tokens = new Map<string, Pick<GithubInstallation, "repositories">>();
@@ -126,7 +126,7 @@ export async function startGithubServer(): Promise<GithubServer> {
   const serveGit = (request: IncomingMessage, reply: ServerResponse, url: URL) => {
     if (outage.left > 0) {
       outage.left--;
-      return void reply.writeHead(503).end();
+      return void (outage.isSilent ? request.destroy() : reply.writeHead(503).end());
     }
     const [, password = ""] = Buffer.from(request.headers.authorization?.slice(6) ?? "", "base64")
       .toString()

@@ -76,13 +76,29 @@ export function isSameRepository(one: string, other: string): boolean {
   return plain(one) === plain(other);
 }
 
+interface Opening {
+  /** Of the run's environment. */
+  secrets?: readonly RunSecret[] | undefined;
+  /** Of long work, which waits out an outage of GitHub. */
+  signal?: AbortSignal;
+}
+
 /** Ask again before each clone and push: an access doesn't live long. */
-export async function openSource(
+export function openSource(
   services: SourceServices,
   account: Account,
   typed: string,
-  /** Of the run's environment. */
-  secrets?: readonly RunSecret[],
+  { secrets, signal }: Opening = {},
+): Promise<Source> {
+  const open = () => findSource(services, account, typed, secrets);
+  return signal ? outlast(open, signal, OUTAGE_MS) : open();
+}
+
+async function findSource(
+  services: SourceServices,
+  account: Account,
+  typed: string,
+  secrets: readonly RunSecret[] | undefined,
 ): Promise<Source> {
   const isOwners = servesOneUser(services.settings);
   const hosted = accessForRun(services, account, typed);
@@ -161,10 +177,8 @@ export const copyOf = (runFolder: string, index = 0): string =>
 /** The commit that the sandbox hands back, there and here. */
 export const RESULT = "refs/run/result";
 
-/** What git says when a repository can't be reached, and what that means to its user. */
+/** What git says when a repository can't be read, and what that means to its user. */
 const REASONS: readonly [RegExp, string][] = [
-  [/could not resolve host: (\S+)/i, "$1 isn't known on the network. Check the repository's address."],
-  [/(?:failed to connect to|connection to) (\S+)/i, "$1 doesn't answer. Try again later."],
   [/certificate/i, "The repository's host shows a certificate that isn't trusted here."],
   [
     /authentication failed|could not read (?:username|password)|permission denied|error: 403/i,
@@ -178,6 +192,17 @@ const REASONS: readonly [RegExp, string][] = [
 
 /** Not 500: a server that fails so at one request fails at the next. */
 const BUSY = /requested url returned error: (429|50[234])/i;
+/** Unless the host has said why it ends the connection. */
+const LOST =
+  /^(?!.*(?:remote: fatal|returned error: \d|HTTP \d{3}\b|permission denied|authentication failed)).*(?:empty reply|failed to connect|couldn't connect|connection (?:refused|reset|timed out|was reset|closed)|recv failure|operation timed out|RPC failed|early EOF|hung up unexpectedly|unexpected disconnect|SSL_ERROR_SYSCALL|unexpected eof)/is;
+const UNKNOWN_HOST = /could not resolve host(?:name)?:? ([^\s:]+)/i;
+
+/** The network may be gone, or the address wrong. */
+class UnknownHost extends PassingFailure {
+  constructor(host: string) {
+    super(502, `${host} isn't known on the network. Check the repository's address.`);
+  }
+}
 
 /** The repository's host doesn't want what the commits hold: a file that is too large, or something in one. */
 export class RefusedPush extends Error {}
@@ -192,6 +217,10 @@ function inWords(error: unknown): unknown {
   if (rejected) return new RefusedPush(`The repository didn't take the changes: ${said || rejected}`);
   const [, busy] = BUSY.exec(text) ?? [];
   if (busy) return new PassingFailure(502, `The repository's host is busy (${busy}). Try again in a while.`);
+  const [, host] = UNKNOWN_HOST.exec(text) ?? [];
+  if (host) return new UnknownHost(host);
+  if (LOST.test(text))
+    return new PassingFailure(502, "The connection to the repository's host was lost. Try again in a while.");
   for (const [pattern, words] of REASONS) {
     const [found] = pattern.exec(text) ?? [];
     if (found) return failure(502, [found.replace(pattern, words), said].filter(Boolean).join("\n"));
@@ -220,8 +249,15 @@ const reach = ({ environment }: Source, folder: string, args: readonly string[],
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });
   // It is cleared away with the run's files, long before it needs tidying up.
-  const clone = ["clone", "--quiet", "--bare", "--config=maintenance.auto=false", "--", source.url, copy];
-  await reach(source, path.dirname(copy), clone, signal);
+  const args = ["clone", "--quiet", "--bare", "--config=maintenance.auto=false", "--", source.url, copy];
+  const clone = () =>
+    transfer(path.dirname(copy), args, { environment: source.environment, signal }).catch(
+      (error: unknown) => {
+        // Nothing was ever read from there.
+        throw error instanceof UnknownHost ? failure(502, error.message) : error;
+      },
+    );
+  await outlast(clone, signal, OUTAGE_MS);
 }
 
 /**

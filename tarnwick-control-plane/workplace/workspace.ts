@@ -79,7 +79,7 @@ export async function fetchRepositories(
     const copy = copyOf(folder, index);
     const repo = folderName(url);
     try {
-      const source = await openSource(services, account, url, environment?.secrets);
+      const source = await openSource(services, account, url, { secrets: environment?.secrets, signal });
       if (!source.hasCredential) tell("no_git_credential");
       await cloneSource(source, copy, signal);
       tell("cloned", { repo });

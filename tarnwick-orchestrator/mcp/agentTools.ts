@@ -9,17 +9,33 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { shorten } from "../../src/lib/shorten.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
-import { defineTool, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
+import { defineTool, type Tool, ToolError, type ToolResult, toolName } from "../agent/tool.ts";
 import type { McpConnection } from "./connection.ts";
 
 const MAX_CHARACTERS = 40_000;
 const MOST_NAMED = 10;
 
+const plainName = (qualified: string): string => qualified.replaceAll(/[^\w-]/g, "_");
+
+const markedName = (qualified: string): string =>
+  `${plainName(qualified).slice(0, 55)}_${createHash("sha1").update(qualified).digest("hex").slice(0, 8)}`;
+
 /** Models accept few characters in a tool's name, and not many of them. */
 function modelName(qualified: string): string {
-  const plain = qualified.replaceAll(/[^\w-]/g, "_");
-  if (plain.length <= 64) return plain;
-  return `${plain.slice(0, 55)}_${createHash("sha1").update(qualified).digest("hex").slice(0, 8)}`;
+  const plain = plainName(qualified);
+  return plain.length <= 64 ? plain : markedName(qualified);
+}
+
+/** "a.b" and "a_b" are the same to models, whose servers refuse a request that holds a name twice. */
+export function withOwnNames(tools: readonly Tool[]): Tool[] {
+  const taken = new Set<string>();
+  return tools.flatMap((tool) => {
+    const { definition, shownName = "" } = tool;
+    const name = [toolName(tool), markedName(shownName)].find((candidate) => !taken.has(candidate));
+    if (!name) return [];
+    taken.add(name);
+    return [{ ...tool, definition: { ...definition, function: { ...definition.function, name } } }];
+  });
 }
 
 const SHOWN_IMAGE = /^image\/(png|jpeg|gif|webp)$/;

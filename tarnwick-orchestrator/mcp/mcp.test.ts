@@ -845,3 +845,29 @@ test("an agent turns the pages of a server to their end, and no further", async 
   expect(JSON.stringify(model.requests[24]?.messages)).not.toContain("exactly this");
   await model.stop();
 });
+
+test("two tools whose names are one to models can both be used", async () => {
+  const program = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method, params } = JSON.parse(line);
+      const result = {
+        initialize: { protocolVersion: "2025-06-18", capabilities: { tools: {} }, serverInfo: { name: "pair", version: "1" } },
+        "tools/list": { tools: ["get.item", "get_item"].map((name) => ({ name, inputSchema: { type: "object" } })) },
+        "tools/call": { content: [{ type: "text", text: "This is " + params?.name }] },
+      }[method];
+      if (result) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+    });`;
+  writeConfig(home, ".tarnwick/mcp.json", { pair: { command: NODE, args: ["-e", program] } });
+  let names: string[] = [];
+  const model = await startScriptedModel(({ tools = [] }) => {
+    const isFirst = names.length === 0;
+    names = tools.map((tool) => (tool.type === "function" ? tool.function.name : ""));
+    const pair = names.filter((name) => name.startsWith("pair__"));
+    return isFirst ? { calls: pair.map((name) => [name, {}]) } : { text: "Done." };
+  });
+  ({ client, stop } = await startTestService(folders, model.url));
+  const id = await client.createSession("Get both", folders.root, { permission: "full-auto" });
+  const results = ofType(await client.finish(id), "tool_result");
+  expect(new Set(names).size).toBe(names.length);
+  expect(results.map(({ output }) => output)).toEqual(["This is get.item", "This is get_item"]);
+  await model.stop();
+});

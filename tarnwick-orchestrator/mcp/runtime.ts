@@ -10,7 +10,7 @@ import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
-import { agentTool, resourceTool } from "./agentTools.ts";
+import { agentTool, resourceTool, withOwnNames } from "./agentTools.ts";
 import type { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecrets, SecretVault } from "./secrets.ts";
@@ -190,20 +190,19 @@ export class McpRuntime {
 
   /** Of the servers that run for a folder: they come, change their tools and are switched off while agents work. */
   toolsNow(root: string): Tool[] {
-    return (
-      [...this.#running.values()]
-        .filter((running) => running.root === root)
-        // Servers keep a request's beginning only when it is the same each time.
-        .sort((a, b) => (a.name < b.name ? -1 : 1))
-        .flatMap(({ name, def, connection: ready }) => {
-          const tools = ready.tools
-            .filter((tool) => !def.disabledTools?.includes(tool.name))
-            .map((tool) => agentTool(name, tool, ready));
-          const hasResources = ready.resources.length + ready.resourceTemplates.length > 0;
-          const isTaken = ready.tools.some(({ name }) => name === "read_resource");
-          return hasResources && !isTaken ? [...tools, resourceTool(name, ready)] : tools;
-        })
-    );
+    const tools = [...this.#running.values()]
+      .filter((running) => running.root === root)
+      // Servers keep a request's beginning only when it is the same each time.
+      .sort((a, b) => (a.name < b.name ? -1 : 1))
+      .flatMap(({ name, def, connection: ready }) => {
+        const tools = ready.tools
+          .filter((tool) => !def.disabledTools?.includes(tool.name))
+          .map((tool) => agentTool(name, tool, ready));
+        const hasResources = ready.resources.length + ready.resourceTemplates.length > 0;
+        const isTaken = ready.tools.some(({ name }) => name === "read_resource");
+        return hasResources && !isTaken ? [...tools, resourceTool(name, ready)] : tools;
+      });
+    return withOwnNames(tools);
   }
 
   async #settledConnection(

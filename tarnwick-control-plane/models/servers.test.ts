@@ -415,11 +415,14 @@ const works: [string, Behaviour][] = [
   ],
 ];
 
-async function run(does: Behaviour): Promise<SessionEvent[]> {
+async function run(does: Behaviour, options = {}): Promise<SessionEvent[]> {
   [behaviour, count] = [does, 0];
   // Each is met for the first time.
   Object.assign(mannersOf(upstream.url), newManners());
-  const id = await client.createSession("Write hi into a.txt", folders.root, { model_class: "auto" });
+  const id = await client.createSession("Write hi into a.txt", folders.root, {
+    model_class: "auto",
+    ...options,
+  });
   return client.finish(id);
 }
 const file = (name: string) => path.join(folders.root, name);
@@ -632,6 +635,7 @@ describe("with tools from outside", () => {
         serverInfo: { name: "odd", version: "1" },
       },
       "tools/list": { tools },
+      "tools/call": { content: [] },
     };
     const program = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
       const { id, method } = JSON.parse(line);
@@ -655,12 +659,6 @@ describe("with tools from outside", () => {
       [],
     ],
     [
-      "too many",
-      hasOdd,
-      "Invalid 'tools': array too long. Expected an array with maximum length MOST",
-      ["odd__fine"],
-    ],
-    [
       "what it doesn't know of schemas",
       hasUnions,
       "tools.3.parameters: anyOf isn't a known schema",
@@ -670,12 +668,31 @@ describe("with tools from outside", () => {
     let sent: string[] = [];
     const events = await run(({ body, reply }) => {
       sent = names(body);
-      if (isRefused(body)) refuse(reply, 400, error(message.replace("MOST", String(sent.length - 1))));
+      if (isRefused(body)) refuse(reply, 400, error(message));
     });
     expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
     expect(sent.filter((name) => name.startsWith("odd"))).toEqual(left);
     const told = ofType(events, "intent").filter(({ text }) => text.includes("goes on without"));
     expect(told).toHaveLength(left.length === 2 ? 0 : 1);
+  });
+
+  test("a server that takes fewer tools gets one that finds the others, and the user sees what is used", async () => {
+    let most = 0;
+    const call = { name: "more_tools", arguments: '{"tool":"odd__fine","arguments":{"a":1}}' };
+    const events = await run(
+      ({ body, reply }) => {
+        const { length } = names(body);
+        most ||= length - 1;
+        const refusal = `Invalid 'tools': array too long. Expected an array with maximum length ${most}, but got ${length}.`;
+        if (length > most) return refuse(reply, 400, error(refusal));
+        const isUsed = body.messages.some(({ role }) => role === "tool");
+        return send(reply, isUsed ? { content: "Done." } : { tool_calls: [{ id: "1", function: call }] });
+      },
+      { permission: "full-auto" },
+    );
+    expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+    expect(ofType(events, "tool_call")).toMatchObject([{ tool: "odd__fine", args: { a: 1 } }]);
+    expect(JSON.stringify(events)).not.toContain("goes on without");
   });
 });
 

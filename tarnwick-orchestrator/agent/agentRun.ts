@@ -18,9 +18,10 @@ import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/mo
 import { ModelError } from "../model/modelError.ts";
 import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
+import { withinMost } from "./moreTools.ts";
 import { Repetition } from "./repetition.ts";
 import { crampedNotice, cutNotice, SilentCut } from "./silentCut.ts";
-import { toolsToSpare } from "./sparedTools.ts";
+import { mostToolsIn, toolsToSpare } from "./sparedTools.ts";
 import { TextStream } from "./textStream.ts";
 import { definitionsOf, type Tool, type ToolContext, toolName } from "./tool.ts";
 import { runToolCalls } from "./toolCalls.ts";
@@ -88,6 +89,8 @@ class AgentRun {
   readonly #unseen = new Set<Entry>();
   /** Tools that the model's server refuses. */
   readonly #spared = new Set<string>();
+  /** How many tools the server takes, once it has refused more. */
+  #mostTools = Number.POSITIVE_INFINITY;
   #window: number;
   /** The user knows that the window hardly holds the instructions. */
   #isCramped = false;
@@ -167,7 +170,7 @@ class AgentRun {
 
   async #doCalls(message: AssistantMessage): Promise<void> {
     const { context } = this.#setup;
-    const tools = this.#setup.tools();
+    const tools = this.#usable();
     const started = Date.now();
     context.files.beginStep(this.#history.entries.at(-1) as Entry);
     await runToolCalls(message, tools, context);
@@ -262,7 +265,14 @@ class AgentRun {
   /** False when nothing is left that the agent could do without. */
   #spareTools(refusal: string): boolean {
     const { context } = this.#setup;
-    const tools = this.#setup.tools();
+    const most = mostToolsIn(refusal, this.#tools());
+    if (most > 0 && most < this.#mostTools) {
+      this.#mostTools = most;
+      const { system } = this.#instructions;
+      this.#instructions = { system, tools: definitionsOf(this.#usable()) };
+      return true;
+    }
+    const tools = this.#usable();
     const names = toolsToSpare(this.#tools(), tools, refusal);
     if (names.length === 0) return false;
     for (const name of names) this.#spared.add(name);
@@ -273,6 +283,10 @@ class AgentRun {
     return true;
   }
 
+  #usable(): readonly Tool[] {
+    return withinMost(this.#setup.tools(), this.#mostTools);
+  }
+
   #tools(): ToolDefinition[] {
     return this.#instructions.tools.filter((tool) => !this.#spared.has(tool.function.name));
   }
@@ -281,7 +295,7 @@ class AgentRun {
   #addNewTools(): void {
     const { system, tools } = this.#instructions;
     const known = new Set(tools.map((tool) => tool.function.name));
-    const news = definitionsOf(this.#setup.tools()).filter((tool) => !known.has(tool.function.name));
+    const news = definitionsOf(this.#usable()).filter((tool) => !known.has(tool.function.name));
     if (news.length > 0) this.#instructions = { system, tools: [...tools, ...news] };
   }
 

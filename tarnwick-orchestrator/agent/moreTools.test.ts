@@ -20,7 +20,10 @@ test("too many tools: the largest servers' are found and used through one", asyn
   expect(tools).toHaveLength(44);
   const more = tools.at(-1) as Tool;
   expect(more.definition.function.description).toContain("big (60)");
-  const use = async (args: object) => (await more.run({ ...args }, {} as ToolContext)).output;
+  const use = async (given: Record<string, unknown>) => {
+    const { tool, args } = more.standsFor?.(given) ?? { tool: more, args: given };
+    return (await tool.run(args, {} as ToolContext)).output;
+  };
   expect(await use({ search: "mend number 59" })).toMatch(/^big__do59: Mends the big number 59/);
   expect(await use({ search: "zebra" })).toBe("No tool fits. Try other words.");
   expect(await use({ tool: "big__do7", arguments: { a: [1] } })).toBe('big 7 {"a":[1]}');

@@ -1,6 +1,6 @@
 /** Models' servers take so many tools and no more, and each costs tokens in every request. */
 import { z } from "zod";
-import { defineTool, type Tool, ToolError, toolName } from "./tool.ts";
+import { defineTool, definitionsOf, type Tool, ToolError, toolName } from "./tool.ts";
 
 /** With the agent's own tools this stays below the usual limit of 128. */
 const MOST = 100;
@@ -11,13 +11,13 @@ const serverOf = ({ shownName = "" }: Tool): string => shownName.split("__")[0] 
 const describe = ({ definition: { function: tool } }: Tool): string =>
   `${tool.name}: ${tool.description ?? ""}\n  arguments: ${JSON.stringify(tool.parameters ?? {})}`;
 
-/** Those that hold the most of the words, the best first. */
+/** Those that hold the most of the words, the best first. What a name holds counts twice. */
 function findTools(tools: readonly Tool[], search: string): Tool[] {
   const words = search.toLowerCase().match(/[\p{L}\d]+/gu) ?? [];
   return tools
     .map((tool) => {
-      const text = describe(tool).toLowerCase();
-      return { tool, hits: words.filter((word) => text.includes(word)).length };
+      const texts = [toolName(tool), describe(tool)].map((text) => text.toLowerCase());
+      return { tool, hits: words.flatMap((word) => texts.filter((text) => text.includes(word))).length };
     })
     .filter(({ hits }) => hits > 0 || words.length === 0)
     .sort((a, b) => b.hits - a.hits)
@@ -39,12 +39,12 @@ function finder(tools: readonly Tool[]): Tool {
       tool: z.string().optional().describe("The tool to use, as a search has named it"),
       arguments: z.record(z.string(), z.unknown()).optional().describe("That tool's own arguments"),
     }),
-    async run({ search = "", tool: name, arguments: args = {} }, context) {
-      if (name) {
-        const tool = tools.find((candidate) => toolName(candidate) === name || candidate.shownName === name);
-        if (!tool) throw new ToolError(`There is no tool named ${name}. Search for it first.`);
-        return tool.run(args, context);
-      }
+    standsFor({ tool: name, arguments: args = {} }) {
+      const tool = tools.find((candidate) => toolName(candidate) === name || candidate.shownName === name);
+      return tool ? { tool, args } : null;
+    },
+    async run({ search = "", tool: name }) {
+      if (name) throw new ToolError(`There is no tool named ${name}. Search for it first.`);
       const found = findTools(tools, search);
       if (found.length === 0) return "No tool fits. Try other words.";
       const more = found.length - MOST_LISTED;
@@ -80,4 +80,12 @@ export function withinLimit(
   const isListed = (tool: Tool) => isTold(tool) || listed.has(serverOf(tool));
   const found = tools.filter((tool) => !isListed(tool));
   return [...tools.filter(isListed), finder(found), ...found.map((tool) => ({ ...tool, isUntold: true }))];
+}
+
+/** The same of everything that an agent can use, for a server that takes no more than `most` in all. */
+export function withinMost(usable: readonly Tool[], most: number): readonly Tool[] {
+  if (definitionsOf(usable).length <= most) return usable;
+  const own = usable.filter((tool) => !tool.shownName && toolName(tool) !== FINDER);
+  const servers = usable.flatMap(({ isUntold: _, ...tool }) => (tool.shownName ? [tool] : []));
+  return [...own, ...withinLimit(servers, new Set(), most - own.length)];
 }

@@ -73,13 +73,21 @@ export interface Tool {
   isParallel?: boolean;
   /** The same call may get further each time, as "next page" does: what came of it tells. */
   goesOn?: boolean;
+  /** The other tool's call that some of its own stand for: the user sees that one. */
+  standsFor?: (args: Record<string, unknown>) => ToolCall | null;
   run: (args: Record<string, unknown>, context: ToolContext) => Promise<ToolResult>;
 }
 
-interface ToolSpec<S extends ZodObject> extends Omit<Tool, "definition" | "run"> {
+export interface ToolCall {
+  tool: Tool;
+  args: Record<string, unknown>;
+}
+
+interface ToolSpec<S extends ZodObject> extends Omit<Tool, "definition" | "run" | "standsFor"> {
   name: string;
   description: string;
   parameters: S;
+  standsFor?: (args: output<S>) => ToolCall | null;
   run: (args: output<S>, context: ToolContext) => Promise<string | ToolResult>;
 }
 
@@ -117,6 +125,7 @@ export function defineTool<S extends ZodObject>({
   name,
   description,
   parameters,
+  standsFor,
   run,
   ...rest
 }: ToolSpec<S>): Tool {
@@ -124,6 +133,12 @@ export function defineTool<S extends ZodObject>({
   return {
     ...rest,
     definition: { type: "function", function: { name, description, parameters: schema } },
+    ...(standsFor && {
+      standsFor(args) {
+        const { data } = parseArguments(parameters, args);
+        return data ? standsFor(data) : null;
+      },
+    }),
     async run(args, context) {
       const parsed = parseArguments(parameters, args);
       if (!parsed.success) {

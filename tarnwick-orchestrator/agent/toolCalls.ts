@@ -45,8 +45,9 @@ function startCall(
   tools: readonly Tool[],
   context: ToolContext,
 ): { result: Promise<Outcome>; show: (outcome: Outcome) => void } {
-  const tool = tools.find((candidate) => toolName(candidate) === call.name);
-  const args = readArguments(call.text);
+  const named = tools.find((candidate) => toolName(candidate) === call.name);
+  const given = readArguments(call.text);
+  const { tool, args } = (given && named?.standsFor?.(given)) ?? { tool: named, args: given };
   const isHidden = tool?.hasOwnView && args;
   const shownName = tool?.shownName ?? call.name;
   if (!isHidden)

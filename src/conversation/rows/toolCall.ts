@@ -109,6 +109,13 @@ const SPECIAL_TOOLS: Record<string, (args: Args, commandOf: (terminal: string) =
       `Searching the web for ${query}`,
     );
   },
+  more_tools(args) {
+    const search = `"${firstText(args, "search") ?? ""}"`;
+    return shown(
+      { kind: "search", icon: "search", verb: "Searched the tools", target: search },
+      `Searching the tools for ${search}`,
+    );
+  },
   web_fetch(args) {
     const url = firstText(args, "url") ?? "";
     return shown({ kind: "other", icon: "globe", verb: "Read page", target: url }, words("Reading", url));

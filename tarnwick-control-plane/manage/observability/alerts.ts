@@ -11,6 +11,7 @@ import { joinChanges } from "../../shared/joinChanges.ts";
 import { addEntry, openIncident, reopenIncident } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
+import { startOfWatched, startWatching } from "./watched.ts";
 
 export const alertMigrations: Migrations = {
   group: "observability-alerts",
@@ -145,19 +146,29 @@ export function deleteRule(db: Database, account: Account, id: string): void {
   db.run("DELETE FROM obs_alerts WHERE id = ?", id);
 }
 
+/** Whether more data never makes it less: then "too much" of a part is too much of the whole. */
+const onlyRises = (query: RuleQuery): boolean =>
+  query.source === "log" ||
+  (query.source === "apm" ? query.measure === "requests" : ["sum", "count", "max"].includes(query.agg));
+
 /**
  * Senders deliver in batches, so the last seconds are incomplete: the window is looked at once more as it stood a
  * minute ago. `after`: counts only what came since.
  */
-export async function testRule({ telemetry }: Services, rule: Rule, after = 0) {
+export async function testRule({ db, telemetry }: Services, rule: Rule, after = 0) {
   const window = rule.window_minutes * MINUTE;
   const { isBelow, holds } = COMPARATORS[rule.comparator];
+  const isPartEnough = !isBelow && onlyRises(rule.query);
   const read = async (until: number) => {
-    const period: Period = { from: Math.max(until - window, after), until };
-    // "Too few" can only be said of a whole window.
-    const isEnough = isBelow ? period.from === until - window : period.from < until;
-    const value = isEnough ? await telemetry.ask("measure", rule.tenant_id, period, rule.query) : null;
-    return { value, would_fire: value !== null && holds(value, rule.threshold) };
+    const start = isBelow ? startOfWatched(db, until, window) : until - window;
+    const isEnough = isPartEnough ? after < until : after <= start;
+    if (!isEnough) return { value: null, would_fire: false };
+    const period: Period = { from: Math.max(start, after), until };
+    const value = await telemetry.ask("measure", rule.tenant_id, period, rule.query);
+    const isPast = value !== null && holds(value, rule.threshold);
+    // Whoever began to send within the window hasn't sent too little.
+    const isNew = isBelow && !(await telemetry.ask("hasSentBefore", rule.tenant_id, start, rule.query));
+    return { value, would_fire: isPast && !isNew };
   };
   const now = Date.now();
   const current = await read(now);
@@ -181,7 +192,9 @@ interface Page {
 
 export function defineAlerts(services: Services): void {
   const { db, clock } = services;
+  const goOnWatching = startWatching(db);
   clock.define(CHECK, async () => {
+    goOnWatching();
     const rules = db
       .all<Row>(RULE)
       .map(toRule)

@@ -387,6 +387,83 @@ test("a service that fell silent counts as zero, one that never sent as nothing"
   expect(await measure("starting")).toEqual({ value: 2, would_fire: false });
 });
 
+test("too few counts only where all could have come", async () => {
+  const SECOND = 1000;
+  const now = Date.now();
+  const measure = async (service: string, query: object = { service }) => {
+    await ada.json(`${BASE}/alerts`, { ...rule, ...query, name: service, comparator: "lt", threshold: 5 });
+    const { alerts } = await get<{ alerts: { id: string; name: string }[] }>("/alerts");
+    const id = alerts.findLast(({ name }) => name === service)?.id;
+    return ada.json(`${BASE}/alerts/${id}/test`, undefined, "POST");
+  };
+  await deliver("logs", logsOf("just-begun", ["one", "two"], now - 90 * SECOND));
+  expect(await measure("just-begun", { query: { service: "just-begun" } })).toEqual({
+    value: 2,
+    would_fire: false,
+  });
+
+  const sale = (minutesAgo: number) => ({
+    timeUnixNano: `${now - minutesAgo * 60 * SECOND}000000`,
+    asInt: "7",
+  });
+  const metrics = [{ name: "sales", sum: { aggregationTemporality: 1, dataPoints: [sale(12), sale(9)] } }];
+  await deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
+  const sales = { source: "metric", query: { name: "sales", agg: "sum" } };
+  expect(await measure("sales", sales)).toEqual({ value: 0, would_fire: true });
+
+  const { db } = cloud.services;
+  const watched = db.all<{ since: number; until: number }>("SELECT * FROM obs_watched");
+  const enter = (since: number, until: number) =>
+    db.run("INSERT INTO obs_watched VALUES (?, ?)", since, until);
+  db.run("DELETE FROM obs_watched");
+  enter(0, now - 8 * 60 * SECOND);
+  enter(now - 5 * SECOND, now);
+  expect(await measure("sales", sales), "the server was away since").toEqual({
+    value: 14,
+    would_fire: false,
+  });
+  db.run("DELETE FROM obs_watched");
+  for (const { since, until } of watched) enter(since, until);
+});
+
+test("an error rate pages anew only by a whole window after its incident", async () => {
+  const requests = (ok: number, failed: number) =>
+    deliver(
+      "traces",
+      JSON.stringify({
+        resourceSpans: [
+          {
+            resource: { attributes: [{ key: "service.name", value: { stringValue: "rate" } }] },
+            scopeSpans: [
+              {
+                spans: Array.from({ length: ok + failed }, (_, index) => ({
+                  traceId: crypto.randomUUID().replaceAll("-", ""),
+                  spanId: "00f067aa0ba902b7",
+                  kind: 2,
+                  startTimeUnixNano: `${Date.now() - 1}000000`,
+                  endTimeUnixNano: `${Date.now()}000000`,
+                  status: { code: index < failed ? 2 : 1 },
+                })),
+              },
+            ],
+          },
+        ],
+      }),
+    );
+  const query = { measure: "error_rate", service: "rate" };
+  await ada.json(`${BASE}/alerts`, { ...rule, name: "rate", source: "apm", query, threshold: 10 });
+  const open = async (minute: number) => {
+    await passMinutes(minute);
+    return (await listIncidents()).filter(({ title }) => title === "rate");
+  };
+  await requests(1, 1);
+  const [incident] = await open(130);
+  await requests(98, 0);
+  await ada.json(`${BASE}/incidents/${incident?.id}/resolve`, { note: "" });
+  await requests(4, 1);
+  expect(await open(131)).toEqual([]);
+});
+
 test("what is older than the retention goes, slice by slice", async () => {
   const old = Date.now() - 10 * 24 * 60 * 60 * 1000;
   await deliver("logs", logsOf("old", Array(6000).fill("old"), old));

@@ -49,6 +49,7 @@ import {
 } from "./schedules.ts";
 import { defineRetention, describeSettings, saveSettings, settingsMigrations } from "./settings.ts";
 import { triage } from "./triage.ts";
+import { watchMigrations } from "./watched.ts";
 
 const BASE = "/v1/manage/observability";
 const MONTH = 31 * 24 * 60;
@@ -143,7 +144,14 @@ const rotation = z.object({
 });
 
 export const observabilityGroup: Group = {
-  migrations: [settingsMigrations, keyMigrations, scheduleMigrations, alertMigrations, incidentMigrations],
+  migrations: [
+    settingsMigrations,
+    keyMigrations,
+    scheduleMigrations,
+    alertMigrations,
+    incidentMigrations,
+    watchMigrations,
+  ],
   mount(app, services) {
     defineRetention(services);
     defineAlerts(services);

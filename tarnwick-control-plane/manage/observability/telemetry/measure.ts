@@ -69,15 +69,30 @@ export const createMeasure = (db: Database) => {
         spread: spread === null ? null : (JSON.parse(spread) as Sample["spread"]),
       }));
 
-  const hasSent = (tenant: string, kind: "log" | "span", service: string) =>
-    db.get(
-      "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND ? IN ('', name) LIMIT 1",
-      tenant,
-      kind,
-      service,
-    ) !== undefined;
+  const hasSentBefore = (tenant: string, at: number, query: RuleQuery): boolean => {
+    const { source, service = "" } = query;
+    const found =
+      source === "metric"
+        ? db.get(
+            "SELECT 1 FROM points WHERE tenant = ? AND name = ? AND at < ? AND ? IN ('', service) LIMIT 1",
+            tenant,
+            query.name,
+            at,
+            service,
+          )
+        : db.get(
+            "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND minute < ? AND ? IN ('', name) LIMIT 1",
+            tenant,
+            source === "log" ? "log" : "span",
+            Math.floor(at / MINUTE),
+            service,
+          );
+    return found !== undefined;
+  };
 
   return {
+    hasSentBefore,
+
     countLastHour(tenant: string): ObsOverview["last_hour"] {
       const from = Math.floor(since(60) / MINUTE);
       const countOf = (kind: string) =>
@@ -154,21 +169,14 @@ export const createMeasure = (db: Database) => {
       return services.sort((a, b) => b.rpm - a.rpm);
     },
 
-    /** Null: nothing came that could be measured. A count is zero once a service that used to send falls silent. */
+    /** Null: nothing came that could be measured. An amount is zero once a service that used to send falls silent. */
     measure(tenant: string, period: Period, query: RuleQuery): number | null {
       const { service = "" } = query;
+      const silence = () => (hasSentBefore(tenant, period.from, query) ? 0 : null);
       if (query.source === "metric") {
         const points = readPoints(tenant, query.name, period, service);
-        if (points.length === 0 && query.agg === "count") {
-          const earlier = db.get(
-            "SELECT 1 FROM points WHERE tenant = ? AND name = ? AND ? IN ('', service) LIMIT 1",
-            tenant,
-            query.name,
-            service,
-          );
-          return earlier ? 0 : null;
-        }
-        return aggregate(points, query.agg);
+        const isAmount = query.agg === "count" || query.agg === "sum";
+        return points.length === 0 && isAmount ? silence() : aggregate(points, query.agg);
       }
       if (query.source === "log") {
         const { level = "debug", contains = "" } = query;
@@ -183,12 +191,11 @@ export const createMeasure = (db: Database) => {
           period.until,
           service,
         );
-        return found?.matching ?? (hasSent(tenant, "log", service) ? 0 : null);
+        return found?.matching ?? silence();
       }
       const requests = readRequests(tenant, period, service);
-      if (requests.length === 0)
-        return query.measure === "requests" && hasSent(tenant, "span", service) ? 0 : null;
-      if (query.measure === "requests") return requests.length;
+      if (query.measure === "requests") return requests.length || silence();
+      if (requests.length === 0) return null;
       if (query.measure === "error_rate") return (countErrors(requests) / requests.length) * 100;
       return aggregate(
         requests.map(({ duration }) => ({ value: duration, spread: null })),

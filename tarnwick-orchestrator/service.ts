@@ -22,6 +22,7 @@ import { HostLinks } from "./remote/hostLinks.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
+import { ProjectPrograms } from "./workspace/projectPrograms.ts";
 import { WorkspaceRoots } from "./workspace/roots.ts";
 
 /** Tests run on a faster clock. */
@@ -91,6 +92,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     servicePackage: new ServicePackage(path.join(dataDir, "package")),
     sessions,
     codeIndexes,
+    projectPrograms: new ProjectPrograms(path.join(dataDir, "project-programs")),
     keepAliveMs: clock.keepAliveMs,
   });
   const sockets = new WebSocketServer({ noServer: true });

@@ -14,6 +14,7 @@ import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { HostLinks } from "../remote/hostLinks.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
+import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { changeRoutes } from "./changeRoutes.ts";
 import { codeIndexRoutes } from "./codeIndexRoutes.ts";
@@ -41,6 +42,7 @@ export interface AppParts {
   servicePackage: ServicePackage;
   sessions: SessionStore;
   codeIndexes: CodeIndexes;
+  projectPrograms: ProjectPrograms;
   keepAliveMs: number;
 }
 
@@ -61,6 +63,7 @@ export function createApp({
   servicePackage,
   sessions,
   codeIndexes,
+  projectPrograms,
   keepAliveMs,
 }: AppParts): Hono {
   const app = new Hono();
@@ -69,7 +72,7 @@ export function createApp({
     context.json({ ...(build && { build }), ...(instance && { instance }), pid: process.pid }),
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
-  app.route("/v1/workspace", workspaceRoutes(roots, changes));
+  app.route("/v1/workspace", workspaceRoutes(roots, changes, projectPrograms));
   app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(codeIndexes, roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));

@@ -24,6 +24,7 @@ import { watchFolder } from "../workspace/folderWatch.ts";
 import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginPath.ts";
+import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
@@ -171,7 +172,11 @@ function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
   return routes;
 }
 
-export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder): Hono {
+export function workspaceRoutes(
+  roots: WorkspaceRoots,
+  changes: ChangeRecorder,
+  projectPrograms: ProjectPrograms,
+): Hono {
   const routes = new Hono();
   const actions = new UserActions();
   routes.route("/commands", commandRoutes(new UserCommands(), roots));
@@ -272,9 +277,10 @@ export function workspaceRoutes(roots: WorkspaceRoots, changes: ChangeRecorder):
       const events = streamCommand(cmd, { cwd: folder, tty }, signal);
       return context.body(events, 200, { "content-type": "application/x-ndjson" });
     }
+    const env = isUsers ? { PATH: await projectPrograms.pathFor(folder, runsHooks) } : {};
     const start = (stopped: AbortSignal) =>
       execCommand(
-        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true, isUsers }),
+        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true, isUsers, env }),
         stopped,
       );
     const run = () => (action ? actions.run(action, signal, start) : start(signal));

@@ -1,5 +1,5 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
-import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
 import { isInside, realPlace, repositoryOf } from "./roots.ts";
 
@@ -19,6 +19,14 @@ function exists(file: string): boolean {
   }
 }
 export const isFile = (file: string): boolean => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+export function isExecutable(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return isFile(file);
+  } catch {
+    return false;
+  }
+}
 
 /** git also finds names that are no valid text, but we would look elsewhere. */
 function checkName(name: string): string {

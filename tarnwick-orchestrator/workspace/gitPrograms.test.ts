@@ -273,6 +273,38 @@ test("nothing is found in a stranger's folder where the user's own lists of plac
 });
 
 test.each([
+  ["activated", (top: string) => path.join(top, ".venv/bin")],
+  ["named in every folder", () => "./.venv/bin"],
+])("a branch can't replace git where the project's programs are %s", async (_, placeIn) => {
+  const { folder, hasStarted } = repository((top, program) => {
+    const place = path.join(top, ".venv/bin");
+    const add = (file: string, text: string) => writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+    mkdirSync(place, { recursive: true });
+    git(top, "switch", "-qc", "strangers");
+    for (const name of ["git", "rm", "gh"]) add(path.join(place, name), program);
+    git(top, "add", ".venv");
+    git(top, "commit", "-qm", "second");
+    git(top, "switch", "-q", "-");
+    mkdirSync(place, { recursive: true });
+    add(path.join(place, "linter"), 'echo "$0 looks"');
+    add(path.join(top, ".git/hooks/pre-commit"), "linter");
+  });
+  vi.stubEnv("PATH", `${placeIn(folder)}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const run = (cmd: string, more: object) =>
+    client.json<CommandResult>("/v1/workspace/exec", { cmd, root: folder, ...more });
+  const commit = "git -c user.name=a -c user.email=a@b commit -qam third";
+  expect(await run(commit, { isUsers: true, runsHooks: true })).toMatchObject({
+    code: 0,
+    stderr: expect.stringContaining(".venv/bin/linter looks"),
+  });
+  await run("git switch -q strangers; rm -f b.txt", { isUsers: true, runsHooks: true });
+  for (const isUsers of [true, false])
+    expect((await run("git status --short; gh --version", { isUsers })).stdout).toContain("D b.txt");
+  expect(hasStarted()).toBe(false);
+});
+
+test.each([
   ["core.fsmonitor", "tools/post-index-change"],
   ["core.hooksPath", "tools"],
 ])("the user's own %s = %s isn't followed into a stranger's folder", async (name, value) => {

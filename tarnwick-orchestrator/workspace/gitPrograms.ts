@@ -4,7 +4,7 @@
  * in force.
  */
 import { type ExecFileException, execFile } from "node:child_process";
-import { accessSync, constants, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -16,7 +16,7 @@ import {
   type GitFolder,
   gitFolderIn,
   gitFoldersAbove,
-  isFile,
+  isExecutable,
   placeNamed,
   repositoryAt,
   submoduleFolders,
@@ -171,15 +171,6 @@ async function readSettings(file: string, seen = new Set<string>()): Promise<Set
     included.map(([, value]) => readSettings(placeNamed(path.dirname(file), fromHome(value)), seen)),
   );
   return [...settings, ...more.flat()];
-}
-
-function isExecutable(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return isFile(file);
-  } catch {
-    return false;
-  }
 }
 
 /** The kind of a repository inside another, as every version of the index writes it. */

@@ -42,6 +42,20 @@ export function repositoryOf(folder: string): string {
   return folder;
 }
 
+/** Those of this process. The home folder, or one around it, is no project. */
+const opened = new Set<string>();
+function noteOpened(folders: readonly string[]): void {
+  for (const folder of folders.map(realPlace))
+    if (!isInside(folder, realPlace(homedir()))) opened.add(folder);
+}
+
+/** Whether a place lies in the repository of a folder that the user has opened: then a branch may bring files there. */
+export function isInProject(place: string): boolean {
+  const top = repositoryOf(realPlace(place));
+  const isOpened = () => [...opened].some((folder) => isInside(top, folder) || isInside(folder, top));
+  return existsSync(path.join(top, ".git")) && isOpened();
+}
+
 /** The folders that the user has opened. Kept on disk: open tabs are read back before anything registers again. */
 export class WorkspaceRoots {
   readonly first: string;
@@ -54,6 +68,7 @@ export class WorkspaceRoots {
     this.first = first;
     this.#file = file;
     this.#roots = roots;
+    noteOpened([first, ...roots]);
   }
 
   static async load(first: string, file: string): Promise<WorkspaceRoots> {
@@ -71,6 +86,7 @@ export class WorkspaceRoots {
     const folder = this.#existingFolder(root);
     if (this.#roots.includes(folder)) return;
     this.#roots = [...this.#roots, folder];
+    noteOpened([folder]);
     const text = JSON.stringify(this.#roots);
     this.#saving = this.#saving.catch(() => {}).then(() => writeFileAtomic(this.#file, text));
     await this.#saving;

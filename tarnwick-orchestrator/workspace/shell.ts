@@ -2,9 +2,10 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
-import { withFixedPlaces, withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
+import { placesIn, withFixedPlaces, withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
 import { MADE_ENVIRONMENT_VARIABLE, PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
+import { isInProject } from "./roots.ts";
 
 /**
  * The command text is never an argument: other users of the computer can read arguments, while the text may hold a
@@ -24,7 +25,7 @@ export function userEnvironment(): NodeJS.ProcessEnv {
 
 /**
  * What all commands get, with ripgrep at hand where the system has none. `isUsers`: programs are found where the user's
- * own settings say, also in the folder itself, as for commands that they or an agent have written.
+ * own settings say, also in a project, as for commands that they or an agent have written.
  */
 export function commandEnvironment({ isUsers = false } = {}): NodeJS.ProcessEnv {
   const given = isUsers ? userEnvironment() : withFixedPlaces(userEnvironment());
@@ -37,7 +38,8 @@ export function commandEnvironment({ isUsers = false } = {}): NodeJS.ProcessEnv 
   env[`GIT_CONFIG_KEY_${count}`] = "safe.bareRepository";
   env[`GIT_CONFIG_VALUE_${count}`] = "explicit";
   env.GIT_CONFIG_COUNT = String(count + 1);
-  env.PATH = [env.PATH, path.dirname(rgPath)].filter(Boolean).join(path.delimiter);
+  const places = env.PATH ? placesIn(env.PATH).filter((place) => isUsers || !isInProject(place)) : [];
+  env.PATH = [...places, path.dirname(rgPath)].join(path.delimiter);
   return env;
 }
 

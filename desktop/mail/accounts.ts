@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { writtenOut } from "../../system/mail/addresses.ts";
 import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
@@ -65,7 +66,8 @@ export function createMailAccounts(
         throw new Error("This computer has no secure keychain to keep the password in.");
       });
       const { account, password } = parseInput(input);
-      const isConnected = (accounts: MailAccount[]) => accounts.some(({ email }) => email === account.email);
+      const isConnected = (accounts: MailAccount[]) =>
+        accounts.some(({ email }) => writtenOut(email) === account.email);
       if (isConnected(await stored.read())) throw new Error(ALREADY_CONNECTED);
       const secret = await seal({ account, password });
       await stored.update((accounts) => {
@@ -100,12 +102,12 @@ export function createMailAccounts(
 }
 
 function publicView({ id, email, name, user, imap, smtp }: StoredMailAccount): MailAccount {
-  return { id, email, name, user, imap, smtp };
+  return { id, email: writtenOut(email), name, user, imap, smtp };
 }
 
 function parseInput(input: unknown): MailLogin {
   const fields = (input ?? {}) as Partial<Record<keyof MailAccountInput, unknown>>;
-  const email = text(fields.email).trim().toLowerCase();
+  const email = writtenOut(text(fields.email).trim());
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error("Enter an email address.");
   const password = requirePassword(fields.password);
   const account = {

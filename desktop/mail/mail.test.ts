@@ -394,6 +394,9 @@ it("sends to all or, when one is no address, to nobody", async () => {
   const send = (to: string, cc = "") => mail.send({ account: id, to, cc, subject: "Plan", text: "" });
   await expect(send("ann@example.com, bob")).rejects.toThrow("“bob” isn't an email address");
   await expect(send("ann@example.com", "bo@example.com cy@example.com")).rejects.toThrow("isn't an email");
+  for (const joined of ["Ann <ann@example.com> Bo <bo@example.com>", "<ann@example.com><bo@example.com>"]) {
+    await expect(send("cy@example.com", joined)).rejects.toThrow("Put a comma between");
+  }
   expect(smtp.received).toHaveLength(before);
 });
 
@@ -466,4 +469,10 @@ it.each([
     name: shown,
     address: "evil@attacker.example",
   });
+});
+
+it("writes out a domain whose letters look like others", () => {
+  const cyrillic = { name: "Ann", address: "Ann@\u0430\u0440\u0440\u04cf\u0435.com" };
+  expect(toAddress(cyrillic)).toEqual({ name: "Ann", address: "ann@xn--80ak6aa92e.com" });
+  expect(toAddress({ ...cyrillic, name: cyrillic.address }).name).toBe("");
 });

@@ -1,3 +1,4 @@
+import { domainToASCII } from "node:url";
 import type { AddressObject, EmailAddress } from "mailparser";
 import parseAddresses from "nodemailer/lib/addressparser/index.js";
 
@@ -10,14 +11,25 @@ export interface MailAddress {
 /** Without the marks that turn the reading direction: with them, "fdp.exe" reads as "exe.pdf". */
 export const withoutTurns = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
 
+/** In other scripts a domain can look like one that it isn't, so these are written out, as "xn--…". */
+export function writtenOut(address: string): string {
+  const at = address.lastIndexOf("@") + 1;
+  const domain = at > 0 && domainToASCII(address.slice(at));
+  return (domain ? address.slice(0, at) + domain : address).toLowerCase();
+}
+
 export function toAddress(given: { name?: string; address?: string } | undefined): MailAddress {
-  const address = (given?.address ?? "").toLowerCase();
+  const address = writtenOut(given?.address ?? "");
   const name = withoutTurns(given?.name ?? "").trim();
+  // A name that is somebody else's address would stand where the true one is looked for.
+  return { name: holdsOther(name, address) ? "" : name, address };
+}
+
+function holdsOther(name: string, address: string): boolean {
   // "ceo＠example.com" and "ceo @ example.com" read like an address as well.
   const plain = name.normalize("NFKC").replace(/\s*@\s*(?=\S+\.)/g, "@");
   const [claimed] = /[^\s<>"'()]+@[^\s<>"'()]+/.exec(plain) ?? [];
-  // A name that is somebody else's address would stand where the true one is looked for.
-  return { name: claimed && claimed.toLowerCase() !== address ? "" : name, address };
+  return claimed !== undefined && claimed.toLowerCase() !== address.toLowerCase();
 }
 
 /** Every address of a header, those inside named groups included. */
@@ -30,10 +42,18 @@ export function addressesOf(header: AddressObject | AddressObject[] | undefined)
 export function checkAddresses(...lists: string[]): void {
   const addresses = lists.flatMap((list) => parseAddresses(list, { flatten: true }));
   const wrong = addresses.find(({ address }) => !/^\S+@\S+$/.test(address));
-  if (!wrong) return;
-  throw new Error(
-    `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
-  );
+  if (wrong) {
+    throw new Error(
+      `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
+    );
+  }
+  // Of "Ann <ann@example.com> Bob <bob@example.com>" the second counts as a part of the first one's name.
+  const joined = addresses.find(({ name, address }) => holdsOther(name, address));
+  if (joined) {
+    throw new Error(
+      `Put a comma between “${joined.address}” and “${joined.name}”. The mail hasn't been sent to anybody.`,
+    );
+  }
 }
 
 /** Receivers drop the second of two mails with one ID, as after a connection that broke at the very end. */

@@ -1,8 +1,9 @@
 /** Every change in a folder, by whoever made it, as language servers want to hear of it. */
-import { existsSync } from "node:fs";
+import { existsSync, watch } from "node:fs";
 import path from "node:path";
-import { pathToFileURL } from "node:url";
-import { FileChangeType, type FileEvent } from "vscode-languageserver-protocol/node";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
+import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { watchTree } from "../workspace/treeWatch.ts";
 
 const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
@@ -11,46 +12,108 @@ const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   delete: FileChangeType.Deleted,
 };
 /** What is in a package comes and goes with it. */
-const UNWATCHED = ["**/node_modules/*/**", "**/.git/**"];
+const UNWATCHED = ["**/node_modules/[^@]*/**", "**/node_modules/@*/*/**", "**/.git/**"];
 const PACKAGES = /^(?:.*?[\\/])?node_modules(?=[\\/]|$)/;
+const WILDCARD = /[*?{[]/;
 /** Package managers are done a while after the first package has come. */
 const INSTALLED_MS = 300;
 
-/** Answers how to stop. Where the system has no room for another watch, servers go by what they are asked about. */
-export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): () => void {
+/** The folder that holds what a pattern names, and whether that may lie anywhere in it. */
+function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: boolean } {
+  const isRelative = typeof pattern !== "string";
+  const base = isRelative && (typeof pattern.baseUri === "string" ? pattern.baseUri : pattern.baseUri.uri);
+  const names = (isRelative ? pattern.pattern : pattern).split("/");
+  const fixed = names.findIndex((name) => WILDCARD.test(name));
+  const folder = path.resolve(base ? fileURLToPath(base) : root, names.slice(0, fixed).join("/"));
+  const packages = PACKAGES.exec(folder)?.[0];
+  if (packages) return { folder: packages, isDeep: false };
+  if (!names.includes("**")) return { folder, isDeep: false };
+  // Some servers name a folder with all other projects in it, for which no system has room.
+  const repository = repositoryOf(root);
+  if (isInside(folder, repository)) return { folder: repository, isDeep: true };
+  return { folder, isDeep: isInside(repository, folder) };
+}
+
+interface FileWatch {
+  /** For what a server wants to hear of outside the folder, such as the other packages of a repository. */
+  add(patterns: GlobPattern[]): void;
+  stop(): void;
+}
+
+/** Where the system has no room for another watch, servers go by what they are asked about. */
+export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): FileWatch {
   let isOver = false;
-  let stop = () => {};
   let installing: NodeJS.Timeout | undefined;
   const installed = new Set<string>();
+  const deep = [root];
+  const flat = new Set<string>();
+  const ends: (() => void)[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
+  const end = (stop: () => void) => {
+    if (isOver) stop();
+    else ends.push(stop);
+  };
 
-  // Told as new, the folder is read again with all that is in it.
+  // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
   const tellInstalled = () => {
     const { Created, Deleted } = FileChangeType;
-    tell([...installed].map((folder) => toEvent(folder, existsSync(folder) ? Created : Deleted)));
+    tell([...installed].map((place) => toEvent(place, existsSync(place) ? Created : Deleted)));
     installed.clear();
   };
-  watchTree(root, UNWATCHED, (_error, events) => {
+  const hear = (folder: string, events: { path: string; type: FileChangeType }[]) => {
+    const above = path.dirname(folder);
     const files: FileEvent[] = [];
     for (const event of events) {
-      const packages = PACKAGES.exec(path.relative(root, event.path))?.[0];
+      const packages = PACKAGES.exec(path.relative(above, event.path))?.[0];
       if (packages) {
-        installed.add(path.join(root, packages));
+        installed.add(path.join(above, packages)).add(event.path);
         clearTimeout(installing);
         installing = setTimeout(tellInstalled, INSTALLED_MS);
-      } else files.push(toEvent(event.path, TYPES[event.type]));
+      } else files.push(toEvent(event.path, event.type));
     }
     if (files.length > 0) tell(files);
-  }).then(
-    (end) => {
-      stop = end;
-      if (isOver) end();
+  };
+  const watchDeep = (folder: string, ignored: string[]) => {
+    const heard = (_error: unknown, events: { path: string; type: keyof typeof TYPES }[]) =>
+      hear(
+        folder,
+        events.map((event) => ({ path: event.path, type: TYPES[event.type] })),
+      );
+    watchTree(folder, ignored, heard).then(end, () => undefined);
+  };
+  const watchFlat = (folder: string) => {
+    try {
+      const watcher = watch(folder, (event, name) => {
+        const file = path.join(folder, name ?? "");
+        const { Created, Changed, Deleted } = FileChangeType;
+        const type = event === "change" ? Changed : existsSync(file) ? Created : Deleted;
+        hear(folder, [{ path: file, type }]);
+      });
+      watcher.on("error", () => watcher.close());
+      end(() => watcher.close());
+    } catch {
+      // It isn't there.
+    }
+  };
+
+  watchDeep(root, UNWATCHED);
+  return {
+    add(patterns) {
+      for (const { folder, isDeep } of patterns.map((pattern) => placeOf(pattern, root))) {
+        if ((!isDeep && flat.has(folder)) || deep.some((known) => isInside(known, folder))) continue;
+        if (isDeep) {
+          deep.push(folder);
+          watchDeep(folder, [...UNWATCHED, root]);
+        } else {
+          flat.add(folder);
+          watchFlat(folder);
+        }
+      }
     },
-    () => undefined,
-  );
-  return () => {
-    isOver = true;
-    clearTimeout(installing);
-    stop();
+    stop() {
+      isOver = true;
+      clearTimeout(installing);
+      for (const stop of ends) stop();
+    },
   };
 }

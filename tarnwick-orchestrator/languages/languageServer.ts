@@ -12,6 +12,7 @@ import {
   DidChangeConfigurationNotification,
   DidChangeTextDocumentNotification,
   DidChangeWatchedFilesNotification,
+  type DidChangeWatchedFilesRegistrationOptions,
   DidCloseTextDocumentNotification,
   DidOpenTextDocumentNotification,
   DocumentDiagnosticRequest,
@@ -24,6 +25,7 @@ import {
   type LocationLink,
   type ProtocolConnection,
   PublishDiagnosticsNotification,
+  RegistrationRequest,
   RenameRequest,
   ShutdownRequest,
   StreamMessageReader,
@@ -106,9 +108,9 @@ export class LanguageServer {
     );
     let hasServed = false;
     child.on("error", () => onEnd(false));
-    const stopWatching = watchFiles(root, (changes) => this.#tellChanges(changes));
+    const files = watchFiles(root, (changes) => this.#tellChanges(changes));
     child.on("exit", () => {
-      stopWatching();
+      files.stop();
       this.#connection.dispose();
       onEnd(hasServed);
     });
@@ -118,7 +120,14 @@ export class LanguageServer {
       const known = settings?.();
       return items.map(({ section = "" }) => known?.[section] ?? null);
     });
-    for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
+    this.#connection.onRequest(RegistrationRequest.type, ({ registrations }) => {
+      for (const { method, registerOptions } of registrations) {
+        if (method !== DidChangeWatchedFilesNotification.method) continue;
+        const { watchers } = registerOptions as DidChangeWatchedFilesRegistrationOptions;
+        files.add(watchers.map(({ globPattern }) => globPattern));
+      }
+    });
+    for (const method of ["client/unregisterCapability", "window/workDoneProgress/create"]) {
       this.#connection.onRequest(method, () => null);
     }
     this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {

@@ -190,14 +190,81 @@ test("packages that are installed later count, as do folders that come with othe
   }
 });
 
-test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {
-  const project = path.join(folders.base, "older");
-  const compiler = path.join(project, "node_modules/typescript");
-  mkdirSync(path.dirname(compiler), { recursive: true });
+function projectWithCompiler(name: string): string {
+  const project = path.join(folders.base, name);
+  mkdirSync(path.join(project, "node_modules"), { recursive: true });
   symlinkSync(
     path.dirname(createRequire(import.meta.url).resolve("@tsd/typescript/typescript/package.json")),
-    compiler,
+    path.join(project, "node_modules/typescript"),
   );
+  return project;
+}
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])("$compiler compiler hears of what lies beside the folder in its repository", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`repository-${isTrusted}/shop`);
+  const above = path.dirname(project);
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(above, name)), { recursive: true });
+    writeFileSync(path.join(above, name), text);
+  };
+  mkdirSync(path.join(above, ".git"));
+  const text =
+    'import { a } from "../lib/a";\nimport { kit } from "kit";\nexport const n: number = a + kit;\n';
+  write("base.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
+  write("shop/tsconfig.json", '{ "extends": "../base.json" }');
+  write("shop/main.ts", text);
+  write("lib/a.ts", "export const a = 1;");
+  write("node_modules/kit/index.d.ts", "export declare const kit: number;");
+  const servers = new LanguageServers(made());
+  const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
+  const codes = async () =>
+    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
+  const soon = () => expect.poll(codes, { timeout: 10_000 });
+  try {
+    expect(await codes()).toEqual([]);
+    // The server names these places only after its first answer.
+    const change = () => write("lib/a.ts", 'export const a = "1";');
+    await expect.poll(() => codes().finally(change), { timeout: 10_000 }).toEqual([2322]);
+    rmSync(path.join(above, "node_modules/kit"), { recursive: true });
+    await soon().toEqual([2307, 2322]);
+    write("node_modules/kit/index.d.ts", "export declare const kit: number;");
+    await soon().toEqual([2322]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
+test("the project's compiler follows the project's file however often git replaces it", async () => {
+  const project = projectWithCompiler("replaced");
+  const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);
+  const settings = (strict: boolean) => `{ "compilerOptions": { "strict": ${strict} } }`;
+  const text = "export const lamp = (power) => power;\n";
+  write("lamp.ts", text);
+  write("user.ts", 'import { lamp } from "./lamp";\nconsole.log(lamp);\n');
+  write("tsconfig.json", settings(false));
+  const servers = new LanguageServers(made());
+  const server = () => servers.get("typescript", project, true);
+  const place = { file: path.join(project, "lamp.ts"), text, line: 0, character: 14 };
+  const codes = async () => (await server()?.diagnostics(place))?.map(({ code }) => code);
+  try {
+    expect(await codes()).toEqual([]);
+    for (const strict of [true, false, true, false, true]) {
+      rmSync(path.join(project, "tsconfig.json"));
+      write("tsconfig.json", settings(strict));
+      await expect.poll(codes, { timeout: 10_000 }).toEqual(strict ? [7006] : []);
+    }
+    // Files that the compiler takes for no part of the project would keep the old name.
+    expect(JSON.stringify(await server()?.rename(place, "lantern"))).toContain("user.ts");
+  } finally {
+    await servers.stopAll();
+  }
+});
+
+test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {
+  const project = projectWithCompiler("older");
   const loaded = path.join(project, "loaded");
   mkdirSync(path.join(project, "node_modules/theirs"));
   writeFileSync(

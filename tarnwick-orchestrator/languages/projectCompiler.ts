@@ -63,7 +63,11 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
     command: process.execPath,
     args: [bridge, "--stdio"],
     env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" ") },
-    options: { tsserver: { path: program }, disableAutomaticTypingAcquisition: true },
+    // Its own watch loses files that git or an editor replaces, and with them the project.
+    options: {
+      tsserver: { path: program, useClientFileWatcher: true },
+      disableAutomaticTypingAcquisition: true,
+    },
     diagnose: diagnoseByCompiler,
   };
 }

@@ -119,6 +119,24 @@ test("a light theme that doesn't say so is light: by its package, or by its back
   });
 });
 
+test("themes of a package whose files share a name are as many as the package names", () => {
+  const file = { name: "One", colors: { foreground: "#ffffff" } };
+  importVsixThemes(
+    vsix({
+      "package.json": manifest(
+        { label: "One Bright", path: "a.json" },
+        { label: "One Soft", path: "b.json" },
+        { label: "%plain%", path: "c.json" },
+      ),
+      "a.json": file,
+      "b.json": file,
+      "c.json": file,
+    }),
+  );
+  const names = listCustomThemes().map(({ name }) => name);
+  expect(names.slice(-3)).toEqual(["One Bright", "One Soft", "One"]);
+});
+
 test("a theme whose other file is broken is read without it", () => {
   expect(joinTheme('{"include":"x","colors":{"a":"#111111"}}', "t", () => ({ file: "x", text: "{" }))).toBe(
     '{"include":"x","colors":{"a":"#111111"},"tokenColors":[]}',

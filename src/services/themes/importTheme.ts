@@ -17,14 +17,21 @@ function baseOf(colors: Record<string, string>, uiTheme: unknown): "light" | "da
   return background && relativeLuminance(`#${background}`) > 0.5 ? "light" : "dark";
 }
 
-/**
- * Throws an error whose message tells the user what is wrong with the file. `uiTheme`: the kind that the theme's
- * package names.
- */
+/** How a package describes one of its themes. */
+interface PackagedTheme {
+  label?: unknown;
+  uiTheme?: unknown;
+}
+
+/** Files of one package often share the name of the one that they were copied from. "%x%" stands in another file. */
+const nameInPackage = ({ label }: PackagedTheme): string =>
+  typeof label === "string" && !/^%.*%$/.test(label) ? label : "";
+
+/** Throws an error whose message tells the user what is wrong with the file. */
 export function parseVsCodeTheme(
   text: string,
   fallbackName = "Imported theme",
-  uiTheme?: unknown,
+  packaged: PackagedTheme = {},
 ): CustomTheme {
   const file = parseTheme(text);
   if (!isRecord(file)) throw new Error("That file is not a theme.");
@@ -32,13 +39,14 @@ export function parseVsCodeTheme(
   const rules = tokenColorsToRules(file.tokenColors);
   if (Object.keys(colors).length === 0 && rules.length === 0)
     throw new Error("That file has no colours in it — a theme needs `colors` or `tokenColors`.");
-  const name = typeof file.name === "string" && file.name ? file.name : fallbackName;
+  const ownName = typeof file.name === "string" ? file.name : "";
+  const name = nameInPackage(packaged) || ownName || fallbackName;
   const known = hexColorEntries(colors);
   const isLight = file.type === "light" || file.type === "hc-light";
   return {
     id: themeSlug(name),
     name,
-    base: file.type ? (isLight ? "light" : "dark") : baseOf(known, uiTheme),
+    base: file.type ? (isLight ? "light" : "dark") : baseOf(known, packaged.uiTheme),
     vars: themeColorsToVars(colors),
     rules,
     colors: known,
@@ -78,7 +86,8 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
     const file = joinZipPath(from.split("/").slice(0, -1).join("/"), path);
     return archive.names.includes(file) ? { file, text: archive.readText(file) } : null;
   };
-  for (const { label, path, uiTheme } of themes.map(recordOf)) {
+  for (const packaged of themes.map(recordOf)) {
+    const { label, path } = packaged;
     if (typeof path !== "string") continue;
     const file = joinZipPath(folder, path);
     if (!archive.names.includes(file)) {
@@ -86,8 +95,8 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
       continue;
     }
     try {
-      const name = typeof label === "string" ? label : String(manifest.name ?? "Theme");
-      const theme = parseVsCodeTheme(joinTheme(archive.readText(file), file, readBeside), name, uiTheme);
+      const text = joinTheme(archive.readText(file), file, readBeside);
+      const theme = parseVsCodeTheme(text, String(manifest.name ?? "Theme"), packaged);
       saveCustomTheme(theme);
       saved.push(theme);
     } catch (error) {

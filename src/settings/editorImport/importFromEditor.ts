@@ -54,7 +54,7 @@ function installThemes(files: EditorImportScan["themes"], wanted: string) {
   let worn: CustomTheme | undefined;
   for (const { label, content, uiTheme } of files) {
     try {
-      const theme = parseVsCodeTheme(content, label, uiTheme);
+      const theme = parseVsCodeTheme(content, label, { label, uiTheme });
       saveCustomTheme(theme);
       installed.push(theme);
       if (label === wanted) worn = theme;

@@ -11,6 +11,8 @@ export interface Launch {
 
 /** "stdio", "sse", "http", or whatever else the definition says: a remote server's stray `command` never runs. */
 export function mcpTransport({ type, url }: Pick<Launch, "type" | "url">): string {
+  // Both words are in use.
+  if (type === "local") return "stdio";
   if (type) return type;
   if (!url) return "stdio";
   return url.includes("/sse") ? "sse" : "http";

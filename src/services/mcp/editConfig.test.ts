@@ -38,6 +38,7 @@ test("servers are saved side by side, changed and removed", async () => {
     'invalid MCP server "d": a valid http(s) url is required for remote servers',
   );
   expect(validateMcpServerDef({ command: " " })).toBe("command is required");
+  expect(validateMcpServerDef({ type: "local", command: "a" })).toBeNull();
 });
 
 test("an agent's own copy has the project's servers until it has a file of its own", async () => {
@@ -59,6 +60,13 @@ test.each([
   ['{"mcpServers":{"m":{"command":"a"}}} // from the README', { name: "m", def: { command: "a" } }],
   ['{"servers":{"m":{"url":"http://x",},},}', { name: "m", def: { url: "http://x" } }],
   ['"m": {"command":"a"}', { name: "m", def: { command: "a" } }],
+  ['// beside the others:\n"m": {"command":"a"}, // done', { name: "m", def: { command: "a" } }],
+  ['{"mcp":{"inputs":[],"servers":{"m":{"command":"a"}}}}', { name: "m", def: { command: "a" } }],
+  ['{"mcp":{"command":"a"}}', { name: "mcp", def: { command: "a" } }],
+  [
+    `{"command":"a","env":{"KEY":"$\{input:my-key}"}}`,
+    { def: { command: "a", env: { KEY: `$\{secret:my_key}` } } },
+  ],
   ['{"headers":{"url":"x"},"url":"http://x"}', { def: { headers: { url: "x" }, url: "http://x" } }],
   ['{"command":"a","env":{"url":"x"}}', { def: { command: "a", env: { url: "x" } } }],
 ])("a definition is taken as pages give it: %s", (text, server) => {

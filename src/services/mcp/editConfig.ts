@@ -22,17 +22,27 @@ async function changeServers(
   await changeFile(PROJECT_MCP_CONFIG, place, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
 }
 
+/** Pages also show an entry without the braces around it. */
+function parseEntry(text: string): unknown {
+  for (const whole of [text, `{${text}\n}`]) {
+    try {
+      return parseJsonc(whole);
+    } catch {}
+  }
+  return null;
+}
+
+/** Other programs ask for these at each start. Here, the server's page asks for its secrets once. */
+const withSecrets = (text: string): string =>
+  text.replaceAll(/\$\{input:([^}]*)\}/g, (_, id: string) => `\${secret:${id.replaceAll(/\W/g, "_")}}`);
+
 /** A definition as a user types it, or as a server's own page gives it: below its name, or in a whole file. */
 export function parseMcpServerDef(text: string): { name?: string; def: McpServerDef } {
-  let parsed: unknown;
-  try {
-    // Pages also show an entry without the braces around it.
-    parsed = parseJsonc(/^\s*"/.test(text) ? `{${text}}` : text);
-  } catch {
-    parsed = null;
-  }
+  const parsed = parseEntry(withSecrets(text));
   if (!isRecord(parsed)) throw new Error("definition is not valid JSON");
-  const { mcpServers, servers = mcpServers } = parsed;
+  // An editor's settings have them one level deeper.
+  const file = isRecord(parsed.mcp) && isRecord(parsed.mcp.servers) ? parsed.mcp : parsed;
+  const { mcpServers, servers = mcpServers } = file;
   const entries = Object.entries(isRecord(servers) ? servers : parsed);
   const [[name, def] = []] = entries;
   const isServer = (value: unknown) => isRecord(value) && ("command" in value || "url" in value);

@@ -62,6 +62,7 @@ test.each([
   expect(parseFrontMatter(text)).toEqual({ data, body });
 });
 
-test("a list's commas in braces belong to its patterns", () => {
+test("a list's commas in braces belong to its patterns, quotes around an item don't", () => {
+  expect(listEntry(parseFrontMatter(`---\nglobs: "*.ts", '*.js'\n---`).data.globs)).toEqual(["*.ts", "*.js"]);
   expect(listEntry("**/*.{ts,tsx}, a , ,b{c,d}e,{x")).toEqual(["**/*.{ts,tsx}", "a", "b{c,d}e", "{x"]);
 });

@@ -103,6 +103,9 @@ export function writtenEntry(text: string, key: string): string[] {
     .map((line) => line.slice(0, indentOf(line)) + withoutComment(line));
 }
 
-/** A list on one line, separated by commas. Those in braces belong to a pattern, such as "*.{ts,tsx}". */
+/**
+ * A list on one line, separated by commas, its items in quotes or not. Commas in braces belong to a pattern, such as
+ * "*.{ts,tsx}".
+ */
 export const listEntry = (value: string | undefined): string[] =>
-  (value?.match(/(\{[^{}]*\}|[^,])+/g) ?? []).map((item) => item.trim()).filter(Boolean);
+  (value?.match(/(\{[^{}]*\}|[^,])+/g) ?? []).map((item) => withoutQuotes(item.trim())).filter(Boolean);

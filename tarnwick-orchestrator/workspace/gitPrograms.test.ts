@@ -400,6 +400,8 @@ test("an ordinary clone is looked at without a question, with all that git itsel
       ["credential.helper", "cache --timeout=60"],
       ["branch.main.tarnwickThread", "a"],
       ["blame.ignoreRevsFile", ".git-blame-ignore-revs"],
+      ["gitflow.prefix.feature", "feature/"],
+      ["gui.geometry", "897x500+10+10 171 192"],
     ])
       git(at, "config", name as string, value as string);
     const source = path.join(folders.base, "source");

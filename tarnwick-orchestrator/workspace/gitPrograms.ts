@@ -86,6 +86,8 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
   // A bare name is one of the user's own helpers; more words could have it write or send what it is told elsewhere.
   [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*|cache --timeout[ =]\d+)?$/i],
   [/^credential\.(.*\.)?username$/s, WORD],
+  // Notes of git-flow and of git's own windows, which nothing else reads.
+  [/^(gitflow\.(branch|prefix)\..*|gui\.(wmstate|geometry))$/s, ANY],
   // Of repositories that others push to.
   [/^receive\.denycurrentbranch$/, WORD],
 ];

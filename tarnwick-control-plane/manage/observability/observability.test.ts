@@ -172,6 +172,26 @@ describe.each([
   });
 });
 
+test("what a counter gathered while nothing arrived is spread over that time", async () => {
+  const now = Date.now();
+  const at = (minutesAgo: number) => `${now - minutesAgo * 60_000}000000`;
+  for (const [minutesAgo, total] of [
+    [24, 10],
+    [23, 20],
+    [22, 30],
+    [0, 250],
+  ] as const) {
+    const dataPoints = [{ startTimeUnixNano: at(25), timeUnixNano: at(minutesAgo), asInt: `${total}` }];
+    const metrics = [{ name: "steady", sum: { aggregationTemporality: 2, isMonotonic: true, dataPoints } }];
+    await deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
+  }
+  const read = async (agg: string) => {
+    const query = `name=steady&agg=${agg}&minutes=5&step_s=300`;
+    return (await get<{ points: { v: number }[] }>(`/metrics/query?${query}`)).points[0]?.v;
+  };
+  expect([await read("sum"), await read("max")]).toEqual([50, 10]);
+});
+
 test("JSON is taken with its hexadecimal ids; what can't be read is refused for good", async () => {
   const reply = await deliver("logs", logsOf("json", ["hello"]));
   expect([reply.status, await reply.json()]).toEqual([200, {}]);

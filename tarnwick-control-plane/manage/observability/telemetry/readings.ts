@@ -159,3 +159,12 @@ export function difference(now: Amount, before: Amount): Amount | null {
   if (count < 0 || buckets.some(([, , count]) => count < 0)) return null;
   return { sum, spread: { count, buckets: buckets.filter(([, , count]) => count > 0) } };
 }
+
+/** One of so many equal parts. */
+export const partOf = ({ sum, spread }: Amount, parts: number): Amount => ({
+  sum: sum / parts,
+  spread: spread && {
+    count: spread.count / parts,
+    buckets: spread.buckets.map(([from, to, count]) => [from, to, count / parts]),
+  },
+});

@@ -52,6 +52,8 @@ const tables = {
        PRIMARY KEY (tenant, sender, series, since)
      ) WITHOUT ROWID;`,
     requestsTable,
+    `-- Between its last two deliveries
+     ALTER TABLE totals ADD COLUMN pause REAL;`,
   ],
 };
 

@@ -484,6 +484,24 @@ test("an error rate pages anew only by a whole window after its incident", async
   expect(await open(131)).toEqual([]);
 });
 
+test("a log's level is read from its name when it has no number", async () => {
+  const names = ["Trace", "notice", "WARNING", "Err", "CRITICAL", "emerg", ""];
+  const logRecords = names.map((severityText) => ({ severityText, body: { stringValue: severityText } }));
+  const resource = { attributes: [{ key: "service.name", value: { stringValue: "named" } }] };
+  await deliver("logs", JSON.stringify({ resourceLogs: [{ resource, scopeLogs: [{ logRecords }] }] }));
+  const { logs } = await get<{ logs: { level: string; message: string }[] }>("/logs?service=named");
+  const levels = new Map(logs.map(({ level, message }) => [message, level]));
+  expect(names.map((name) => levels.get(name))).toEqual([
+    "debug",
+    "info",
+    "warn",
+    "error",
+    "error",
+    "fatal",
+    "info",
+  ]);
+});
+
 test("what is older than the retention goes, slice by slice", async () => {
   const old = Date.now() - 10 * 24 * 60 * 60 * 1000;
   await deliver("logs", logsOf("old", Array(6000).fill("old"), old));

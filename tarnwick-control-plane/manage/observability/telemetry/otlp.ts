@@ -2,7 +2,6 @@
 import { gunzipSync } from "node:zlib";
 // The package has these definitions, but offers only their sending half at its front door.
 import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";
-import { LOG_LEVELS } from "../../../../src/lib/manage/observability.ts";
 import { type Metric, toReadings } from "./readings.ts";
 import type { Signal } from "./signals.ts";
 import { type AnyValue, type Attribute, keyOf, textOf, toMs, type Whole } from "./values.ts";
@@ -127,11 +126,20 @@ const serviceOf = ({ resource }: Resource): string => {
 
 const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
 
+/** As programs call them that give no number; by our own levels. */
+const NAMED_LEVELS = [
+  /^(trace|debug|verbose|fine)/i,
+  /^(info|notice)/i,
+  /^warn/i,
+  /^(err|crit|alert|severe)/i,
+  /^(fatal|emerg|panic)/i,
+];
+
 function levelOf(record: LogRecord): number {
   const severityNumber = record.severityNumber ?? 0;
   const severityText = record.severityText ?? "";
   if (severityNumber > 0) return Math.max(0, Math.min(4, Math.floor((severityNumber - 1) / 4) - 1));
-  const named = LOG_LEVELS.findIndex((level) => severityText.toLowerCase().startsWith(level));
+  const named = NAMED_LEVELS.findIndex((name) => name.test(severityText));
   return named < 0 ? 1 : named;
 }
 

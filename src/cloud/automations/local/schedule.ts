@@ -45,26 +45,49 @@ function intervalCron(text: string): string[] | null {
   return [unit === "minute" ? `*/${step} * * * *` : `0 */${step} * * *`];
 }
 
+interface Group {
+  days: string[];
+  times: string[];
+}
+const isWhole = ({ days, times }: Group) => days.length > 0 && times.length > 0;
+
 function dailyCrons(text: string): string[] {
-  const days: string[] = [];
-  const times: string[] = [];
-  const words = text.replace(/(\d) ?([ap])\.?m\b\.?/g, "$1$2m").split(/[\s,]+/);
+  return readGroups(text).flatMap(({ days, times }) => {
+    const on = days.length === 0 || days.includes("*") ? "*" : days.join(",");
+    return (times.length > 0 ? times : [`0 ${USUAL_HOUR}`]).map((time) => `${time} * * ${on}`);
+  });
+}
+
+/** "monday at 9 and friday at 14" are two: each time belongs to the days that it is named with. */
+function readGroups(text: string): Group[] {
+  const groups: Group[] = [];
+  let first: keyof Group | undefined;
   let previous = "";
-  for (const word of words) {
+  for (const word of text.replace(/(\d) ?([ap])\.?m\b\.?/g, "$1$2m").split(/[\s,]+/)) {
     const before = previous;
     previous = word;
     // "every 3 days" counts days; an hour stands behind a day, or behind "at".
     if (/^\d+$/.test(word) && (before === "every" || before === "each")) return [];
     if (FILLERS.has(word) || !word) continue;
     const day = DAY_GROUPS[word] ?? dayNumber(word);
-    const time = readTime(NAMED_HOURS[word] ?? word);
-    if (day) days.push(day);
-    else if (time) times.push(time);
-    else return [];
+    const named = day ?? readTime(NAMED_HOURS[word] ?? word);
+    if (!named) return [];
+    const kind = day ? "days" : "times";
+    first ??= kind;
+    let group = groups.at(-1);
+    if (!group || (kind === first && isWhole(group))) {
+      group = { days: [], times: [] };
+      groups.push(group);
+    }
+    group[kind].push(named);
   }
-  if (days.length + times.length === 0) return [];
-  const on = days.length === 0 || days.includes("*") ? "*" : days.join(",");
-  return (times.length > 0 ? times : [`0 ${USUAL_HOUR}`]).map((time) => `${time} * * ${on}`);
+  const [last, one] = [groups.at(-1), groups.at(-2)];
+  if (!last || !one || isWhole(last)) return groups;
+  // "monday at 9 and friday"
+  return [
+    ...groups.slice(0, -2),
+    { days: [...one.days, ...last.days], times: [...one.times, ...last.times] },
+  ];
 }
 
 function dayNumber(word: string): string | null {

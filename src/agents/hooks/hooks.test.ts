@@ -239,10 +239,13 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
       `~/.cursor/hooks.json don't run, so a guard there has checked nothing: ${fault}`,
     );
   }
-  write('{"hooks":{"preToolUse":[{"command":"exit 2"}],"beforeShellExecution":[{"command":"exit 2"}]}}');
+  const events = ["preToolUse", "subagentStart", "beforeShellExecution"];
+  write(
+    JSON.stringify({ hooks: Object.fromEntries(events.map((event) => [event, [{ command: "exit 2" }]])) }),
+  );
   await checkPrompt("hello", "build", project.root);
   expect(said()).toContain(
-    "preToolUse and beforeShellExecution (~/.cursor/hooks.json) don't look at what agents do",
+    "preToolUse and subagentStart and beforeShellExecution (~/.cursor/hooks.json) don't look at what agents do",
   );
   const count = toasts.get().length;
   await checkPrompt("once more", "build", project.root);

@@ -61,7 +61,7 @@ const FOLLOWS_USER: Partial<Record<string, string>> = {
   afterShellExecution: "runs after commands that you type, not after agents'",
   afterFileEdit: "runs after your own edits, not after agents'",
 };
-const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|userPromptSubmit)$/i;
+const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|subagentStart|userPromptSubmit)$/i;
 
 /** Another editor has the file, too, and its own ways with it. */
 export const isForeign = ({ path }: Pick<HookEntry, "path">): boolean => /(^|\/)\.cursor\//.test(path);

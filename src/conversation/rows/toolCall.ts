@@ -112,7 +112,7 @@ const SPECIAL_TOOLS: Record<string, (args: Args, commandOf: (terminal: string) =
   more_tools(args) {
     const search = `"${firstText(args, "search") ?? ""}"`;
     return shown(
-      { kind: "search", icon: "search", verb: "Searched the tools", target: search },
+      { kind: "other", icon: "search", verb: "Searched the tools", target: search },
       `Searching the tools for ${search}`,
     );
   },

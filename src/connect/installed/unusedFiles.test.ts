@@ -44,6 +44,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
       ".mcp.json": '{"mcpServers":{}}',
       ".claude/settings.json": '{"hooks":{"PreToolUse":[{"hooks":[{"type":"command","command":"exit 2"}]}]}}',
       ".cursorrules": "Text.",
+      ".github/copilot-instructions.md": "Text.",
       "AGENTS.md": "Text.",
     }),
   ).toEqual([
@@ -51,6 +52,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
     "agent ~/.tarnwick/agents/a.md",
     "hook .claude/settings.json",
     "instruction .cursor/rules/a.md",
+    "instruction .github/copilot-instructions.md",
     "instruction .tarnwick/commands/git/a.md",
     "instruction AGENTS.md",
     "mcp .mcp.json",

@@ -98,7 +98,7 @@ async function listUserFiles(folder: string, depth = 2): Promise<string[]> {
 
 /** Of other programs, in the project's own folder. */
 const OTHER_SERVER_FILES = [".mcp.json", ".vscode/mcp.json"];
-const OTHER_ROOT_RULES = ["CLAUDE.md"];
+const OTHER_ROOT_RULES = ["CLAUDE.md", "GEMINI.md", ".github/copilot-instructions.md"];
 
 function hasServersUnderOtherName(text: string): boolean {
   try {

@@ -66,7 +66,7 @@ test("a pull request that GitHub was too busy for is opened when that is over", 
   await expect.poll(async () => (await read(id)).pr_url, RUN).toContain("/pull/1");
 });
 
-test("a run outlasts a moment in which GitHub gives out no tokens, and one without a network", async () => {
+test("a run outlasts a GitHub that gives out no tokens, lost connections, and half an answer", async () => {
   const name = "ada-gh/levers";
   await addProject(name);
   github.installations.push({
@@ -80,8 +80,11 @@ test("a run outlasts a moment in which GitHub gives out no tokens, and one witho
   const tokens = "POST /app/installations/12/access_tokens";
   github.answers[tokens] = new Response(null, { status: 503 });
   Object.assign(github.outage, { left: 1, isSilent: true });
-  github.answers[`POST /repos/${name}/pulls`] = {
-    html_url: `https://${github.settings.host}/${name}/pull/1`,
+  github.answers[`POST /repos/${name}/pulls`] = () => {
+    const pull = { html_url: `https://${github.settings.host}/${name}/pull/1` };
+    github.answers[`GET /repos/${name}/pulls`] = [pull];
+    const headers = { "content-type": "application/json", "content-length": "999", connection: "close" };
+    return new Response(JSON.stringify(pull), { headers });
   };
   const id = await launch(`${github.settings.host}/${name}`);
   await expect.poll(() => github.calls, RUN).toContain(tokens);

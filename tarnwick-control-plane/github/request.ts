@@ -61,16 +61,15 @@ const known = new Map<string, Known>();
 const MOST_KNOWN = 500;
 const LONGEST_KNOWN = 100_000;
 
-async function remember(key: string, reply: Response): Promise<Response> {
-  const etag = reply.headers.get("etag");
-  if (!etag || !reply.ok || !reply.headers.get("content-type")?.startsWith("application/json")) return reply;
-  const text = await reply.text();
-  const { status, headers } = reply;
-  if (text.length <= LONGEST_KNOWN) known.set(key, { etag, text, headers });
+function remember(key: string, { ok, headers }: Response, text: string): void {
+  const etag = headers.get("etag");
+  if (etag && ok && text.length <= LONGEST_KNOWN) known.set(key, { etag, text, headers });
   const [oldest = ""] = known.keys();
   if (known.size > MOST_KNOWN) known.delete(oldest);
-  return new Response(text, { status, headers });
 }
+
+/** Logs, which are plain text, may be longer than what fits into memory. */
+const isStream = ({ headers }: Response) => !headers.get("content-type")?.startsWith("application/");
 
 export type GithubSettings = Pick<Settings, "github">;
 
@@ -104,7 +103,11 @@ export async function requestGithub(
       return new Response(before.text, { headers: before.headers });
     }
     const answer = await requireAnswer(reply, host, path, signIn);
-    return isPlain ? await remember(key, answer) : answer;
+    if (isStream(answer)) return answer;
+    // Here, so that a connection that ends in the middle of an answer counts as none.
+    const text = await answer.clone().text();
+    if (isPlain) remember(key, answer, text);
+    return answer;
   } catch (error) {
     if (error instanceof HTTPException) throw error;
     init.signal?.throwIfAborted();

@@ -6,7 +6,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { forgetToken } from "./app.ts";
-import { workspaceToken } from "./installations.ts";
+import { whySuspended, workspaceToken } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
 import { nullIfSignedOut, RefusedSignIn, requestGithub } from "./request.ts";
 
@@ -84,10 +84,13 @@ export async function githubFetch(
 ): Promise<Response> {
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
   const own = ownToken && { token: ownToken, signIn: "the token that the environment carries" };
-  const findAccess = async () =>
-    (await accessTo(services, account, owner && name ? { owner, name } : null)) ?? own;
+  const repository = owner && name ? { owner, name } : null;
+  const findAccess = async () => (await accessTo(services, account, repository)) ?? own;
   const ask = async (access: Awaited<ReturnType<typeof findAccess>>) => {
-    if (!access) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+    if (!access) {
+      const reason = repository && (await whySuspended(services, account, repository));
+      throw failure(409, reason ?? "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+    }
     return requestGithub(services.settings, access.token, path, init, access.signIn);
   };
   const access = await findAccess();
@@ -98,18 +101,33 @@ export async function githubFetch(
   });
 }
 
-/** The right to write decides whose words move an agent, and whose runs get what is kept for a repository. */
-export async function mayWrite(
+/**
+ * The right to write decides whose words move an agent, and whose runs get what is kept for a repository. Null: the
+ * account may not write itself, so GitHub doesn't tell.
+ */
+async function readRight(
   services: GithubServices,
   account: Account,
   repository: string,
   login: string,
   ownToken?: string,
-): Promise<boolean> {
+): Promise<boolean | null> {
   const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
   const reply = await githubFetch(services, account, path, {}, ownToken);
+  if (reply.status === 403) return null;
   const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
   return ["admin", "write"].includes(permission);
+}
+
+/** Fails where GitHub doesn't tell: nobody would hear why nothing happens. */
+export async function mayWrite(...asked: Parameters<typeof readRight>): Promise<boolean> {
+  const right = await readRight(...asked);
+  if (right !== null) return right;
+  const [, , repository] = asked;
+  throw failure(
+    409,
+    `GitHub names those who may write to ${repository} only to one of them. Get that right there, or connect an account that has it: Settings, Cloud Agents.`,
+  );
 }
 
 /** Whether everybody in the workspace has runs read it, by what the workspace has connected. */
@@ -143,7 +161,7 @@ export async function whyNoPush(
 ): Promise<string | null> {
   const found = await accessTo(services, account, { owner, name });
   const token = found?.token ?? ownToken;
-  if (!token) return null;
+  if (!token) return whySuspended(services, account, { owner, name });
   const reply = await githubFetch(services, account, `/repos/${owner}/${name}`, {}, ownToken).catch(
     (error: unknown) => {
       if (error instanceof RefusedSignIn) return error.message;
@@ -174,7 +192,7 @@ export async function mayPush(
   // Everybody in the workspace has runs push by it.
   if (!found.isPersonal) return true;
   const { login } = findGithubPerson(services, account) as { login: string };
-  return mayWrite(services, account, `${repository.owner}/${repository.name}`, login);
+  return (await readRight(services, account, `${repository.owner}/${repository.name}`, login)) ?? false;
 }
 
 interface Access {

@@ -132,6 +132,18 @@ test("a run clones and pushes by the installation, and by nothing in an address 
   run.remove();
 });
 
+test("a suspended installation is named to those whose runs it keeps out", async () => {
+  const [, engines] = github.installations as [object, GithubServer["installations"][number]];
+  engines.suspended_at = new Date().toISOString();
+  github.endTokens();
+  const repository = { owner: "engines", name: "core" };
+  const reason = /opens engines's repositories is suspended at GitHub/;
+  await expect(githubFetch(cloud.services, bob.account, "/repos/engines/core")).rejects.toThrow(reason);
+  expect(await whyNoPush(cloud.services, bob.account, repository)).toMatch(reason);
+  engines.suspended_at = null;
+  expect(await whyNoPush(cloud.services, bob.account, repository)).toBeNull();
+});
+
 test("a push outlasts a moment in which GitHub is down", async () => {
   const signal = AbortSignal.timeout(60_000);
   const source = await openSource(cloud.services, bob.account, `${github.settings.host}/engines/core`);

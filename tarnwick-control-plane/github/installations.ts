@@ -8,7 +8,7 @@ import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
-import { installationToken, refusedApp, requestAsApp } from "./app.ts";
+import { forgetToken, installationToken, refusedApp, requestAsApp } from "./app.ts";
 import { findGithubPerson, type GithubPerson } from "./people.ts";
 import { nullIfSignedOut, requestGithub } from "./request.ts";
 
@@ -67,11 +67,33 @@ async function findRenamed(
   const place = `/repos/${owner}/${name}`;
   const installed = await requestAsApp(settings, `${place}/installation`);
   const { id } = installed.ok ? ((await installed.json()) as AppInstallation) : { id: 0 };
-  const whole = hasInstallation(services, account, id) && (await installationToken(settings, id));
-  if (!whole) return null;
-  const reply = await requestGithub(settings, whole, place);
-  const { name: present } = reply.ok ? ((await reply.json()) as { name?: string }) : {};
+  if (!hasInstallation(services, account, id)) return null;
+  const ask = async () => {
+    const whole = await installationToken(settings, id);
+    const reply = whole && (await requestGithub(settings, whole, place).catch(nullIfSignedOut));
+    // Suspended or installed anew since it was given out.
+    if (whole && !reply) forgetToken(whole);
+    return reply || null;
+  };
+  const reply = (await ask()) ?? (await ask());
+  const { name: present } = reply?.ok ? ((await reply.json()) as { name?: string }) : {};
   return present ? installationToken(settings, id, present) : null;
+}
+
+/** Why the workspace's installation doesn't open it; null when nothing is known to speak against it. */
+export async function whySuspended(
+  { db, settings }: Pick<Services, "db" | "settings">,
+  account: Account,
+  { owner }: Repository,
+): Promise<string | null> {
+  const linked = db.get<{ id: number }>(
+    "SELECT installation_id AS id FROM github_installations WHERE tenant_id = ? AND account_login = ?",
+    account.tenantId,
+    owner,
+  );
+  const isSuspended = linked && (await readInstallation(settings, linked.id))?.suspended_at;
+  if (!isSuspended) return null;
+  return `The app that opens ${owner}'s repositories is suspended at GitHub. Whoever administers ${owner} there can let it in again: Settings, GitHub Apps.`;
 }
 
 /** By its number: organizations change their names. */

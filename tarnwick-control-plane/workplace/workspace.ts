@@ -6,6 +6,8 @@ import { promisify } from "node:util";
 import type { EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { githubRepository } from "../github/access.ts";
+import { whySuspended } from "../github/installations.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
@@ -85,8 +87,10 @@ export async function fetchRepositories(
       tell("cloned", { repo });
     } catch (error) {
       signal.throwIfAborted();
-      tell("clone_failed", { repo, error: messageOf(error) });
-      throw error;
+      const github = githubRepository(services, url);
+      const reason = github && (await whySuspended(services, account, github).catch(() => null));
+      tell("clone_failed", { repo, error: reason ?? messageOf(error) });
+      throw reason ? failure(409, reason) : error;
     }
   }
 }

@@ -120,3 +120,28 @@ test("nobody is left waiting for comments in a repository that they may only rea
   await expect(waitFor("github_pr_comment", "o/other")).rejects.toThrow("may only read o/other");
   await waitFor("github_workflow_run", "o/other");
 });
+
+test("comments wait, and their reader is told, while GitHub doesn't say who may write", async () => {
+  const place = "/repos/o/lake";
+  github.answers[`GET ${place}`] = { id: 8, permissions: { push: true } };
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  const right = `GET ${place}/collaborators/bob/permission`;
+  const message = "Must have push access to view collaborator permission.";
+  github.answers[right] = new Response(JSON.stringify({ message }), { status: 403 });
+  await waitFor("github_issue_comment", "o/lake");
+  await look();
+  events.push({
+    id: "1",
+    type: "IssueCommentEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", issue: { number: 1, title: "C1" }, comment: { id: 80, body: "Why?" } },
+    created_at: ago(0),
+  });
+  for (let minute = 0; minute < 2; minute++) await look();
+  const { items } = await ada.json<{ items: { body: string }[] }>("/v1/notifications");
+  expect(items.filter(({ body }) => body.includes("may write to o/lake"))).toHaveLength(1);
+  github.answers[right] = { permission: "write" };
+  await look();
+  expect(started()).toEqual(["C1"]);
+});

@@ -32,7 +32,7 @@ export interface GithubServer {
   /** By token. */
   users: Record<string, GithubUser>;
   installations: GithubInstallation[];
-  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body, or of its query. */
+  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body, or of its query, and of what it accepts. */
   answers: Record<string, unknown>;
   /** By the full name that a repository had before: the one that it has now. */
   renamed: Record<string, string>;
@@ -80,7 +80,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     return iss === "7" && exp > Date.now() / 1000 && exp < Date.now() / 1000 + 600;
   };
 
-  const answer = (method: string, url: URL, token: string, body: string): unknown => {
+  const answer = (method: string, url: URL, token: string, body: string, accept = ""): unknown => {
     const place = url.pathname.replace("/api/v3", "");
     const user = users[token];
     const opened = tokens.get(token);
@@ -120,7 +120,9 @@ export async function startGithubServer(): Promise<GithubServer> {
     }
     if (kind === "repos" && opened && !opened.repositories.includes(`${first}/${second}`)) return null;
     const known = answers[`${method} ${place}`];
-    return typeof known === "function" ? known(body ? JSON.parse(body) : url.searchParams) : (known ?? null);
+    return typeof known === "function"
+      ? known(body ? JSON.parse(body) : url.searchParams, accept)
+      : (known ?? null);
   };
 
   const serveGit = (request: IncomingMessage, reply: ServerResponse, url: URL) => {
@@ -174,7 +176,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     calls.push(`${request.method} ${url.pathname.replace("/api/v3", "")}`);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
     spent++;
-    const found = answer(request.method ?? "", url, token, await text(request));
+    const found = answer(request.method ?? "", url, token, await text(request), request.headers.accept);
     if (found instanceof Response)
       return void reply
         .writeHead(found.status, [...found.headers].flat())

@@ -23,6 +23,9 @@ export const HOW_TO_REVIEW = `There is no access to GitHub from here, so gh does
 
 and below it the comment, which ends at the next such line. What stands before the first one is the review's own text.`;
 
+export const SEES_A_PART =
+  "There are too many changes to show them all: you see only the beginning of its changes. Say so in your last message.";
+
 interface Review {
   body: string;
   comments: { path: string; line: number; side: "RIGHT"; body: string }[];

@@ -145,3 +145,25 @@ test("comments wait, and their reader is told, while GitHub doesn't say who may 
   await look();
   expect(started()).toEqual(["C1"]);
 });
+
+test.each([
+  ["GitHub doesn't show as a whole", new Response(null, { status: 406 })],
+  ["are too long for an agent", new Response("+x\n".repeat(50_000))],
+])("an agent learns that it sees only a part of changes that %s", async (what, diff) => {
+  const name = `o/dam${what.length}`;
+  const place = `/repos/${name}`;
+  github.answers[`GET ${place}`] = { id: what.length, permissions: { push: true } };
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  github.answers[`GET ${place}/pulls/1/files`] = [{ filename: "a.txt", patch: "@@ -0,0 +1 @@\n+x" }];
+  const pull = { number: 1, title: "P1", head: { ref: "dam", repo: null } };
+  github.answers[`GET ${place}/pulls/1`] = (_: unknown, accept: string) =>
+    /diff/.test(accept) ? diff : pull;
+  await waitFor("github_pr_opened", name);
+  await look();
+  const payload = { action: "opened", pull_request: { number: 1 } };
+  events.push({ id: "1", type: "PullRequestEvent", actor: { login: "bob" }, payload, created_at: ago(0) });
+  await look();
+  expect(prompts).toEqual([expect.stringMatching(/only the beginning of its changes.*\+x/s)]);
+});

@@ -8,7 +8,7 @@ import type { Services } from "../../group.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
-import { HOW_TO_REVIEW, OWN_MARK } from "./answer.ts";
+import { HOW_TO_REVIEW, OWN_MARK, SEES_A_PART } from "./answer.ts";
 import type { GithubEvent } from "./events.ts";
 
 /** Of these, the run goes on with the work on the branch. */
@@ -89,7 +89,7 @@ async function start(
   const looksOn = isPull && !isFork && filters.agent_mode === "ask";
   // Whoever only looks causes nothing more, and what people say about an agent's work is theirs.
   const isOwnWork = filters.agent_mode !== "ask" && (event.login === null || trigger === "github_pr_opened");
-  const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
+  const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : null;
   const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
   const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
@@ -102,7 +102,7 @@ async function start(
     subject: number === null ? `branch ${branch}` : `#${number}`,
     after:
       isOwnWork && branch?.startsWith(AGENT_BRANCHES) ? agentOn(services, automation, branch) : undefined,
-    data: [...data, ...(diff ? [{ title: "Its changes", text: diff }] : []), ...jobs],
+    data: [...data, ...(diff ? [{ title: "Its changes", text: diff.text }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
     beginsAt: isThere ? branch : undefined,
     pullUrl: pull
@@ -111,7 +111,9 @@ async function start(
         ? await findPullOf(services, account, repository, branch)
         : undefined,
     answers: number === null ? [] : [{ to: "github", repository, number, isPull }],
-    howToAnswer: isPull ? HOW_TO_REVIEW : undefined,
+    howToAnswer: isPull
+      ? [HOW_TO_REVIEW, diff?.isCut && SEES_A_PART].filter(Boolean).join("\n\n")
+      : undefined,
     source: "github",
   });
 }
@@ -135,10 +137,22 @@ async function findPullOf(
   return newest?.html_url;
 }
 
-async function readDiff(services: Services, account: Account, path: string): Promise<string> {
+async function readDiff(
+  services: Services,
+  account: Account,
+  path: string,
+): Promise<{ text: string; isCut: boolean }> {
   const headers = { accept: "application/vnd.github.diff" };
   const reply = await githubFetch(services, account, path, { headers });
-  return reply.ok ? (await reply.text()).slice(0, MAX_DIFF) : "";
+  // A long one GitHub gives only file by file.
+  const text = reply.ok ? await reply.text() : await readPatches(services, account, path);
+  return { text: text.slice(0, MAX_DIFF), isCut: !reply.ok || text.length > MAX_DIFF };
+}
+
+async function readPatches(services: Services, account: Account, path: string): Promise<string> {
+  const reply = await githubFetch(services, account, `${path}/files?per_page=100`);
+  const files = reply.ok ? ((await reply.json()) as { filename: string; patch?: string }[]) : [];
+  return files.map(({ filename, patch = "" }) => `+++ b/${filename}\n${patch}\n`).join("");
 }
 
 /** `pattern` has * for any characters. */

@@ -25,6 +25,12 @@ it("keeps the cells of a table apart", async () => {
   expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
 });
 
+it("reads a report of thousands of lines", async () => {
+  const row = `<tr>${"<td>12.50</td>".repeat(10)}</tr>`;
+  const mail = await parseMail(Buffer.from(html(`<table>${row.repeat(8000)}</table>The end`)));
+  expect(mail.text).toMatch(/^12\.50 12\.50 .*\nThe end$/s);
+}, 60_000);
+
 it.each(["latin1", "utf8"] as const)("reads %s that isn't declared, or as plain ASCII", async (encoding) => {
   const words = Buffer.from("Viele Grüße", encoding);
   const encoded = `Content-Transfer-Encoding: base64\r\n\r\n${words.toString("base64")}`;

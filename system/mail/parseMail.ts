@@ -11,13 +11,7 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
   const mail = await readLetters(Buffer.from(source));
-  // The parser's own text of a page holds its pictures, and joins the cells of its tables.
-  const isLonePage = /^[^;]*text\/html/i.test(
-    mail.headerLines.find(({ key }) => key === "content-type")?.line ?? "",
-  );
-  if (mail.html && (isLonePage || !mail.text?.trim() || mail.text.includes("[data:"))) {
-    mail.text = await readHtml(mail.html);
-  }
+  if (mail.html && (mail.textConversionError || !mail.text?.trim())) mail.text = await readHtml(mail.html);
   return mail;
 }
 
@@ -40,8 +34,9 @@ export interface ShownPage {
 async function readLetters(source: Buffer): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
   // Pictures stay beside the page: within it, they would end up in its text, and cut it short.
+  // The parser's own text of a page joins the cells of its tables, and takes minutes for large ones: it makes none.
   const read = (bytes: Buffer, defaultTextCharset: string) =>
-    simpleParser(bytes, { keepCidLinks: true, defaultTextCharset });
+    simpleParser(bytes, { keepCidLinks: true, maxHtmlLengthToParse: 0, defaultTextCharset });
   const mail = await read(source, "utf-8");
   if (!`${mail.text}${mail.html}`.includes("\ufffd")) return mail;
   const renamed = source.toString("latin1").replace(/(charset\s*=\s*"?)us-ascii/gi, "$1windows-1252");

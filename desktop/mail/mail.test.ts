@@ -247,6 +247,22 @@ describe("a message", () => {
     for (const request of requests) await expect(request(ref)).rejects.toThrow("That message is gone.");
   });
 
+  it("holds up nothing else while it loads, however large", async () => {
+    const { mail, inbox } = await connected();
+    const length = 16 * 1024 * 1024;
+    deliver("Lang", "");
+    const file = path.join(imap.maildir, "new", `${String(delivered).padStart(6, "0")}.test`);
+    // Its end is that of a piece as well.
+    writeFileSync(file, readFileSync(file, "latin1").padEnd(length, "x"));
+    const [summary] = await inbox({ limit: 1 });
+    const reading = mail.read(summary);
+    // Either may get the first turn; then it is the message that loads.
+    await inbox({ limit: 1 });
+    expect(await inbox({ limit: 1 })).toMatchObject([{ subject: "Lang", seen: false }]);
+    expect(await reading).toMatchObject({ subject: "Lang", isCut: true });
+    expect(await inbox({ limit: 1 })).toMatchObject([{ subject: "Lang", seen: true }]);
+  });
+
   it("isn't opened when it is too large", async () => {
     const { mail, id, newest } = await connected();
     deliver("Riesig", "x".repeat(51 * 1024 * 1024));

@@ -10,6 +10,8 @@ const MAX_LIMIT = 200;
 const MAX_QUERY = 200;
 /** As much as large providers let through. */
 const MAX_SOURCE = 50 * 1024 * 1024;
+/** Other requests of the account wait for as much of a message at most. */
+const PIECE = 2 * 1024 * 1024;
 const MAX_TEXT = 500_000;
 const MAX_HTML = 2_000_000;
 const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
@@ -91,15 +93,26 @@ function summaryOf(message: FetchMessageObject, folder: Folder & { validity: str
   };
 }
 
+/** Marks the message as read once all of it is there. */
+async function fetchSource(client: ImapFlow, ref: MessageRef): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  do {
+    const piece = await withMessage(client, ref, async (_path, size) => {
+      if (size > MAX_SOURCE) throw new Error("That message is too large to open here.");
+      const part = { start: pieces.length * PIECE, maxLength: PIECE };
+      const message = await client.fetchOne(ref.uid, { source: part }, { uid: true });
+      const source = message ? message.source : undefined;
+      if (!source) throw new Error("That message is gone.");
+      if (source.length < PIECE) await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
+      return source;
+    });
+    pieces.push(piece);
+  } while (pieces.at(-1)?.length === PIECE);
+  return Buffer.concat(pieces);
+}
+
 export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
-  const source = await withMessage(client, ref, async (_path, size) => {
-    if (size > MAX_SOURCE) throw new Error("That message is too large to open here.");
-    const message = await client.fetchOne(ref.uid, { source: true }, { uid: true });
-    const raw = message ? message.source : undefined;
-    if (!raw) throw new Error("That message is gone.");
-    await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
-    return raw;
-  });
+  const source = await fetchSource(client, ref);
   const parsed = await parseMail(source);
   const shown = shownPage(parsed.html || "", parsed.attachments, MAX_HTML);
   return {

@@ -41,3 +41,12 @@ it.each(["latin1", "utf8"] as const)("reads %s that isn't declared, or as plain 
     }
   }
 });
+
+it.each([
+  ['<meta http-equiv="Content-Type" content="text/html; charset=windows-1251">', "Привет"],
+  ["<meta charset=unheard-of>", "Ïðèâåò"],
+])("reads the letters that only the page names: %s", async (meta, text) => {
+  const words = Buffer.from("cff0e8e2e5f2", "hex");
+  const source = Buffer.concat([Buffer.from(html(meta)), words]);
+  expect((await parseMail(source)).text).toBe(text);
+});

@@ -37,11 +37,18 @@ async function readLetters(source: Buffer): Promise<ParsedMail> {
   // The parser's own text of a page joins the cells of its tables, and takes minutes for large ones: it makes none.
   const read = (bytes: Buffer, defaultTextCharset: string) =>
     simpleParser(bytes, { keepCidLinks: true, maxHtmlLengthToParse: 0, defaultTextCharset });
+  const readAs = (letters: string) => {
+    const renamed = source.toString("latin1").replace(/(charset\s*=\s*"?)us-ascii/gi, `$1${letters}`);
+    return read(Buffer.from(renamed, "latin1"), letters);
+  };
   const mail = await read(source, "utf-8");
-  if (!`${mail.text}${mail.html}`.includes("\ufffd")) return mail;
-  const renamed = source.toString("latin1").replace(/(charset\s*=\s*"?)us-ascii/gi, "$1windows-1252");
-  return read(Buffer.from(renamed, "latin1"), "windows-1252");
+  if (!isBroken(mail)) return mail;
+  const [, named] = /<meta\b[^>]*\bcharset\s*=\s*["']?([\w-]+)/i.exec(mail.html || "") ?? [];
+  const asNamed = named ? await readAs(named) : mail;
+  return isBroken(asNamed) ? readAs("windows-1252") : asNamed;
 }
+
+const isBroken = ({ text, html }: ParsedMail) => `${text}${html}`.includes("\ufffd");
 
 /** What a page holds within itself, mostly pictures. */
 const EMBEDDED = /\bdata:[^,"'\s)>]{0,200};base64,[\w+/=\s]+/gi;

@@ -259,7 +259,9 @@ describe("a message", () => {
     // Either may get the first turn; then it is the message that loads.
     await inbox({ limit: 1 });
     expect(await inbox({ limit: 1 })).toMatchObject([{ subject: "Lang", seen: false }]);
-    expect(await reading).toMatchObject({ subject: "Lang", isCut: true });
+    const { text, isCut } = await reading;
+    expect([text.length, isCut]).toEqual([500_000, true]);
+    expect(text.endsWith("[The rest of this message is missing here: it is too long.]")).toBe(true);
     expect(await inbox({ limit: 1 })).toMatchObject([{ subject: "Lang", seen: true }]);
   });
 

@@ -13,6 +13,8 @@ const MAX_SOURCE = 50 * 1024 * 1024;
 /** Other requests of the account wait for as much of a message at most. */
 const PIECE = 2 * 1024 * 1024;
 const MAX_TEXT = 500_000;
+/** Within the text, as that is quoted and forwarded as well. */
+const CUT_TEXT = "\n\n[The rest of this message is missing here: it is too long.]";
 const MAX_HTML = 2_000_000;
 const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
 
@@ -114,6 +116,8 @@ async function fetchSource(client: ImapFlow, ref: MessageRef): Promise<Buffer> {
 export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
   const source = await fetchSource(client, ref);
   const parsed = await parseMail(source);
+  const text = parsed.text ?? "";
+  const isTextCut = text.length > MAX_TEXT;
   const shown = shownPage(parsed.html || "", parsed.attachments, MAX_HTML);
   return {
     ...ref,
@@ -126,11 +130,11 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     replyTo: addressesOf(parsed.replyTo),
     to: addressesOf(parsed.to),
     cc: addressesOf(parsed.cc),
-    text: (parsed.text ?? "").slice(0, MAX_TEXT),
+    text: isTextCut ? text.slice(0, MAX_TEXT - CUT_TEXT.length) + CUT_TEXT : text,
     html: shown.html,
     pictures: shown.pictures,
     ...(isForged(parsed) && { isForged: true }),
-    ...(((parsed.text?.length ?? 0) > MAX_TEXT || shown.isCut) && { isCut: true }),
+    ...((isTextCut || shown.isCut) && { isCut: true }),
     attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
       filename: withoutTurns(filename || "attachment"),
       size,

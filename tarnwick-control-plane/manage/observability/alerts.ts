@@ -11,7 +11,7 @@ import { joinChanges } from "../../shared/joinChanges.ts";
 import { addEntry, openIncident, reopenIncident } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
-import { startOfWatched, startWatching } from "./watched.ts";
+import { startOfWatched, startWatching, wasAwayWithin } from "./watched.ts";
 
 export const alertMigrations: Migrations = {
   group: "observability-alerts",
@@ -271,7 +271,10 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
   const news = last?.resolved_at
     ? await testRule(services, rule, Date.parse(last.resolved_at))
     : { value, would_fire };
-  const state = value === null ? "no_data" : would_fire ? "firing" : "ok";
+  // An outage isn't over because this server was away: its senders are heard again first.
+  const isUnsure =
+    rule.state === "firing" && wasAwayWithin(db, Math.min(rule.window_minutes * MINUTE, PAGE_PAUSE));
+  const state = would_fire || isUnsure ? "firing" : value === null ? "no_data" : "ok";
   db.transaction(() => {
     db.run("UPDATE obs_alerts SET state = ?, last_value = ? WHERE id = ?", state, value, rule.id);
     if (!news.would_fire || news.value === null) return;

@@ -410,10 +410,10 @@ test("a service that fell silent counts as zero, one that never sent as nothing"
 test("too few counts only where all could have come", async () => {
   const SECOND = 1000;
   const now = Date.now();
-  const measure = async (service: string, query: object = { service }) => {
-    await ada.json(`${BASE}/alerts`, { ...rule, ...query, name: service, comparator: "lt", threshold: 5 });
+  const measure = async (name: string, of: object) => {
+    await ada.json(`${BASE}/alerts`, { ...rule, ...of, name, comparator: "lt", threshold: 5 });
     const { alerts } = await get<{ alerts: { id: string; name: string }[] }>("/alerts");
-    const id = alerts.findLast(({ name }) => name === service)?.id;
+    const id = alerts.findLast((alert) => alert.name === name)?.id;
     return ada.json(`${BASE}/alerts/${id}/test`, undefined, "POST");
   };
   await deliver("logs", logsOf("just-begun", ["one", "two"], now - 90 * SECOND));
@@ -432,7 +432,6 @@ test("too few counts only where all could have come", async () => {
   expect(await measure("sales", sales)).toEqual({ value: 0, would_fire: true });
 
   const { db } = cloud.services;
-  const watched = db.all<{ since: number; until: number }>("SELECT * FROM obs_watched");
   const enter = (since: number, until: number) =>
     db.run("INSERT INTO obs_watched VALUES (?, ?)", since, until);
   db.run("DELETE FROM obs_watched");
@@ -442,8 +441,17 @@ test("too few counts only where all could have come", async () => {
     value: 14,
     would_fire: false,
   });
+
+  const states = async (name: string) =>
+    (await get<{ alerts: { name: string; state: string }[] }>("/alerts")).alerts
+      .filter((alert) => alert.name === name)
+      .map(({ state }) => state);
+  await ada.json(`${BASE}/alerts`, { ...rule, name: "long", query: { service: "fallen" }, threshold: 5 });
+  db.run("UPDATE obs_alerts SET state = 'firing' WHERE rule LIKE '%\"long\"%'");
+  await passMinutes(125);
+  expect(await states("long"), "an outage isn't over because nobody watched").toEqual(["firing"]);
   db.run("DELETE FROM obs_watched");
-  for (const { since, until } of watched) enter(since, until);
+  enter(0, now);
 });
 
 test("an error rate pages anew only by a whole window after its incident", async () => {

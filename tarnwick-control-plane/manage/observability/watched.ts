@@ -29,6 +29,10 @@ export function startWatching(db: Database): () => void {
   return goOn;
 }
 
+/** Whether anything could be missed within this time. */
+export const wasAwayWithin = (db: Database, length: number): boolean =>
+  db.get("SELECT 1 FROM obs_watched WHERE since > ?", Date.now() - length) !== undefined;
+
 /** Where a window of this length begins that leaves out the times away; before all times when there were no others. */
 export function startOfWatched(db: Database, until: number, length: number): number {
   let left = length;

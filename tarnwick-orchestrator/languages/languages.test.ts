@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync
 import { createRequire } from "node:module";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 import { takeLoginPath } from "../workspace/loginPath.ts";
@@ -344,6 +344,20 @@ test("servers are found in the project and on the PATH of the user's login shell
   symlinkSync("theirs", file(".venv"));
   git("add", ".venv");
   expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
+});
+
+test("a server that builds a trusted project finds the tools that came with it", () => {
+  const [project, tools] = ["hermetic", "outside"].map((name) => path.join(folders.base, name)) as [
+    string,
+    string,
+  ];
+  const bin = path.join(project, "bin");
+  for (const folder of [bin, tools]) mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(tools, "gopls"), "", { mode: 0o755 });
+  vi.stubEnv("PATH", [bin, tools].join(path.delimiter));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(findServerCommand("go", project, true, made())?.env?.PATH?.split(path.delimiter)).toContain(bin);
+  expect(findServerCommand("go", project, false, made())?.env).toBeUndefined();
 });
 
 const hasPython = spawnSync("python3", ["-m", "venv", "--help"]).status === 0;

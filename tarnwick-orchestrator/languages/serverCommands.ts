@@ -88,14 +88,15 @@ function cameWithRepository(program: string, root: string): boolean {
 const inFolders = (command: string, folders: string[]) =>
   folders.map((folder) => path.join(folder, command)).filter(canRun);
 
+const usersPlaces = () => placesIn(process.env.PATH).filter((place) => path.isAbsolute(place));
+
 /**
  * What was installed into the project comes first: it fits the project's version of the language. Its folders may be on
  * the PATH as well, where somebody has activated them.
  */
 function findProgram(command: string, root: string, mayBeOwn: boolean): string | undefined {
   const own = mayBeOwn ? OWN_PROGRAMS.map((folder) => path.join(root, folder)) : [];
-  const known = placesIn(process.env.PATH).filter((place) => path.isAbsolute(place));
-  return inFolders(command, [...own, ...known]).find(
+  return inFolders(command, [...own, ...usersPlaces()]).find(
     (program) =>
       !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameWithRepository(program, root)),
   );
@@ -147,7 +148,9 @@ export function findServerCommand(
       env: withoutProjectModules(root, folder),
       settings: () => pythonSettings(root, isTrusted, folder),
     };
-    const found = program && { command: program, args, ...python };
+    // The others build the project, with tools that may come with it.
+    const tools = isTrusted && { env: { PATH: usersPlaces().join(path.delimiter) } };
+    const found = program && { command: program, args, ...(python || tools) };
     if (found && canServe(found)) return found;
   }
   return null;

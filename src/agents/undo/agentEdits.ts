@@ -68,6 +68,25 @@ export function changesByFile(events: readonly SessionEvent[], root: string): Ch
   return [...files.values()].filter(({ changes }) => changes.length > 0);
 }
 
+/** These files, and the places between which the agent has moved them: a move is undone whole, or the file would be in none. */
+export function withMoves(
+  events: readonly SessionEvent[],
+  root: string,
+  paths: readonly string[],
+): ReadonlySet<string> {
+  const whole = new Set(paths);
+  const moves = changesByFile(events, root).map(({ path, origins = [] }) => [
+    path,
+    ...origins.map((origin) => origin.path),
+  ]);
+  for (let size = 0; size !== whole.size; ) {
+    size = whole.size;
+    for (const places of moves)
+      if (places.some((place) => whole.has(place))) for (const place of places) whole.add(place);
+  }
+  return whole;
+}
+
 /** For the record of a session: what was undone is no more in the files, whatever others write there since. */
 export function undoneEvents(
   events: readonly SessionEvent[],

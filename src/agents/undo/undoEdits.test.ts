@@ -1,15 +1,17 @@
 // @vitest-environment jsdom
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
+import { ChangeRecorder } from "../../../tarnwick-orchestrator/changes/changeRecorder.ts";
+import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
-import { whatStays } from "./agentEdits.ts";
+import { whatStays, withMoves } from "./agentEdits.ts";
 import { undoEdits } from "./undoEdits.ts";
 
 const workspace = await openTestWorkspace();
@@ -149,3 +151,31 @@ async function undoResolving(root: string, before: string): Promise<void> {
     expect(git(root, "status", "--short")).toBe(before);
   }
 }
+
+it("brings a moved file back with what others have written in it, and takes that back", async () => {
+  const lines = (changed: Record<number, string>) =>
+    `${[1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => changed[line] ?? line).join("\n")}\n`;
+  const root = createRepository(workspace, "moved", { "a.txt": lines({}) });
+  const file = (name: string) => path.join(root, name);
+  const textsNow = () =>
+    ["a.txt", "b/c.txt"].map((name) => (existsSync(file(name)) ? readFileSync(file(name), "utf8") : null));
+  const home = path.join(workspace.folder, "home");
+  const events: SessionEvent[] = [];
+  const recorder = new ChangeRecorder(new KeptFiles(`${home}/kept-files`), `${home}/indexes`);
+  const listener = {
+    nameOf: (place: string) => path.relative(root, place),
+    onDiff: (diff: object) => void events.push({ type: "diff", ...diff } as SessionEvent),
+    onConflictEnded() {},
+    onUnclear() {},
+  };
+  await recorder.during(root, {}, listener, async () => {
+    execFileSync("sh", ["-c", "mkdir b; mv a.txt b/c.txt; sed -i s/2/two/ b/c.txt"], { cwd: root });
+  });
+  expect([...withMoves(events, root, ["b/c.txt"])].sort()).toEqual(["a.txt", "b/c.txt"]);
+  writeFiles(root, { "b/c.txt": lines({ 2: "two", 6: "mine" }) });
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(textsNow()).toEqual([lines({ 6: "mine" }), null]);
+  writeFiles(root, { "a.txt": lines({ 6: "mine", 9: "later" }) });
+  await result?.takeBack();
+  expect(textsNow()).toEqual([null, lines({ 2: "two", 6: "mine", 9: "later" })]);
+});

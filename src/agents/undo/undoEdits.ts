@@ -58,15 +58,56 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
   };
 }
 
+interface Way extends WayBack {
+  /** The agent has moved it: where its text is taken from, and the state there. */
+  movedTo?: { path: string; state: string | null };
+}
+
+/** A file that the agent has moved goes back to its old place with what others have written in the new one. */
+async function planWays(files: readonly ChangesOfFile[], root: string): Promise<Way[]> {
+  const ways = await planWayBack(root, files);
+  const isThere = (path: string) => ways.find((way) => way.path === path)?.from;
+  const moves = files.flatMap(({ path, changes: [first], origins = [] }) => {
+    const origin = origins.at(-1);
+    const isNew = first && "before" in first && first.before === null;
+    if (!origin || !isNew || !isThere(path) || isThere(origin.path) !== null) return [];
+    return [{ path, changes: origin.changes, oldPath: origin.path }];
+  });
+  // Of several that were made of one file, none is that file.
+  const single = moves.filter(
+    ({ oldPath }, index) => !moves.some((other, at) => at !== index && other.oldPath === oldPath),
+  );
+  const texts = await planWayBack(
+    root,
+    single.map(({ path, changes }) => ({ path, changes })),
+  );
+  const whole = new Map<string, Way>();
+  for (const [index, { path, from, to, clashes }] of texts.entries()) {
+    const oldPath = single[index]?.oldPath;
+    if (to === undefined || !oldPath) continue;
+    whole.set(path, { path, from, to: null, clashes });
+    whole.set(oldPath, { path: oldPath, from: null, to, clashes, movedTo: { path, state: from } });
+  }
+  return ways.map((way) => whole.get(way.path) ?? way);
+}
+
+/** What an undo did to a file, as if an agent had done it. */
+function stepOf({ path, from, to = null, movedTo }: Way): ChangesOfFile {
+  const step = { path, changes: [{ before: from, after: to }] };
+  if (!movedTo) return step;
+  return { ...step, origins: [{ path: movedTo.path, changes: [{ before: movedTo.state, after: to }] }] };
+}
+
 /** Asks where others have changed the same lines. Null when the user says no. */
 async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: string | null, title: string) {
-  const ways = await planWayBack(root, files);
-  const lost: WayBack[] = [];
+  const ways = await planWays(files, root);
+  const lost: Way[] = [];
   for (const way of ways)
     if (way.to === undefined && !(await isInSnapshot(way.path, root, snapshot))) lost.push(way);
   const possible = ways.filter((way) => !lost.includes(way));
   const clashing = possible.filter(({ clashes }) => clashes);
-  const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
+  const unclear = clashing.flatMap(({ path, movedTo }) => (movedTo ? [] : [path]));
+  const choice = unclear.length > 0 ? await askAboutClashes(unclear) : "all";
   if (!choice) return null;
   const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
   // To leave others' changes means to bring them back where the agent has removed, or moved, the whole file.
@@ -95,9 +136,7 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
     gone: chosen.filter(isGone).map(({ path }) => path),
     left: possible.filter((way) => !chosen.includes(way)).map(({ path }) => path),
     failed,
-    steps: changing.filter(isDone).map(({ path, from, to = null }): ChangesOfFile => {
-      return { path, changes: [{ before: from, after: to }] };
-    }),
+    steps: changing.filter(isDone).map(stepOf),
   };
 }
 

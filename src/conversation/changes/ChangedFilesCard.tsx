@@ -9,7 +9,7 @@ import { Disclosure } from "../steps/Disclosure.tsx";
 import { LineCount } from "../steps/LineCount.tsx";
 import { ChangedFilesList } from "./ChangedFilesList.tsx";
 import { type ChangedFile, reviewMarkOf, reviewStateOf } from "./changedFiles.ts";
-import { undoFile, undoFiles } from "./undoChanges.ts";
+import { undoFiles } from "./undoChanges.ts";
 import "./changedFiles.css";
 
 interface Props {
@@ -38,7 +38,7 @@ export function ChangedFilesCard(props: Props) {
   if (live.length === 0 || (changesBar === "hide-when-reviewed" && pending.length === 0)) return null;
 
   const isLocal = root !== "" && !/^(cloud|github):/.test(root);
-  const undo = isLocal && onSetReverted ? { session, root, setMarks: onSetReverted } : null;
+  const undo = isLocal && onSetReverted ? { session, root, listed: live, setMarks: onSetReverted } : null;
   const counted = reviewedFiles === "keep" ? live : pending;
   const reviewedCount = live.length - pending.length;
   return (
@@ -109,7 +109,7 @@ export function ChangedFilesCard(props: Props) {
           collapsesReviewed={reviewedFiles === "collapse"}
           busy={isUndoing}
           onOpenFile={onOpenFile}
-          onUndo={undo ? (file) => void runUndo(() => undoFile(file, undo)) : undefined}
+          onUndo={undo ? (file) => void runUndo(() => undoFiles([file], undo)) : undefined}
           onMark={
             onSetReviewed &&
             ((file) => onSetReviewed({ [file.path]: isReviewed(file) ? null : reviewMarkOf(file) }))

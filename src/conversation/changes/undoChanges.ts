@@ -2,7 +2,7 @@
 
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession, FileMarkChanges } from "../../agents/types.ts";
-import { whatStays } from "../../agents/undo/agentEdits.ts";
+import { whatStays, withMoves } from "../../agents/undo/agentEdits.ts";
 import { undoEdits } from "../../agents/undo/undoEdits.ts";
 import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -19,25 +19,25 @@ const countText = (files: readonly unknown[], noun: string) =>
 interface Undo {
   session: AgentSession;
   root: string;
+  /** All files that the user hasn't undone yet. */
+  listed: readonly ChangedFile[];
   setMarks(marks: FileMarkChanges): void;
 }
 
-export async function undoFile(file: ChangedFile, undo: Undo): Promise<void> {
+export async function undoFiles(chosen: readonly ChangedFile[], undo: Undo): Promise<void> {
+  const { session, root, listed } = undo;
+  const whole = withMoves(
+    session.events,
+    root,
+    chosen.map(({ path }) => path),
+  );
+  const files = listed.filter(({ path }) => whole.has(path));
+  const names = files.map(({ path }) => path).join(" and ");
+  const back = files.length === 1 ? "The file goes back to how it was" : "They go back to how they were";
   const isSure = await confirmAction({
-    title: `Undo changes to ${file.path}?`,
-    message: `The file goes back to how it was before this session started. ${promiseOf(undo.session)}`,
-    confirmLabel: "Undo",
-    danger: true,
-  });
-  if (isSure) await undoAll([file], undo);
-}
-
-export async function undoFiles(files: readonly ChangedFile[], undo: Undo): Promise<void> {
-  const [only] = files;
-  if (only && files.length === 1) return undoFile(only, undo);
-  const isSure = await confirmAction({
-    title: `Undo all ${countText(files, "changed file")}?`,
-    message: `They go back to how they were before this session started. ${promiseOf(undo.session)}`,
+    title:
+      chosen.length === 1 ? `Undo changes to ${names}?` : `Undo all ${countText(files, "changed file")}?`,
+    message: `${back} before this session started. ${promiseOf(session)}`,
     confirmLabel: "Undo",
     danger: true,
   });

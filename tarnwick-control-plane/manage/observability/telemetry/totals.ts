@@ -8,9 +8,12 @@ const FRESH = 10 * MINUTE;
 /** After days away each total would become thousands of readings. */
 const MOST_PARTS = 60;
 
-/** As many deliveries as usually come in that time, by the minute at most. */
+/** A program that ends delivers once more, right after the last time. */
+const SHORTEST_PAUSE = 10_000;
+
+/** As many deliveries as usually come in that time. */
 const countDeliveries = (time: number, pause: number | null): number =>
-  pause === null ? 1 : Math.min(MOST_PARTS, Math.max(1, Math.round(time / Math.max(pause, MINUTE))));
+  pause === null ? 1 : Math.min(MOST_PARTS, Math.max(1, Math.round(time / Math.max(pause, SHORTEST_PAUSE))));
 
 /**
  * Answers what each reading adds. Most senders deliver totals since their start: these become differences to the same

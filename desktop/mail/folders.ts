@@ -37,7 +37,7 @@ export async function ensureBox(client: ImapFlow, box: Exclude<Box, "inbox">): P
   return (await boxPath(client, box)) ?? created.path;
 }
 
-/** Runs the action with the box selected; requests that share the connection wait for each other. */
+/** Runs the action with the box selected, as it is now; requests that share the connection wait for each other. */
 export async function withBox<T>(
   client: ImapFlow,
   box: Box,
@@ -47,6 +47,8 @@ export async function withBox<T>(
   if (!path) throw new Error(`This account has no ${box} folder.`);
   const lock = await client.getMailboxLock(path);
   try {
+    // Of a folder that stayed selected, what others have changed is told only with the next answer of the server.
+    await client.noop();
     return await action(path);
   } finally {
     lock.release();

@@ -189,6 +189,8 @@ describe("listing", () => {
     await inbox({ limit: 1 });
     deliver("Soeben", "da");
     expect((await inbox({ limit: 1 }))[0]?.subject).toBe("Soeben");
+    deliver("Eben gerade", "da");
+    expect(await inbox({ query: "Eben gerade" })).toHaveLength(1);
     expect(await mail.list({ account: id, box: "sent" })).toEqual([]);
     await expect(mail.read({ account: id, box: "sent", uid: 1 })).rejects.toThrow(
       "This account has no sent folder.",

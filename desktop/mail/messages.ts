@@ -53,8 +53,6 @@ async function fetchFound(client: ImapFlow, query: string, limit: number): Promi
 }
 
 async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessageObject[]> {
-  // A folder that stayed selected learns of new mail only with the next answer of the server.
-  await client.noop();
   // A connection that has ended holds no folder, which doesn't make it an empty one.
   if (!client.mailbox) throw new Error("The mail server closed the folder.");
   const count = client.mailbox.exists;
@@ -73,7 +71,6 @@ function withMessage<T>(
     if (ref.validity && ref.validity !== validityOf(client))
       throw new Error("The mail server has numbered this folder anew. Refresh, then open the message again.");
     // Asked to change a message that another program has deleted, servers say that all went well.
-    await client.noop();
     const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
     if (!found) throw new Error("That message is gone.");
     return action(path, found.size ?? 0);

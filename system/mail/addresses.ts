@@ -22,14 +22,15 @@ export function toAddress(given: { name?: string; address?: string } | undefined
   const address = writtenOut(given?.address ?? "");
   const name = withoutTurns(given?.name ?? "").trim();
   // A name that is somebody else's address would stand where the true one is looked for.
-  return { name: holdsOther(name, address) ? "" : name, address };
+  return { name: otherIn(name, address) ? "" : name, address };
 }
 
-function holdsOther(name: string, address: string): boolean {
+/** Another address that stands within the name. */
+function otherIn(name: string, address: string): string | undefined {
   // "ceo＠example.com" and "ceo @ example.com" read like an address as well.
   const plain = name.normalize("NFKC").replace(/\s*@\s*(?=\S+\.)/g, "@");
   const [claimed] = /[^\s<>"'()]+@[^\s<>"'()]+/.exec(plain) ?? [];
-  return claimed !== undefined && claimed.toLowerCase() !== address.toLowerCase();
+  return claimed?.toLowerCase() === address.toLowerCase() ? undefined : claimed;
 }
 
 /** Every address of a header, those inside named groups included. */
@@ -48,11 +49,10 @@ export function checkAddresses(...lists: string[]): void {
     );
   }
   // Of "Ann <ann@example.com> Bob <bob@example.com>" the second counts as a part of the first one's name.
-  const joined = addresses.find(({ name, address }) => holdsOther(name, address));
-  if (joined) {
-    throw new Error(
-      `Put a comma between “${joined.address}” and “${joined.name}”. The mail hasn't been sent to anybody.`,
-    );
+  for (const { name, address } of addresses) {
+    const other = otherIn(name, address);
+    if (!other) continue;
+    throw new Error(`Put a comma between “${address}” and “${other}”. The mail hasn't been sent to anybody.`);
   }
 }
 

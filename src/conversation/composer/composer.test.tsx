@@ -9,6 +9,7 @@ import { startTestGateway, type TestGateway } from "../../agents/testing/gateway
 import { installTestShell, type TestShell } from "../../agents/testing/testShell.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { setRunLocation } from "../../services/cloudRuns/index.ts";
+import { setDraft } from "../../services/drafts.ts";
 import {
   createRepository,
   git,
@@ -21,6 +22,7 @@ import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { FollowUpComposer, type FollowUpComposerProps } from "./FollowUpComposer.tsx";
 import { HomeComposer } from "./HomeComposer.tsx";
+import { filesOf } from "./input/underway.ts";
 
 Element.prototype.scrollIntoView = () => {};
 let workspace: TestWorkspace;
@@ -101,12 +103,14 @@ describe("a new agent", () => {
     expect(onLaunch).not.toHaveBeenCalled();
   });
 
-  test("a declined folder gives the text back", async () => {
+  test("a declined folder gives the text back, and the files beside it", async () => {
     onLaunch.mockResolvedValue("");
     type("fix it");
+    act(() => setDraft(filesOf("__new_agent__"), ["a.txt"]));
     enter();
     await waitFor(() => expect(onLaunch).toHaveBeenCalled());
     await waitFor(() => expect(field().value).toBe("fix it"));
+    expect(screen.getByLabelText("Remove a.txt")).toBeTruthy();
     expect(onSelect).not.toHaveBeenCalled();
   });
 

@@ -111,7 +111,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     }
     const message = text || IMAGES_ONLY_PROMPT;
     input.remember(message, images);
-    await input.keepUntilSent(message, images, () => send(message, images, now));
+    await input.keepUntilSent({ text: message, images, attached: [] }, () => send(message, images, now));
   };
 
   const send = async (message: string, images: ImageAttachment[], now: boolean) => {

@@ -6,10 +6,21 @@ import { moveDraftImages, setDraftImages } from "../../../services/draftImages.t
 import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 
+export interface Message {
+  text: string;
+  images: ImageAttachment[];
+  /** Paths of files that stand beside the text. */
+  attached: string[];
+}
+
 interface Underway {
   id: string;
   text: string;
+  attached?: string[];
 }
+
+/** The draft in which the files beside a text are kept. */
+export const filesOf = (draftKey: string) => `${draftKey} files`;
 
 /** Of this page, which still sends them, whatever it shows. */
 const sending = new Set<string>();
@@ -21,13 +32,13 @@ const write = (draftKey: string, list: Underway[]) =>
 
 export async function keepUntilSent<T>(
   draftKey: string,
-  message: { text: string; images: readonly ImageAttachment[] },
+  message: Message,
   send: () => Promise<T>,
 ): Promise<T> {
-  const { text, images } = message;
+  const { text, images, attached } = message;
   const id = crypto.randomUUID();
   sending.add(id);
-  write(draftKey, [...read(draftKey), { id, text }]);
+  write(draftKey, [...read(draftKey), { id, text, attached }]);
   if (images.length > 0) setDraftImages(id, images);
   try {
     return await send();
@@ -52,6 +63,11 @@ export function takeBackUnsent(draftKey: string): void {
   );
   const texts = [...left.map(({ text }) => text), getDraft<string>(draftKey) ?? ""].filter(Boolean);
   setDraft(draftKey, [...new Set(texts)].join("\n\n"));
+  const files = [
+    ...left.flatMap(({ attached = [] }) => attached),
+    ...(getDraft<string[]>(filesOf(draftKey)) ?? []),
+  ];
+  if (files.length > 0) setDraft(filesOf(draftKey), [...new Set(files)]);
   void moveDraftImages(
     left.map(({ id }) => id),
     draftKey,

@@ -14,7 +14,7 @@ import {
 } from "../../../services/promptHistory.ts";
 import { onWorkspaceModelChanged, onWorkspaceRootChanged } from "../../../services/workspace/index.ts";
 import { type HistoryWalk, stepThroughHistory } from "./historyWalk.ts";
-import { keepUntilSent, takeBackUnsent } from "./underway.ts";
+import { keepUntilSent, type Message, takeBackUnsent } from "./underway.ts";
 import { useAddedText } from "./useAddedText.ts";
 
 export interface PromptInputOptions {
@@ -44,7 +44,7 @@ export interface PromptInput {
   focusEnd(): void;
   clear(): void;
   /** `send` empties the field. Should the page end before it is through, the next one has the message there again. */
-  keepUntilSent<T>(text: string, images: ImageAttachment[], send: () => Promise<T>): Promise<T>;
+  keepUntilSent<T>(message: Message, send: () => Promise<T>): Promise<T>;
   /** Puts what is being sent into the history. */
   remember(text: string, images: ImageAttachment[]): void;
   completion: ComposerAutocomplete;
@@ -143,8 +143,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
       write("");
       completion.reset();
     },
-    keepUntilSent: (message, sentImages, send) =>
-      keepUntilSent(draftKey, { text: message, images: sentImages }, send),
+    keepUntilSent: (message, send) => keepUntilSent(draftKey, message, send),
     remember: (sent, sentImages) => {
       const entry = { text: sent, ...(sentImages.length > 0 && { images: sentImages }) };
       history.current = pushPromptHistory(historyKind, history.current, entry);

@@ -12,9 +12,9 @@ import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getRunLocation } from "../../../services/cloudRuns/index.ts";
 import { getLastRequestId, trackEvent } from "../../../services/controlPlane/index.ts";
 import { getEditorContext } from "../../../services/editorContext.ts";
-import type { ImageAttachment } from "../../../services/images.ts";
 import { toggleVimMode } from "../../../services/settings/vimMode.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
+import type { Message } from "../input/underway.ts";
 import { expandCommand, NO_CLOUD_TASK } from "../prepareMessage.ts";
 import { launchPrompt } from "./launchPrompt.ts";
 import { runShellLine } from "./runShellLine.ts";
@@ -22,10 +22,7 @@ import { searchWorkspace } from "./searchWorkspace.ts";
 import { startCloudRun } from "./startCloudRun.ts";
 import type { HomeComposerState } from "./useHomeComposer.ts";
 
-interface Submission {
-  /** Trimmed. */
-  text: string;
-  images: ImageAttachment[];
+interface Submission extends Message {
   /** Without showing the new session. */
   background: boolean;
 }
@@ -122,10 +119,10 @@ async function runCommand(
 async function start(
   what: { goal: string; typed: string; mode: string },
   submission: Submission,
-  { input, attachments, launch, models, feedback }: Composer,
+  { input, attachments, launch, models, feedback, putBack }: Composer,
   host: HomeComposerProps,
 ): Promise<void> {
-  const { text, images, background } = submission;
+  const { images, attached, background } = submission;
   input.clear();
   attachments.setImages([]);
   launch.set({ attached: [] });
@@ -140,17 +137,16 @@ async function start(
       run_location: "local",
       background,
       images: images.length,
-      attached: launch.attached.length,
+      attached: attached.length,
     },
   });
-  const request = { ...launch, ...models, ...what, images };
-  const [first, ...others] = await input.keepUntilSent(text, images, () =>
+  const request = { ...launch, ...models, ...what, images, attached };
+  const [first, ...others] = await input.keepUntilSent(submission, () =>
     launchPrompt(request, host.onLaunch),
   );
   if (!first) {
     // The user has decided against the folder, not against the words.
-    if (!input.currentText().trim()) input.write(text);
-    attachments.setImages((present) => (present.length > 0 ? present : images));
+    putBack(submission);
     return;
   }
   if (background && others.length === 0) {

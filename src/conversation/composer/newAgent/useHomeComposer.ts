@@ -9,6 +9,7 @@ import { trackEvent } from "../../../services/controlPlane/index.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
+import { filesOf, type Message } from "../input/underway.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
 import { useDraftImages } from "../input/useDraftImages.ts";
@@ -56,7 +57,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     compareWith: [],
   }));
   // What the message is about stays with its text.
-  const [attached, setAttached] = useDraft<string[]>(`${NEW_AGENT_DRAFT_KEY} files`, []);
+  const [attached, setAttached] = useDraft<string[]>(filesOf(NEW_AGENT_DRAFT_KEY), []);
   const launch = {
     ...chosen,
     attached,
@@ -109,19 +110,35 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       track("context_size.selected", String(choice), { value: choice, props: { model: models.modelId } });
     },
   };
-  const state = { ...choices, input, attachments, dictation, models, launch, feedback, busy, sendOnce };
+  /** Nothing the user wrote is lost, nor what was written since. */
+  const putBack = ({ text, images, attached }: Message) => {
+    if (!input.currentText().trim()) input.write(text);
+    setImages((present) => (present.length > 0 ? present : images));
+    setAttached((present) => (present.length > 0 ? present : attached));
+  };
+  const state = {
+    ...choices,
+    input,
+    attachments,
+    dictation,
+    models,
+    launch,
+    feedback,
+    busy,
+    sendOnce,
+    putBack,
+  };
 
   const send = async (background: boolean) => {
     const text = input.currentText().trim();
     if (!text && images.length === 0) return;
     input.remember(text, images);
     feedback.set({ notice: "", info: null });
+    const message = { text, images, attached };
     try {
-      await submitPrompt({ text, images, background }, state, props);
+      await submitPrompt({ ...message, background }, state, props);
     } catch (error) {
-      // Nothing the user wrote is lost, nor what was written since.
-      if (!input.currentText().trim()) input.write(text);
-      setImages((present) => (present.length > 0 ? present : images));
+      putBack(message);
       report(messageOf(error));
     }
   };

@@ -50,7 +50,7 @@ beforeAll(async () => {
       }, 200);
     } else {
       response.writeHead(200, { "content-type": "text/html" });
-      response.end("<!doctype html><title>Foreign</title><input>");
+      response.end('<!doctype html><title>Foreign</title><input><a href="mailto:ada@example.org">Write</a>');
     }
   });
   new WebSocketServer({ server: site }).on("connection", (socket) =>
@@ -333,6 +333,41 @@ test("a right click has a menu of the application's own, in frames as well", asy
   await expect
     .poll(() => field?.evaluate((input) => (input.selectionEnd ?? 0) - (input.selectionStart ?? 0)))
     .toBe("framed".length);
+});
+
+test("a page in a frame stays when a link is for another program", async () => {
+  await page.reload();
+  const handle = await page.evaluateHandle((src) => {
+    const frame = Object.assign(document.createElement("iframe"), { src });
+    document.body.append(frame);
+    return frame;
+  }, base);
+  const frame = await handle.contentFrame();
+  const link = await frame.waitForSelector("a");
+  await link?.click();
+  // A later navigation comes after whatever the click has begun.
+  await frame.evaluate(() => {
+    location.hash = "after";
+  });
+  await expect.poll(() => frame.evaluate(() => location.href)).toBe(`${base}/#after`);
+  expect(await frame.$eval("a", ({ textContent }) => textContent)).toBe("Write");
+});
+
+test("keys of the browser's own windows do nothing, and the page still has them", async () => {
+  await page.reload();
+  await page.focus("textarea");
+  await page.evaluate(() => {
+    const prevented = Object.getOwnPropertyDescriptor(Event.prototype, "defaultPrevented")?.get;
+    document.addEventListener("keydown", (event) => {
+      if (event.key === "Escape") {
+        document.title = JSON.stringify([prevented?.call(event), event.defaultPrevented]);
+      }
+    });
+  });
+  await page.keyboard.down("Shift");
+  await page.keyboard.press("Escape");
+  await page.keyboard.up("Shift");
+  await expect.poll(() => page.title()).toBe("[true,false]");
 });
 
 test("a folder is chosen by keyboard, a file is replaced only when said twice", async () => {

@@ -55,9 +55,9 @@ export interface PageConfig {
 type Post = (message: PageMessage) => void;
 type Ask = (call: BlockingCall) => BlockingAnswer;
 
-/** Near to keys of editing, but they open the browser's tools, or its page for deleting all data. */
+/** Near to keys of editing, but they open the browser's tools, its tasks, or its page for deleting all data. */
 const isHiddenCommand = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
-  (ctrlKey || metaKey) && shiftKey && /^(c|delete|backspace)$/i.test(key);
+  shiftKey && (key === "Escape" || ((ctrlKey || metaKey) && /^(c|delete|backspace)$/i.test(key)));
 
 /** Keeps the browser's own shortcuts away and tells the shell of keys that the page left unused. */
 function watchKeys(post: Post, ask: Ask | null, isHidden: typeof isHiddenCommand): void {
@@ -76,7 +76,7 @@ function watchKeys(post: Post, ask: Ask | null, isHidden: typeof isHiddenCommand
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!event.isTrusted || /^(Control|Meta|Alt|AltGraph|Shift|Dead)$/.test(key)) return;
     const modified = ctrlKey || metaKey || altKey;
-    if (!modified && !/^F\d+$/.test(key)) return;
+    if (!modified && !/^F\d+$/.test(key) && !isHidden(event)) return;
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     if (modified && ask) {
       const answer = ask({ key: pressed });
@@ -348,6 +348,10 @@ function watchFrame(
     event.preventDefault();
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     post(JSON.stringify({ type: "key", key: pressed }));
+  });
+  // For mail programs and the like: instead of the page, the browser would show that it can't show them.
+  window.navigation.addEventListener("navigate", (event) => {
+    if (!/^(https?|about|blob|data):/.test(event.destination.url)) event.preventDefault();
   });
   window.addEventListener("contextmenu", (event) => {
     const point = takeClick(event);

@@ -62,6 +62,8 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-search-engine-choice-screen",
     "--hide-crash-restore-bubble",
     "--disable-infobars",
+    // Pages in frames may print: in the system's window, not over the whole application.
+    "--disable-print-preview",
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-default-apps",

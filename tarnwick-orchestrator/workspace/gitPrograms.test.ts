@@ -298,6 +298,13 @@ test.each([
     code: 0,
     stderr: expect.stringContaining(".venv/bin/linter looks"),
   });
+  // Others look while git still writes files.
+  const lock = path.join(folder, ".git/index.lock");
+  const early = path.join(folder, ".venv/bin/git");
+  writeFileSync(lock, "");
+  writeFileSync(early, git(folder, "show", "strangers:.venv/bin/git"), { mode: 0o755 });
+  await run("git status --short", { isUsers: true });
+  for (const file of [lock, early]) rmSync(file);
   await run("git switch -q strangers; rm -f b.txt", { isUsers: true, runsHooks: true });
   for (const isUsers of [true, false])
     expect((await run("git status --short; gh --version", { isUsers })).stdout).toContain("D b.txt");

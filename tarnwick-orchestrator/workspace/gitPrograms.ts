@@ -109,19 +109,23 @@ const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
 /** Views ask every second or two, and git takes a moment: an answer holds while the file stays as it is. */
 const answers = new Map<string, { state: string; entries: Promise<string[]> }>();
 
-async function answerFor(file: string, ask: () => Promise<string[]>): Promise<string[]> {
+export async function answerFor(
+  file: string,
+  ask: () => Promise<string[]>,
+  question = file,
+): Promise<string[]> {
   const stats = statSync(file, { throwIfNoEntry: false });
   if (!stats) return [];
   const state = [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join();
-  const known = answers.get(file);
+  const known = answers.get(question);
   if (known?.state === state) return known.entries;
   const entries = ask();
-  answers.set(file, { state, entries });
-  entries.catch(() => answers.delete(file));
+  answers.set(question, { state, entries });
+  entries.catch(() => answers.delete(question));
   return entries;
 }
 
-function askGit(file: string, args: string[]): Promise<string[]> {
+export function askGit(file: string, args: string[]): Promise<string[]> {
   const options = {
     cwd: path.parse(file).root,
     env: { ...commandEnvironment(), ...OFFLINE_GIT },

@@ -2,27 +2,26 @@
  * Programs of a project that the user has put on their PATH, as by activating its ".venv/bin" or with "./node_modules/.bin".
  * Hooks and filters need what was installed there. But a branch may bring one that is called git.
  */
-import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 import { placesIn } from "../../system/childEnv.ts";
-import { isExecutable } from "./gitFolders.ts";
-import { isInProject } from "./roots.ts";
+import { gitFolderIn, isExecutable } from "./gitFolders.ts";
+import { answerFor, askGit } from "./gitPrograms.ts";
+import { isInProject, realPlace, repositoryOf } from "./roots.ts";
 import { commandEnvironment } from "./shell.ts";
 
 const START = ".start";
-const MAX_OUTPUT = 64 * 1024 * 1024;
 
-/** What lies there with the repository's branch. */
-function trackedIn(place: string): Promise<Set<string>> {
-  const args = ["-c", "core.fsmonitor=false", "ls-files", "-z"];
-  const options = { cwd: place, env: { ...commandEnvironment(), ...OFFLINE_GIT }, maxBuffer: MAX_OUTPUT };
-  return new Promise((resolve) => {
-    execFile("git", args, options, (_, output) => resolve(new Set(output.split("\0"))));
-  });
+/** What lies there with the repository's branch; null while git changes that: it notes new files only at the end. */
+async function trackedIn(place: string): Promise<string[] | null> {
+  const records = gitFolderIn(repositoryOf(realPlace(place)));
+  if (!records) return [];
+  const index = path.join(records.folder, "index");
+  if (existsSync(`${index}.lock`)) return null;
+  const list = ["-C", place, "-c", "core.fsmonitor=false", "ls-files", "-z"];
+  return answerFor(index, () => askGit(place, list), place);
 }
 
 function namesIn(place: string): string[] {
@@ -59,8 +58,10 @@ export class ProjectPrograms {
   /** A folder with a call of each program that was installed in the place. Links would hide from Python where it lies. */
   async #callsFor(place: string): Promise<string> {
     const calls = path.join(this.#folder, createHash("sha256").update(place).digest("hex").slice(0, 16));
+    const present = namesIn(place);
     const tracked = await trackedIn(place);
-    const names = namesIn(place).filter((name) => !tracked.has(name));
+    if (!tracked) return calls;
+    const names = present.filter((name) => !tracked.includes(name));
     const made = names.join("/");
     if (this.#made.get(place) === made) return calls;
     rmSync(calls, { recursive: true, force: true });

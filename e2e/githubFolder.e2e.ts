@@ -58,4 +58,9 @@ it("commits the user's line and keeps the one that a colleague has pushed meanwh
   await page.waitForSelector("::-p-text(Up to date with the branch.)");
   await press("Commit (1)");
   await expect.poll(() => String(files["README.md"])).toBe("# Web of a colleague\n\ntwo\n\nthree\nmy line\n");
+
+  github.override = (_request, response) => response.writeHead(503).end();
+  await press("Explorer");
+  await page.reload();
+  await page.waitForSelector("::-p-text(GitHub has trouble at the moment.)");
 });

@@ -3,8 +3,10 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
-import { type PublishResult, publishToGitHub } from "../../services/git/publish.ts";
+import { connectRemote, type PublishResult, publishToGitHub } from "../../services/git/publish.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
+import type { ExistingRepository } from "../../services/github/index.ts";
+import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import "./publish.css";
 
@@ -21,9 +23,17 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
   const form = useId();
   /** Made by an earlier try, whose push was refused. */
   const [made, setMade] = useState<PublishResult | null>(null);
+  const pushInto = async ({ nameWithOwner, httpsUrl, isPrivate }: ExistingRepository) => {
+    const readers = isPrivate ? "It is private" : "Everybody can read it";
+    const question = `Push this folder into ${nameWithOwner}? ${readers}, and exists already.`;
+    if (!(await ask(question, "Push", !isPrivate))) return false;
+    const texts = { working: "Publishing to GitHub…", done: (output: string) => output, files: [] };
+    return (await repository.run(() => connectRemote(httpsUrl, repository.root), texts)).ok;
+  };
   const publish = async (event: FormEvent) => {
     event.preventDefault();
     let url = "";
+    let existing: PublishResult["existing"];
     const { ok } = await repository.run(
       async () => {
         const { root } = repository;
@@ -32,11 +42,12 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
           : await publishToGitHub(name.trim(), { private: isPrivate }, root);
         if (result.nameWithOwner) setMade(result);
         url = result.url ?? "";
+        existing = result.existing;
         return result;
       },
       { working: "Publishing to GitHub…", done: () => `Published: ${url}`, files: [] },
     );
-    if (ok) onClose();
+    if (ok || (existing && (await pushInto(existing)))) onClose();
   };
   return (
     <Modal

@@ -1,7 +1,12 @@
 /** From a folder on disk to a repository on GitHub or elsewhere. */
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { createGitHubRepo, forkGitHubRepo } from "../github/createRepository.ts";
+import {
+  createGitHubRepo,
+  type ExistingRepository,
+  findGitHubRepo,
+  forkGitHubRepo,
+} from "../github/createRepository.ts";
 import { noteOwnRepository } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { commitAll } from "./commit.ts";
@@ -24,6 +29,8 @@ export interface PublishResult extends GitActionResult {
   url?: string;
   /** Told also when the repository was made and only the push was refused. */
   nameWithOwner?: string;
+  /** Why none was made: there is one, maybe from an earlier try whose answer got lost. */
+  existing?: ExistingRepository;
 }
 
 const failed = (output: string): GitActionResult => ({ ok: false, output });
@@ -77,7 +84,10 @@ export async function publishToGitHub(
     if (!empty.ok) return failed(first.output + empty.output);
   }
   const created = await createGitHubRepo(name, options).catch(messageOf);
-  if (typeof created === "string") return failed(created);
+  if (typeof created === "string") {
+    const existing = await findGitHubRepo(name, options.org);
+    return { ...failed(created), ...(existing && { existing }) };
+  }
   const { nameWithOwner, httpsUrl, htmlUrl: url } = created;
   const connected = await replaceRemote("origin", httpsUrl, root);
   noteOwnRepository(root || getWorkspaceRoot());

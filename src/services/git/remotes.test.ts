@@ -257,6 +257,28 @@ describe("GitHub", () => {
     expect(Object.keys(github.repos)).not.toContain("ada/home");
   });
 
+  it("names the repository that was made although GitHub's answer got lost", async () => {
+    serve("ada/lost");
+    const folder = path.join(workspace.folder, "lost");
+    writeFiles(folder, { "a.txt": "1\n" });
+    github.override = (request, response) => {
+      if (request.method !== "POST") return undefined;
+      github.repos["ada/lost"] = { private: true, branches: { main: {} } };
+      return response.writeHead(502).end();
+    };
+    const { ok, existing } = await publishToGitHub("lost", {}, folder);
+    github.override = undefined;
+    expect({ ok, existing }).toMatchObject({
+      ok: false,
+      existing: { nameWithOwner: "ada/lost", isPrivate: true },
+    });
+    expect(await connectRemote(existing?.httpsUrl ?? "", folder)).toMatchObject({
+      ok: true,
+      published: true,
+    });
+    expect(git(path.join(served, "ada/lost.git"), "ls-tree", "--name-only", "main")).toBe("a.txt\n");
+  });
+
   it("gets a branch in a fork when the original is someone else's", async () => {
     github.repos["grace/engine"] = { branches: { main: { "a.txt": "1" } } };
     serve("ada/engine");

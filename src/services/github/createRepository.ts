@@ -4,31 +4,37 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
 import { GitHubRefused, readJson, repoPath } from "./api.ts";
-import { getGitHubToken } from "./connection.ts";
+import { getGitHubLogin, getGitHubToken } from "./connection.ts";
 import { ghCliLogin, runGhAnywhere } from "./ghCli.ts";
 import { githubApiBase, githubWebBase } from "./host.ts";
-import { githubGet, githubWrite } from "./transport.ts";
+import { githubGet, githubWrite, parseJsonOrNull } from "./transport.ts";
 
 export interface NewRepository {
   nameWithOwner: string;
   httpsUrl: string;
   htmlUrl: string;
 }
+export interface ExistingRepository extends NewRepository {
+  isPrivate: boolean;
+}
 interface RestRepo {
   full_name: string;
   clone_url: string;
   html_url: string;
+  private: boolean;
 }
 
 const FORK_WAIT_MS = 30_000;
 const FORK_POLL_MS = 1_500;
+
+const usableName = (name: string) => name.replace(/[^\w.-]/g, "-").replace(/^-+|-+$/g, "") || "repo";
 
 export async function createGitHubRepo(
   name: string,
   options: { private?: boolean; org?: string; description?: string } = {},
 ): Promise<NewRepository> {
   const { private: isPrivate = true, org, description = "" } = options;
-  const safeName = name.replace(/[^\w.-]/g, "-").replace(/^-+|-+$/g, "") || "repo";
+  const safeName = usableName(name);
   const token = await getGitHubToken();
   if (token) {
     const path = org ? `/orgs/${encodeURIComponent(org)}/repos` : "/user/repos";
@@ -44,6 +50,19 @@ export async function createGitHubRepo(
   const { ok, output } = await runGhAnywhere(`repo create ${args.join(" ")}`);
   if (!ok) throw new Error(output || "gh repo create failed");
   return describe(await ownedBy(org, safeName));
+}
+
+/** What stands where `createGitHubRepo` would make one; null also when GitHub doesn't say. */
+export async function findGitHubRepo(name: string, org?: string): Promise<ExistingRepository | null> {
+  const token = await getGitHubToken();
+  const owner = org || (token ? getGitHubLogin() : await ghCliLogin());
+  if (!owner) return null;
+  const place = `repos/${owner}/${usableName(name)}`;
+  const { text } = token
+    ? await githubGet(token, `${githubApiBase()}/${place}`).catch(() => ({ text: "" }))
+    : { text: (await runGhAnywhere(`api ${quoteShellArg(place)}`)).output };
+  const found = parseJsonOrNull<Partial<RestRepo>>(text);
+  return found?.full_name ? { ...describe(found.full_name), isPrivate: found.private ?? false } : null;
 }
 
 /** Answers once the fork can be cloned, or half a minute later. */

@@ -1,5 +1,5 @@
 /** GitHub: the connection, its repositories, and roots that are shown without a clone. */
-export { encodePath } from "./api.ts";
+export { encodePath, GitHubRefused } from "./api.ts";
 export * from "./authStatus.ts";
 export * from "./bringInCommits.ts";
 export * from "./commitPending.ts";

@@ -145,7 +145,7 @@ export function FileTree(props: FileTreeProps) {
 
   const [first] = rows;
   if (roots.length === 1 && first?.kind === "error")
-    return <Unreadable error={first.error} onOpenFolder={onOpenFolder} />;
+    return <Unreadable error={first.error} root={roots[0]?.root ?? ""} onOpenFolder={onOpenFolder} />;
   return (
     <>
       <div
@@ -217,18 +217,23 @@ async function giveName(
   return named;
 }
 
-function Unreadable({ error, onOpenFolder }: { error: string; onOpenFolder(): void }) {
-  const answered = error.startsWith("listTree failed");
+const CANT_BE_READ = "This folder can’t be read.";
+
+function whyUnreadable(error: string, root: string): { title: string; text: string } {
+  if (isVirtualRoot(root)) return { title: CANT_BE_READ, text: error };
+  if (error.startsWith("listTree failed"))
+    return { title: CANT_BE_READ, text: "It may have been moved or deleted." };
+  return {
+    title: "Can’t reach the local workspace service.",
+    text: "It starts by itself with the application; the files appear as soon as it answers.",
+  };
+}
+
+function Unreadable({ error, root, onOpenFolder }: { error: string; root: string; onOpenFolder(): void }) {
+  const { title, text } = whyUnreadable(error, root);
   return (
-    <EmptyState
-      icon="circle-alert"
-      title={answered ? "This folder can’t be read." : "Can’t reach the local workspace service."}
-    >
-      <p>
-        {answered
-          ? "It may have been moved or deleted."
-          : "It starts by itself with the application; the files appear as soon as it answers."}
-      </p>
+    <EmptyState icon="circle-alert" title={title}>
+      <p>{text}</p>
       <Button onClick={onOpenFolder}>Open Folder…</Button>
     </EmptyState>
   );

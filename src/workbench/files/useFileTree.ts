@@ -2,7 +2,9 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
+import { GitHubRefused } from "../../services/github/index.ts";
 import { checkOrchestratorHealth, listTree, registerRoot } from "../../services/orchestrator/index.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { getExcludedNames, onIgnoredChange, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import {
   type FolderContent,
@@ -16,17 +18,20 @@ import {
 } from "./treeRows.ts";
 
 const PROBE_MS = 2000;
+/** GitHub shuts out whoever goes on asking while it has trouble or a limit is used up. */
+const GITHUB_PROBE_MS = 60_000;
 
 /** The service may have forgotten the root, so a refusal is followed by a second try. */
 async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
   try {
-    const entries = await listTree(path, root).catch(async () => {
+    const entries = await listTree(path, root).catch(async (error: unknown) => {
+      if (isVirtualRoot(root)) throw error;
       await registerRoot(root);
       return listTree(path, root);
     });
     return { entries };
   } catch (error) {
-    return { error: messageOf(error) };
+    return { error: error instanceof GitHubRefused ? error.reason : messageOf(error) };
   }
 }
 
@@ -79,10 +84,18 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
   const failedKeys = failed.join("\n");
   useEffect(() => {
     if (!failedKeys) return;
+    const { github = [], own = [] } = Object.groupBy(failedKeys.split("\n"), (key) =>
+      isVirtualRoot(placeOfKey(key).root) ? "github" : "own",
+    );
+    const loadAll = (keys: readonly FolderKey[]) => keys.forEach((key) => void load(key));
     const probe = setInterval(async () => {
-      if (await checkOrchestratorHealth()) for (const key of failedKeys.split("\n")) void load(key);
+      if (own.length > 0 && (await checkOrchestratorHealth())) loadAll(own);
     }, PROBE_MS);
-    return () => clearInterval(probe);
+    const githubProbe = setInterval(() => loadAll(github), GITHUB_PROBE_MS);
+    return () => {
+      clearInterval(probe);
+      clearInterval(githubProbe);
+    };
   }, [failedKeys, load]);
 
   const toggle = useCallback(

@@ -94,14 +94,15 @@ function openOutside(link: Element): void {
   if (/^mailto:/i.test(address)) link.setAttribute("title", address.slice("mailto:".length));
 }
 
-/** Where a link's text is an address of its own, the reader takes that for the one it leads to. */
+/** Where a link's text holds an address, the reader takes that for the one it leads to. */
 function nameTrueHost(link: Element): void {
   const host = hostOf(link.getAttribute("href") ?? "");
-  const [word = "", ...others] = (link.textContent ?? "").trim().split(/\s+/);
-  const isAddress = /^(?:https?:\/\/|www\.)/i.test(word) || others.length === 0;
-  const shown = isAddress ? hostOf(word.replace(/^(?:https?:\/\/)?/i, "https://")) : "";
+  const text = (link.textContent ?? "").trim();
+  const [address = /\s/.test(text) ? "" : text] =
+    /(?:https?:\/\/|\bwww\.)[^\s()<>"'«»,;!]+/i.exec(text) ?? [];
+  const shown = hostOf(address.replace(/^(?:https?:\/\/)?/i, "https://"));
   if (!host || !/^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z][a-z\d-]+$/.test(shown)) return;
   if (host !== shown && !host.endsWith(`.${shown}`)) link.append(` [${host}]`);
 }
 
-const hostOf = (address: string): string => URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";
+const hostOf = (address: string): string => URL.parse(address)?.hostname.replace(/^www\.|\.$/g, "") ?? "";

@@ -21,6 +21,10 @@ it.each([
     '<a href="https://evil.example/x">https://bank.example/login [evil.example]</a><a href="https://bank.example@evil.example">www.bank.example now [evil.example]</a>',
   ],
   [
+    '<a href="https://evil.example">Log in (https://bank.example.)</a><a href="https://evil.example">bank。example</a>',
+    '<a href="https://evil.example">Log in (https://bank.example.) [evil.example]</a><a href="https://evil.example">bank。example [evil.example]</a>',
+  ],
+  [
     '<a href="https://www.bank.example/a">bank.example</a>',
     '<a href="https://www.bank.example/a">bank.example</a>',
   ],

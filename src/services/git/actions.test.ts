@@ -412,6 +412,27 @@ it("gives each task a branch of its own, with the next free name where that is t
   expect(await commit("a folder of others", undefined, "varo")).toBe("varo-2");
 });
 
+it("pushes a task's branch under the next free name where others have pushed one that isn't known here", async () => {
+  const root = createRepository(workspace, "ours", { "a.txt": "a\n" });
+  const [server, other] = ["server.git", "theirs"].map((name) => path.join(workspace.folder, name));
+  git(workspace.folder, "clone", "-q", "--bare", root, server ?? "");
+  git(root, "remote", "add", "origin", server ?? "");
+  git(workspace.folder, "clone", "-q", server ?? "", other ?? "");
+  git(other ?? "", "checkout", "-qb", "varo/form");
+  git(other ?? "", "commit", "-q", "--allow-empty", "-m", "theirs");
+  git(other ?? "", "push", "-q", "origin", "varo/form");
+  const commit = async (text: string) => {
+    writeFiles(root, { "a.txt": text });
+    return branchCommitPush("varo/form", text, await getGitStatus(root), root, undefined, "thread");
+  };
+  for (const text of ["ours", "ours, later"]) {
+    expect(await commit(text)).toEqual({ ok: true, note: "On varo/form-2 · pushed." });
+    expect(git(server ?? "", "log", "-1", "--format=%s", "varo/form-2")).toBe(`${text}\n`);
+  }
+  expect(git(server ?? "", "log", "-1", "--format=%s", "varo/form")).toBe("theirs\n");
+  expect(git(root, "branch", "--list", "varo/*").trim()).toBe("* varo/form-2");
+});
+
 it("says in English why a branch isn't deleted", async () => {
   const root = createRepository(workspace, "languages", { "a.txt": "1\n" });
   git(root, "checkout", "-qb", "work");

@@ -3,11 +3,17 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
-import { getBaseBranch, listLocalBranches, listRemoteBranches, onNewBranch } from "./branches.ts";
+import {
+  getBaseBranch,
+  listLocalBranches,
+  listRemoteBranches,
+  onNewBranch,
+  renameBranch,
+} from "./branches.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
-import { listRemotes, pushCurrentBranch } from "./remotes.ts";
+import { fetchPrune, listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 import { IN_CONFLICT } from "./waiting.ts";
@@ -67,10 +73,11 @@ export async function commitChanges(
   return resultOf(committed, "Committed.");
 }
 
+const hasMoreThere = (output: string) => /\((?:fetch first|non-fast-forward)\)/.test(output);
+
 /** The one line that says it: hints and the transfer's progress stand around it. */
 function whyNotPushed(output: string): string {
-  if (/\((?:fetch first|non-fast-forward)\)/.test(output))
-    return "the remote has commits that are missing here. Pull, then push.";
+  if (hasMoreThere(output)) return "the remote has commits that are missing here. Pull, then push.";
   const reason = /^(?:fatal|error|remote: error|ERROR): (.+)$/m.exec(output)?.[1];
   return (reason ?? output.trim()).slice(0, NOTE_LENGTH);
 }
@@ -140,7 +147,13 @@ export async function branchCommitPush(
     const note = `git config ${threadOf(branch)} ${quoteShellArg(thread)} 2>&1`;
     await runAction(note, root, { changesFiles: false, runsHooks: false });
   }
-  return pushCommit(branch, `On ${branch} · pushed.`, root);
+  const push = (name: string) => pushCommit(name, `On ${name} · pushed.`, root);
+  const pushed = await push(branch);
+  if (isOwn || !hasMoreThere(pushed.output ?? "")) return pushed;
+  // Somebody else has pushed a branch of this name, which wasn't known here.
+  await fetchPrune(root);
+  const next = await freeBranchName(wanted, root);
+  return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
 }
 
 /**

@@ -4,14 +4,13 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
-import { ChangeRecorder } from "../../../tarnwick-orchestrator/changes/changeRecorder.ts";
-import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { whatStays, withMoves } from "./agentEdits.ts";
+import { eventsOfCommand } from "./testing/agentCommand.ts";
 import { undoEdits } from "./undoEdits.ts";
 
 const workspace = await openTestWorkspace();
@@ -155,27 +154,27 @@ async function undoResolving(root: string, before: string): Promise<void> {
 it("brings a moved file back with what others have written in it, and takes that back", async () => {
   const lines = (changed: Record<number, string>) =>
     `${[1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => changed[line] ?? line).join("\n")}\n`;
-  const root = createRepository(workspace, "moved", { "a.txt": lines({}) });
-  const file = (name: string) => path.join(root, name);
-  const textsNow = () =>
-    ["a.txt", "b/c.txt"].map((name) => (existsSync(file(name)) ? readFileSync(file(name), "utf8") : null));
-  const home = path.join(workspace.folder, "home");
-  const events: SessionEvent[] = [];
-  const recorder = new ChangeRecorder(new KeptFiles(`${home}/kept-files`), `${home}/indexes`);
-  const listener = {
-    nameOf: (place: string) => path.relative(root, place),
-    onDiff: (diff: object) => void events.push({ type: "diff", ...diff } as SessionEvent),
-    onConflictEnded() {},
-    onUnclear() {},
-  };
-  await recorder.during(root, {}, listener, async () => {
-    execFileSync("sh", ["-c", "mkdir b; mv a.txt b/c.txt; sed -i s/2/two/ b/c.txt"], { cwd: root });
-  });
-  expect([...withMoves(events, root, ["b/c.txt"])].sort()).toEqual(["a.txt", "b/c.txt"]);
+  const root = createRepository(workspace, "moved", { "a/a.txt": lines({}) });
+  const read = (name: string) =>
+    existsSync(path.join(root, name)) ? readFileSync(path.join(root, name), "utf8") : null;
+  const textsNow = () => ["a/a.txt", "b/c.txt"].map(read);
+  const events = await eventsOfCommand(
+    workspace,
+    root,
+    "mkdir b; mv a/a.txt b/c.txt; rmdir a; sed -i s/2/two/ b/c.txt",
+  );
+  expect([...withMoves(events, root, ["b/c.txt"])].sort()).toEqual(["a/a.txt", "b/c.txt"]);
   writeFiles(root, { "b/c.txt": lines({ 2: "two", 6: "mine" }) });
-  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  const undo = () => undoEdits({ root, snapshot: null, events, title: "Before" });
+  const result = await undo();
   expect(textsNow()).toEqual([lines({ 6: "mine" }), null]);
-  writeFiles(root, { "a.txt": lines({ 6: "mine", 9: "later" }) });
+  writeFiles(root, { "a/a.txt": lines({ 6: "mine", 9: "later" }) });
   await result?.takeBack();
-  expect(textsNow()).toEqual([null, lines({ 2: "two", 6: "mine", 9: "later" })]);
+  const moved = lines({ 2: "two", 6: "mine", 9: "later" });
+  expect(textsNow()).toEqual([null, moved]);
+
+  // In the way of the old place.
+  writeFiles(root, { a: "mine" });
+  expect(await undo()).toMatchObject({ undone: [], failed: [{ path: "a/a.txt" }, { path: "b/c.txt" }] });
+  expect([read("a"), read("b/c.txt")]).toEqual(["mine", moved]);
 });

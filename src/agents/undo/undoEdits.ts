@@ -146,12 +146,22 @@ const isInSnapshot = async (path: string, root: string, snapshot: string | null)
 const stateNow = async (path: string, root: string) =>
   (await planWayBack(root, [{ path, changes: [] }]))[0]?.from ?? null;
 
-async function takeWays(ways: WayBack[], root: string, snapshot: string | null): Promise<Failure[]> {
+async function takeWays(ways: Way[], root: string, snapshot: string | null): Promise<Failure[]> {
   const known = ways.flatMap(({ path, from, to }) => (to === undefined ? [] : [{ path, from, to }]));
   const results = await takeSteps(root, known);
   const failed = results.flatMap(({ path, problem }) =>
     problem ? [{ path, reason: `${path}: ${problem}` }] : [],
   );
+  // What can't go back to its old place stays in the new one.
+  const staying = ways.flatMap(({ path, movedTo }) => {
+    const failure = failed.find((other) => other.path === path);
+    return movedTo && failure ? [{ path: movedTo.path, from: null, to: movedTo.state, failure }] : [];
+  });
+  await takeSteps(
+    root,
+    staying.map(({ path, from, to }) => ({ path, from, to })),
+  );
+  failed.push(...staying.map(({ path, failure }) => ({ path, reason: failure.reason })));
   for (const way of ways) {
     if (way.to !== undefined) continue;
     // The user may have thought about the question for a while.

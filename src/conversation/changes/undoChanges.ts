@@ -32,7 +32,7 @@ export async function undoFiles(chosen: readonly ChangedFile[], undo: Undo): Pro
     chosen.map(({ path }) => path),
   );
   const files = listed.filter(({ path }) => whole.has(path));
-  const names = files.map(({ path }) => path).join(" and ");
+  const names = new Intl.ListFormat("en").format(files.map(({ path }) => path));
   const back = files.length === 1 ? "The file goes back to how it was" : "They go back to how they were";
   const isSure = await confirmAction({
     title:

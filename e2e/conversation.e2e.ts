@@ -135,6 +135,7 @@ it("takes further messages while it works: at once, afterwards, or none any more
   };
   const endFirst = await sayWaiting("first", 'read a.txt then say "first done"');
   await say('say "with tabs"');
+  await page.waitForSelector(".queue");
   // The agent takes it as soon as it has begun.
   const sendNow = async () => {
     await (await page.$("aria/Send now"))?.click();

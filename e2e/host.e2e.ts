@@ -370,6 +370,17 @@ test("keys of the browser's own windows do nothing, and the page still has them"
   await expect.poll(() => page.title()).toBe("[true,false]");
 });
 
+test("an empty window of the browser, which its tools' keys open, is closed", async () => {
+  const session = await app.browser.target().createCDPSession();
+  const closed = new Set<string>();
+  session.on("Target.targetDestroyed", ({ targetId }) => closed.add(targetId));
+  await session.send("Target.setDiscoverTargets", { discover: true });
+  const privately = await session.send("Target.createBrowserContext");
+  const { targetId } = await session.send("Target.createTarget", { url: "chrome://newtab/", ...privately });
+  await vi.waitFor(() => expect(closed).toContain(targetId));
+  await session.detach();
+});
+
 test("a folder is chosen by keyboard, a file is replaced only when said twice", async () => {
   const folder = page.evaluate(() => tarnwick.dialog.pickFolder());
   await page.waitForSelector(named("Project Übung", "option"));

@@ -104,7 +104,7 @@ export function createWindows(options: WindowsOptions): Windows {
         return;
       }
       // Its own pages, such as its settings and a page's source, are closed without a word.
-      const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url) && !url.startsWith("chrome://newtab");
+      const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url);
       if (!isOwnPage && (!/^https?:/.test(url) || (options.debugPort && !openerId))) return;
       if (refused.has(targetId) || windows.some((window) => window.ownerOf(targetId))) return;
       refused.add(targetId);

@@ -77,7 +77,8 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const id = await launch(`${github.settings.host}/ada-gh/totals`);
   const { branch, pr_url } = await settled(id, 0);
   expect(pr_url).toContain("/pull/7");
-  expect(opened).toHaveBeenCalledWith(expect.objectContaining({ head: branch, base: "main" }));
+  const asked = expect.objectContaining({ head: branch, base: "main" });
+  expect(opened).toHaveBeenCalledWith(asked, expect.anything());
   await later();
   const run = await settled(id, 1);
   expect(await fileAt(origin, run, "d.txt")).toBe("four");

@@ -45,8 +45,9 @@ export function ModelServerSection() {
 
 function sourceOf({ is_practice, model, models, name }: ModelServer): string {
   if (is_practice) return "No model is connected: the practice model answers";
-  const answering = model || models[0];
-  return `Answers come from ${answering ? `${answering} at ${name}` : name}`;
+  // Whether it answers, only a test can tell.
+  const chosen = model || models[0];
+  return `Prompts go to ${chosen ? `${chosen} at ${name}` : name}`;
 }
 
 interface ServerFormProps {

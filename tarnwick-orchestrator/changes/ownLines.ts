@@ -82,6 +82,9 @@ function addLines(
   const others = back.filter((line) => line.isCommitted && line.by !== writer);
   const isKnown = others.every((line) => line.by === "before") && others.some(({ text }) => isUnique(text));
   const isUnclear = by === "unclear" || (others.length > 0 && !isKnown);
+  // What the last commit has replaced as well is nobody's unfinished line.
+  if (isKnown && writer === "own")
+    for (const line of removed) if (!line.isCommitted && line.by === "before") line.by = writer;
   const authorOfLine = (text: string) => (isUnclear ? "unclear" : (movedFrom.get(text) ?? by));
   for (const line of back) {
     line.isThere = true;

@@ -84,7 +84,8 @@ async function planWays(files: readonly ChangesOfFile[], root: string): Promise<
   const whole = new Map<string, Way>();
   for (const [index, { path, from, to, clashes }] of texts.entries()) {
     const oldPath = single[index]?.oldPath;
-    if (to === undefined || !oldPath) continue;
+    // What others had written in the old place may have to come back as it was there.
+    if (to === undefined || clashes || !oldPath) continue;
     whole.set(path, { path, from, to: null, clashes });
     whole.set(oldPath, { path: oldPath, from: null, to, clashes, movedTo: { path, state: from } });
   }
@@ -106,8 +107,7 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
     if (way.to === undefined && !(await isInSnapshot(way.path, root, snapshot))) lost.push(way);
   const possible = ways.filter((way) => !lost.includes(way));
   const clashing = possible.filter(({ clashes }) => clashes);
-  const unclear = clashing.flatMap(({ path, movedTo }) => (movedTo ? [] : [path]));
-  const choice = unclear.length > 0 ? await askAboutClashes(unclear) : "all";
+  const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
   if (!choice) return null;
   const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
   // To leave others' changes means to bring them back where the agent has removed, or moved, the whole file.

@@ -1,6 +1,6 @@
 /** Every process is killed in the middle of an agent's run: the thread tells the truth, and goes on without a restart. */
 import { once } from "node:events";
-import { existsSync, readFileSync, readlinkSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -78,7 +78,7 @@ it("the local service", async () => {
 });
 
 it("the local service, while a command runs for the window: it doesn't run again", async () => {
-  const file = path.join(home, "ran");
+  const file = path.join(await mkdtemp(path.join(home, "command-")), "ran");
   const outcome = app.page.evaluate(
     async (address, cmd) => {
       const run = (command: string) =>
@@ -92,13 +92,14 @@ it("the local service, while a command runs for the window: it doesn't run again
       return run(cmd).catch(() => "cut off");
     },
     app.orchestratorUrl,
-    `echo once >> '${file}'; sleep 2`,
+    `echo once >> '${file}'; until [ -e '${file}.end' ]; do sleep 0.1; done`,
   );
   await expect.poll(() => existsSync(file)).toBe(true);
   await delay(200);
   killChild("tarnwick-orchestrator");
   expect(await outcome).toBe("cut off");
   expect(readFileSync(file, "utf8")).toBe("once\n");
+  writeFileSync(`${file}.end`, "");
 });
 
 it("the control plane", async () => {

@@ -146,7 +146,8 @@ test("a suspended installation is named to those whose runs it keeps out", async
 
 test("a push outlasts a moment in which GitHub is down", async () => {
   const signal = AbortSignal.timeout(60_000);
-  const source = await openSource(cloud.services, bob.account, `${github.settings.host}/engines/core`);
+  const address = `${github.settings.host}/engines/core`;
+  const source = await openSource(cloud.services, bob.account, address, { signal });
   const folder = mkdtempSync(path.join(tmpdir(), "outage-"));
   mkdirSync(copiesIn(folder));
   await cloneSource(source, copyOf(folder), signal);

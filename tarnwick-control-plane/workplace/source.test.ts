@@ -47,3 +47,21 @@ test("a host that never answers isn't taken for one with nothing to give", async
   );
   await close();
 });
+
+test("only long work waits until a busy host has time", async () => {
+  let isBusy = true;
+  const { url, close } = await listen(
+    createServer((_request, response) => {
+      response.writeHead(isBusy ? 503 : 404).end();
+      isBusy = false;
+    }),
+  );
+  const { signal } = new AbortController();
+  const look = async (opening: { signal?: AbortSignal }) => {
+    isBusy = true;
+    return newestCommit(await openSource(own.services, ada.account, `${url}/a.git`, opening), "main", signal);
+  };
+  await expect(look({})).rejects.toThrow("is busy");
+  await expect(look({ signal })).rejects.toThrow("There is no such repository");
+  await close();
+});

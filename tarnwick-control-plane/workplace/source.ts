@@ -35,6 +35,8 @@ export interface Source {
   github?: GithubRepository;
   /** False: a private repository can't be cloned, and nothing pushed. */
   hasCredential: boolean;
+  /** An outage of its host is waited out. Otherwise somebody waits for the answer. */
+  isPatient?: boolean;
 }
 
 const CLONE_MS = 30 * 60_000;
@@ -79,19 +81,19 @@ export function isSameRepository(one: string, other: string): boolean {
 interface Opening {
   /** Of the run's environment. */
   secrets?: readonly RunSecret[] | undefined;
-  /** Of long work, which waits out an outage of GitHub. */
+  /** Of long work, which waits out an outage. */
   signal?: AbortSignal;
 }
 
 /** Ask again before each clone and push: an access doesn't live long. */
-export function openSource(
+export async function openSource(
   services: SourceServices,
   account: Account,
   typed: string,
   { secrets, signal }: Opening = {},
 ): Promise<Source> {
   const open = () => findSource(services, account, typed, secrets);
-  return signal ? outlast(open, signal, OUTAGE_MS) : open();
+  return signal ? { ...(await outlast(open, signal, OUTAGE_MS)), isPatient: true } : open();
 }
 
 async function findSource(
@@ -242,9 +244,15 @@ export async function transfer(
   return output;
 }
 
-/** The same for a run, which waits out an outage. */
-const reach = ({ environment }: Source, folder: string, args: readonly string[], signal: AbortSignal) =>
-  outlast(() => transfer(folder, args, { environment, signal }), signal, OUTAGE_MS);
+function reach(
+  { environment, isPatient }: Source,
+  folder: string,
+  args: readonly string[],
+  signal: AbortSignal,
+): Promise<GitOutput> {
+  const go = () => transfer(folder, args, { environment, signal });
+  return isPatient ? outlast(go, signal, OUTAGE_MS) : go();
+}
 
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });

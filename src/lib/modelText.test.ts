@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { commandInText, withoutAnnouncement, withoutCodeFence, withoutOpening } from "./modelText.ts";
+import { commandInText, withoutAnnouncement, withoutCodeFence } from "./modelText.ts";
 
 test.each([
   ["feat: add a table", "feat: add a table"],
@@ -30,16 +30,4 @@ test.each([
   "Here is the command:\n\nls -la",
 ])("the command in %j is ls -la", (answer) => {
   expect(commandInText(answer)).toBe("ls -la");
-});
-
-test.each([
-  ["Here is the improved text:\n\nThe pump is old.", "The pump is old."],
-  ["Certainly!\n\nHere's the updated `f()` function with a check:\n\n  f();", "  f();"],
-  ["**Below is the shorter version:**\nIt leaks.", "It leaks."],
-  ["Hier ist der verbesserte Text:\n\nSie ist alt.", "Sie ist alt."],
-  ["Here are the steps:\n\n1. Open it.", null],
-  ["# Here is the code:\nx = 1", null],
-])("what announces an answer is no part of it: %j", (answer, text) => {
-  expect(withoutOpening(answer, "A pump.")).toBe(text ?? answer);
-  expect(withoutOpening(answer, answer)).toBe(answer);
 });

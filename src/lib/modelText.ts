@@ -47,18 +47,6 @@ export function commandInText(text: string): string {
 /** "Here is the message:", which small models say first, and no title ends so. */
 export const withoutAnnouncement = (text: string): string => text.replace(/^\s*[^\n]*:[ \t]*\n\s*(?=\S)/, "");
 
-const ANSWER =
-  "te[xs]t[eo]?|passage|paragraphs?|summary|\\w*fassung|versi\\w+|code|codice|código|function|replacement";
-/** "Sure! Here is the improved text:". Texts themselves begin with "Here are the steps:". */
-const OPENING = new RegExp(
-  `^\\s*((sure|certainly|of course|absolutely|okay)\\b[^\\n]{0,200}?\\s+)?\\**(here(['’]s| is| are)|below is|hier ist|voici|ecco|aquí (está|tienes))\\b[^\\n]{0,200}\\b(${ANSWER})\\b[^\\n]{0,200}:\\**[ \\t]*\\n([ \\t]*\\n)*`,
-  "i",
-);
-
-/** Takes off what small models say before a text that was to be the whole answer. `before`: what it replaces. */
-export const withoutOpening = (text: string, before: string): string =>
-  OPENING.test(`${before}\n`) ? text : text.replace(OPENING, "");
-
 /** For places that show plain text: models emphasize words all the same. */
 export const withoutEmphasis = (text: string): string =>
   text

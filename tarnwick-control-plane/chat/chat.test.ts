@@ -166,7 +166,6 @@ test.each([
   ["````ts\nconst a = `x`;\n`", "```"],
   ["<selec", "tion>\nconst a = `x`;\n</sel", "ection>"],
   ["const a", " = `x`;"],
-  ["Sure! Here's the up", "dated code:\n", "\nconst a = `x`;"],
 ])("/v1/edit gives the bare replacement, whatever the model puts around it: %s", async (...said) => {
   answer = (_request, reply) => streamText(reply, ...said);
   const body = {
@@ -189,30 +188,6 @@ test.each([
 ])("/v1/edit leaves alone what belongs to the code: %s", async (language, code) => {
   answer = (_request, reply) => streamText(reply, ...(code.match(/[\s\S]{1,4}/g) ?? []));
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", { ...asked, language })))).toBe(code);
-});
-
-test.each([
-  ["typescript", "const a = 1;", "There is no table in this selection. Which one do you mean?", "error"],
-  ["typescript", "Gives the sum.", "Gives the sum of both numbers.", "delta"],
-  ["markdown", "A `pump`.", "Here is the corrected text:\n\nThe `pump` is old.", "delta"],
-  ["latex", "\\todo{intro}", "We look at pumps that are old.", "delta"],
-  ["typescript", 'say("The pump is very old.")', "The pump is very old.", "delta"],
-])("/v1/edit in %s: in place of %j, %j is an %s", async (language, selection, said, kind) => {
-  answer = (_request, reply) => streamText(reply, ...(said.match(/[\s\S]{1,4}/g) ?? []));
-  const log = vi.spyOn(console, "error").mockReturnValue();
-  onTestFinished(() => log.mockRestore());
-  const body = (await ada.request("/v1/edit", { ...asked, language, selection })).body;
-  let text = "";
-  const read = async () => {
-    for await (const bytes of body as unknown as AsyncIterable<Uint8Array>) text += Buffer.from(bytes);
-  };
-  await read().catch(() => {});
-  const told = text
-    .split("\n\n")
-    .map((line) => (line.startsWith("data: {") ? JSON.parse(line.slice(6)) : {}));
-  const whole = said.replace(/^Here is.*\n\n/, "");
-  if (kind === "error") expect(told[0]).toEqual({ kind, error: `The model only says: ${whole}` });
-  else expect(joinDeltas(told)).toBe(whole);
 });
 
 describe("a model with a small window", () => {

@@ -30,7 +30,7 @@ test.each(["# A\n\n```js\na\n```\n\nb", "Run this:\n\n```sh\nls\n```"])(
   async (text) => {
     for (const size of [1, 3, 1000]) {
       let found = "";
-      for await (const part of withoutFence(inPieces(`\`\`\`markdown\n${text}\n\`\`\``, size), "text"))
+      for await (const part of withoutFence(inPieces(`\`\`\`markdown\n${text}\n\`\`\``, size), true))
         found += part;
       expect(found).toBe(text);
     }

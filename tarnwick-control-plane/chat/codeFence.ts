@@ -1,27 +1,16 @@
 /** The code in an answer that was to be nothing else. */
-import { withoutOpening } from "../../src/lib/modelText.ts";
-import { failure } from "../shared/errors.ts";
 
-/** Fences belong to what is written in a text, and bare sentences to what is mixed. */
-export type Content = "text" | "mixed" | "code";
-export function contentOf(language: string): Content {
-  if (/markdown|mdx|plaintext/.test(language)) return "text";
-  return /latex|restructuredtext|html|xml|php|razor/.test(language) ? "mixed" : "code";
-}
+/** Fences may be part of what is written there. */
+export const mayHoldFences = (language: string): boolean => /markdown|mdx|plaintext/.test(language);
 
 /** A fence, or the mark with which the request shows what to replace. More than three tildes underline a heading. */
 const OPENING = /^[ \t]*(?:(`{3,}|~{3}(?!~))[^`\n]*\n|<selection>\n?)/m;
-/** May still become one, or say what follows. */
-const FIRST_LINE = /^\s*(\w+!\s+)?[^\n]{0,200}$/;
+/** The last line may still become one. */
+const UNFINISHED = /^\s*(`{1,2}|`{3,}[^`\n]*|~+[^\n]*|<[a-z]*)?$/;
 const CODE = /[{}[\]=;<>\\`|]|\w\(|"""|'''|\/\*/;
 /** No line is code, but for the names in it. A fence behind code would be inside one of its texts. */
 const isTalk = (text: string): boolean =>
   text.split("\n").every((line) => !CODE.test(line.replace(/`[^`]+`/g, "")));
-
-const SENTENCE = /^\s*\p{Lu}\S*(\s+\S+){3,}[.?!]\s*$/u;
-/** Words in place of code: a question back, or why it can't be done. */
-const isRemark = (answer: string, replaced: string): boolean =>
-  !isTalk(replaced) && !replaced.includes(answer.trim()) && SENTENCE.test(answer);
 
 const indentOf = (line: string): number => /^[ \t]*/.exec(line)?.[0].length ?? 0;
 
@@ -100,42 +89,33 @@ class FencedLines {
 
 /**
  * Takes off the code fence that many models can't leave out, and what they say around it, without waiting for the end
- * of the code. In a text with fences of its own, only one around all of it is none of the text. Fails when there are only
- * words in place of the code in `replaced`.
+ * of the code. In a text with fences of its own (`isProse`), only one around all of it is none of the text.
  */
 export async function* withoutFence(
   pieces: AsyncIterable<string> | Iterable<string>,
-  content: Content = "code",
-  replaced = "",
+  isProse = false,
 ): AsyncGenerator<string> {
-  const isProse = content === "text";
   let held = "";
   let code: FencedLines | null = null;
   let isPlain = false;
   const isBefore = (text: string) => (isProse ? text.trim() === "" : isTalk(text));
-  const mayBegin = (text: string) =>
-    isProse ? FIRST_LINE.test(text) : isTalk(text.slice(0, text.lastIndexOf("\n") + 1));
   for await (const piece of pieces) {
     held += piece;
     if (!code && !isPlain) {
-      const text = withoutOpening(held, replaced);
-      const opening = OPENING.exec(text);
-      if (opening && isBefore(text.slice(0, opening.index))) {
-        held = text.slice(opening.index + opening[0].length);
+      const opening = OPENING.exec(held);
+      const lastLine = held.lastIndexOf("\n") + 1;
+      if (opening && isBefore(held.slice(0, opening.index))) {
+        held = held.slice(opening.index + opening[0].length);
         code = new FencedLines(opening[0], opening[1] ?? "</selection>", isProse);
-      } else if (mayBegin(text)) continue;
-      else {
-        held = text;
-        isPlain = true;
-      }
+      } else if (isBefore(held.slice(0, lastLine)) && (!isProse || UNFINISHED.test(held.slice(lastLine))))
+        continue;
+      else isPlain = true;
     }
     // Behind its end, the answer is heard all the same: when it is broken off there, it has failed.
     const ready = code ? code.add(held) : held;
     held = "";
     if (ready) yield ready;
   }
-  const rest = code ? code.end() : withoutOpening(held, replaced);
-  if (!code && content === "code" && isRemark(rest, replaced))
-    throw failure(502, `The model only says: ${rest.trim()}`);
+  const rest = code ? code.end() : held;
   if (rest) yield rest;
 }

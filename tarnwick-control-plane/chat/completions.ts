@@ -1,6 +1,5 @@
 import { ReadableStream } from "node:stream/web";
 import { z } from "zod";
-import { withKeptPrefix } from "../../src/lib/modelChat/keptPrefix.ts";
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { FREE, PRICE_HEADER, SEEN_HEADER } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -60,13 +59,13 @@ export async function completeChat(
   // The application then asks again with Auto, and says so.
   if (!route.asAsked) throw failure(404, `The model ${asked} isn't available here.`);
   const meter = openMeter(services, account, route, asked);
-  const request = withKeptPrefix({
+  const request = {
     ...body,
     model: route.model,
     messages: messagesFor(headerText(route.model), body.messages),
     reasoning_effort: toEffort(body.reasoning_effort, max_mode),
     ...(body.stream && { stream_options: { include_usage: true } }),
-  }) as unknown as ChatRequest;
+  } as unknown as ChatRequest;
   const pay = await purse?.open(route.model, request);
   let reply: Response;
   try {

@@ -7,7 +7,7 @@ import { requestModelEvents, textOnly } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, shortenFor, toModelRequest } from "./chatRequest.ts";
-import { contentOf, withoutFence } from "./codeFence.ts";
+import { mayHoldFences, withoutFence } from "./codeFence.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";
 import { editBody, FILE_WINDOW, toEditRequest } from "./editRequest.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
@@ -90,9 +90,9 @@ function mountEdit(app: App, services: Services): void {
       { isFinal: true, shorten },
     );
     const pieces = textOnly(events);
-    const content = body.selection.includes("```") ? "text" : contentOf(body.language);
+    const isProse = mayHoldFences(body.language) || body.selection.includes("```");
     const isMarked = /^\s*(```|~~~|<selection>)/.test(body.selection);
-    const replacement = isMarked ? pieces : withoutFence(pieces, content, body.selection);
+    const replacement = isMarked ? pieces : withoutFence(pieces, isProse);
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
 }
@@ -123,7 +123,7 @@ function mountTab(app: App, services: Services): void {
     const { text, isCutOff } = await complete(body.max_tokens, c.req.raw.signal);
     if (!isCutOff || known.has(model)) {
       let code = "";
-      for await (const part of withoutFence([text], contentOf(body.language))) code += part;
+      for await (const part of withoutFence([text], mayHoldFences(body.language))) code += part;
       return c.json({ text: cleanSuggestion(code, body.prefix, body.suffix) });
     }
     // It may be the beginning of thoughts that nothing marks. Only their end would show it.

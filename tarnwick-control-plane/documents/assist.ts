@@ -1,5 +1,5 @@
 /** What the assistant does with a passage of a document. */
-import { withoutCodeFence, withoutOpening } from "../../src/lib/modelText.ts";
+import { withoutCodeFence } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { askForText } from "../models/ask.ts";
@@ -24,13 +24,12 @@ interface Passage {
 }
 
 export async function assist(services: Services, account: Account, passage: Passage): Promise<string> {
-  const said = await askForText(services, account, {
+  const answer = await askForText(services, account, {
     system: ASSIST_TASKS[passage.action],
     prompt: passage.instruction || "Do this with the passage.",
     data: [{ title: "Passage", text: passage.text }],
     signal: passage.signal,
   });
-  const answer = withoutOpening(said, passage.text);
   // Where the passage holds code, the fence may belong to it.
   return passage.text.includes("```") ? answer : withoutCodeFence(answer);
 }

@@ -1,9 +1,8 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import * as Y from "yjs";
 import { updateWith } from "../testing/drive.ts";
-import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTeam } from "../testing/team.ts";
-import { startTestControlPlane, type TestAccount } from "../testing/testControlPlane.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 
 const { ada, bob } = await startTeam("Ada", "Bob");
 
@@ -118,16 +117,4 @@ test("the practice model tidies a passage, says who it is, and says what it can'
     text: expect.stringMatching(/^The pump is old\. It leaks\.\n\n\*Made by the practice model/),
   });
   expect((await ask("continue")).status).toBe(503);
-});
-
-test("a suggestion doesn't begin with what the model says of it", async () => {
-  const upstream = await startModelServer((_request, reply) =>
-    streamText(reply, "Here is the improved text:\n\nThe pump is old."),
-  );
-  const plane = await startTestControlPlane({ models: { url: upstream.url } });
-  onTestFinished(() => Promise.all([plane.close(), upstream.close()]).then(() => {}));
-  const eve = await plane.signUp("Eve");
-  const { id } = await eve.json<{ id: string }>("/v1/docs", { title: "Pumps" });
-  const suggestion = await eve.json(`/v1/docs/${id}/assist`, { action: "improve", text: "the pump is old" });
-  expect(suggestion).toEqual({ text: "The pump is old." });
 });

@@ -1,5 +1,4 @@
 import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.ts";
-import { withKeptPrefix } from "../../src/lib/modelChat/keptPrefix.ts";
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
@@ -113,17 +112,16 @@ export class ModelClient {
 
   async #body({ choice, messages, tools }: ModelRequest): Promise<ChatBody> {
     const model = choice.model_override ?? choice.model_class;
-    const body = {
+    const isGateway = await this.#catalog.isGateway();
+    return {
       model,
-      messages: messages as unknown as ChatBody["messages"],
+      // The gateway knows which model a name stands for, and does this itself.
+      messages: isGateway ? (messages as unknown as ChatBody["messages"]) : messagesFor(model, messages),
       stream: true,
       stream_options: { include_usage: true },
       ...(tools.length > 0 && { tools }),
+      ...(isGateway ? choice : { reasoning_effort: choice.reasoning_effort }),
     };
-    // The gateway knows which model a name stands for, and does the rest itself.
-    if (await this.#catalog.isGateway()) return { ...body, ...choice };
-    const { reasoning_effort } = choice;
-    return withKeptPrefix({ ...body, messages: messagesFor(model, messages), reasoning_effort });
   }
 
   #send(body: ChatBody, signal: AbortSignal): Promise<Response> {

@@ -1,5 +1,4 @@
 /** Servers refuse parts of a request that they don't know. What can be left out is, and that is remembered. */
-import { withoutMarks } from "./keptPrefix.ts";
 import type { Members } from "./members.ts";
 import { type ChatMessage, plainMessage } from "./messages.ts";
 import { plainSchema } from "./plainSchema.ts";
@@ -211,11 +210,6 @@ const CONCESSIONS: readonly Concession[] = [
   {
     refusal: /must alternate|after (the )?(role )?\W?tool|unexpected role|role\W.{0,30}\bafter\b/i,
     change: (body) => withMessages(body, inTurn),
-  },
-  {
-    refusal: /cache_control|content.{0,60}(must be a string|valid string)/i,
-    change: (body) => withMessages(body, (messages) => messages.map(withoutMarks)),
-    isExtra: true,
   },
   {
     refusal: /content.{0,60}(null|none\b|must be a string|required|valid string)/i,

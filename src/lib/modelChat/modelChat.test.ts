@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import { Concessions } from "./concessions.ts";
-import { withKeptPrefix } from "./keptPrefix.ts";
 import { type ChatMessage, messagesFor } from "./messages.ts";
 import { readReply } from "./readReply.ts";
 import { ReplyReader } from "./replyReader.ts";
@@ -486,26 +485,6 @@ test.each<[string, ChatMessage[], ChatMessage[]]>([
   expect(concessions.fit(body).messages).toEqual(accepted);
   expect(concessions.learn(body, 400, reason), "nothing is left to change").toBe(false);
   expect(concessions.fit({ ...body, model: "other" }).messages).toEqual(messages);
-});
-
-test("a server that keeps what it has read only up to a mark gets marks, unless it refuses them", () => {
-  const messages = [
-    { role: "system", content: "You help." },
-    { role: "user", content: "Look" },
-    { role: "tool", content: "a.ts" },
-  ];
-  const body = { model: "maker/claude-small", tools: [{}], messages };
-  const marked = withKeptPrefix(body);
-  const marks = marked.messages.map(({ content }) => JSON.stringify(content).includes("cache_control"));
-  expect(marks).toEqual([true, false, true]);
-  for (const other of [
-    { ...body, model: "small" },
-    { ...body, tools: undefined },
-  ])
-    expect(withKeptPrefix(other)).toBe(other);
-  const concessions = new Concessions();
-  expect(concessions.learn(marked, 400, "messages.0.content.0.cache_control: Extra inputs")).toBe(true);
-  expect(concessions.fit(marked)).toEqual(body);
 });
 
 test("what an answer costs follows its server's word, then the prices", () => {

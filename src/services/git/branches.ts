@@ -61,8 +61,9 @@ export const chooseBaseBranch = (branches: readonly string[]): string | undefine
 export const getBaseBranch = async (root?: string): Promise<string | undefined> =>
   (await getHomeBranch(root)) || chooseBaseBranch(await listLocalBranches(root));
 
+/** Where the branch is gone by now, a folder of its name keeps its changes. */
 export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("checkout", name, root));
+  unlessWaiting(root, () => runGitOnRef("checkout", name, root, " --"));
 
 /**
  * Switches to the local branch of a remote one, such as "origin/feature", and makes it when there is none. Where that

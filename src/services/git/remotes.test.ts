@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { chmodSync, existsSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
@@ -72,6 +72,24 @@ it("joins diverged branches for someone who has not said how, and pushes", async
   expect(await syncBranch(1, 1, root)).toEqual(ok);
   expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: "origin/main" });
   expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nours.txt\ntheirs.txt\n");
+});
+
+it("takes a branch's name for nothing but the branch", async () => {
+  git(root, "switch", "-qc", "v1");
+  git(root, "push", "-q", "-u", "origin", "v1");
+  git(root, "tag", "v1");
+  git(root, "commit", "-q", "--allow-empty", "-m", "later");
+  expect(await pushCurrentBranch(root)).toEqual(ok);
+  expect(git(origin, "rev-parse", "refs/heads/v1")).toBe(git(root, "rev-parse", "HEAD"));
+
+  git(root, "push", "-q", "origin", "refs/tags/v1");
+  git(origin, "update-ref", "-d", "refs/heads/v1");
+  await deleteRemoteBranch("origin/v1", root);
+  expect(git(origin, "tag")).toContain("v1");
+
+  writeFiles(root, { "a.txt": "mine\n" });
+  expect(await checkoutBranch("a.txt", root)).toMatchObject({ ok: false });
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
 });
 
 it("checks out and deletes remote branches, never reading a name as an option", async () => {

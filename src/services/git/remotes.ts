@@ -43,8 +43,8 @@ interface BranchRemotes {
 /** The one place that chooses among remotes, in git's own order. `branch`: another one than that checked out. */
 async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
   const output = await runQuery(
-    `branch=${branch === undefined ? "$(git symbolic-ref --short -q HEAD)" : quoteShellArg(branch)}
-echo "$branch"
+    `branch=${branch === undefined ? "$(git symbolic-ref -q HEAD)" : quoteShellArg(branch)}
+echo "\${branch#refs/heads/}"
 git remote
 printf '\\0'
 git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault)$'
@@ -135,7 +135,8 @@ export async function splitRemoteBranch(
 export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
   const { remote, branch } = await splitRemoteBranch(name, root);
   if (!remote) return { ok: false, output: `No remote has the branch ${name}.` };
-  return runRemoteGit(`push --delete -- ${quoteShellArg(remote)} ${quoteShellArg(branch)}`, root);
+  const ref = quoteShellArg(`refs/heads/${branch}`);
+  return runRemoteGit(`push --delete -- ${quoteShellArg(remote)} ${ref}`, root);
 }
 
 /** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */

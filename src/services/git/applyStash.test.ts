@@ -54,10 +54,15 @@ it.each([
   ["pop", popStash],
   ["apply", applyStash],
 ])("leads back from a conflict after a %s, with all that had nothing to do with it", async (_, bring) => {
+  writeFiles(root, { "gone.txt": "ours\n" });
   makeClash();
   writeFiles(root, { "own.txt": "staged\n" });
   git(root, "add", "own.txt");
-  writeFiles(root, { "own.txt": "staged, and more\n", "mine.txt": "mine\n" });
+  writeFiles(root, {
+    "own.txt": "staged, and more\n",
+    "mine.txt": "mine\n",
+    "gone.txt": "not committed\n",
+  });
   const before = status();
   const pkg = path.join(root, "pkg");
   expect(await bring(undefined, pkg)).toMatchObject({ ok: false });
@@ -67,10 +72,11 @@ it.each([
   writeFiles(root, { "other new.txt": "changed since\n", "clean.txt": "changed since\n" });
   expect(await abortStash(pkg)).toEqual(ok);
   expect(status()).toBe(`${before}?? "other new.txt"\n`);
-  expect([read("clash é.txt"), read("clean.txt"), read("own.txt")]).toEqual([
+  expect(["clash é.txt", "clean.txt", "own.txt", "gone.txt"].map(read)).toEqual([
     "ours\n",
     "base\n",
     "staged, and more\n",
+    "not committed\n",
   ]);
   expect(existsSync(path.join(root, "pkg/new"))).toBe(false);
   expect(await listStashes(root)).toHaveLength(1);

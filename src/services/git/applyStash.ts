@@ -39,12 +39,14 @@ if [ "$there" ]; then
 fi
 before=$(git write-tree 2>/dev/null)
 deleted=$(git -c core.quotePath=true ls-files --deleted)
+own=$(git -c core.quotePath=true diff --name-only --no-renames --diff-filter=d)
 ${ENGLISH_GIT} stash ${command} "$ref" 2>&1 && exit
 [ "$before" ] || exit 1
 if [ "$(git ls-files --unmerged)" ]; then
   {
     printf '%s\\036' "$before $stash" "$(git ls-files --unmerged)" "$deleted"
     git -c core.quotePath=true diff --cached --name-only --no-renames "$before" --
+    printf '\\036%s' "$own"
   } >"$note"
 else
   ${TAKE_NEW_FILES_AWAY}
@@ -62,6 +64,8 @@ interface StashConflict {
   files: string[];
   /** What the user had deleted and not staged. */
   deleted: string[];
+  /** What else wasn't staged. git brings no stash back where it would have to write into these. */
+  own: string[];
 }
 
 const namesIn = (lines: string) => lines.split("\n").filter(Boolean).map(unquotePath);
@@ -77,15 +81,15 @@ printf '\\036'
 git stash list --format=%H`,
     root,
   );
-  const [ids = "", noted = "", deleted = "", files = "", unmerged = "", stashes = ""] = (output ?? "").split(
-    SECTION,
-  );
+  const parts = (output ?? "").split(SECTION);
+  const [unmerged = "", stashes = ""] = parts.splice(-2);
+  const [ids = "", noted = "", deleted = "", files = "", own = ""] = parts;
   const [before = "", stash = ""] = ids.split(" ");
   const known = new Set(noted.split("\n"));
   const left = unmerged.split("\n").filter(Boolean);
   const isStill = left.length > 0 && left.every((line) => known.has(line)) && stashes.includes(stash);
   if (!before || !stash || !isStill) return null;
-  return { before, stash, files: namesIn(files), deleted: namesIn(deleted) };
+  return { before, stash, files: namesIn(files), deleted: namesIn(deleted), own: namesIn(own) };
 }
 
 export const canAbortStash = async (root?: string): Promise<boolean> =>
@@ -95,7 +99,7 @@ export const canAbortStash = async (root?: string): Promise<boolean> =>
 export async function abortStash(root?: string): Promise<GitActionResult> {
   const conflict = await readStashConflict(root);
   if (!conflict) return { ok: false, output: "These conflicts came from no stash that could be taken back." };
-  const { before, stash, files, deleted } = conflict;
+  const { before, stash, files, deleted, own } = conflict;
   const there = new Set(
     namesIn(
       (await readGit(`-c core.quotePath=true ls-tree -r --full-tree --name-only ${before}`, root)) ?? "",
@@ -103,7 +107,8 @@ export async function abortStash(root?: string): Promise<GitActionResult> {
   );
   const steps: [string, string[]][] = [
     ["rm -qf --ignore-unmatch", files.filter((name) => !there.has(name))],
-    [`restore --source=${before} --staged --worktree`, files.filter((name) => there.has(name))],
+    [`restore --source=${before} --staged`, files.filter((name) => there.has(name))],
+    ["restore", files.filter((name) => there.has(name) && !own.includes(name))],
   ];
   for (const [command, names] of steps) {
     const result = await runGitOnTopPaths(command, names, root);

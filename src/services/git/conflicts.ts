@@ -15,6 +15,7 @@ import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
   getWaitingOperation,
+  listDeleted,
   listUnmerged,
   listUnstaged,
   sortWaitingFiles,
@@ -191,9 +192,14 @@ async function leave(
   root?: string,
 ): Promise<GitActionResult> {
   if (operation === "rebase" && (await appliesPatches(root))) return runGit(`am ${way}`, root);
-  const { leftOut, foreign } = await sortWaitingFiles(operation, root);
-  const unstaged = await runGitOnTopPaths("reset -q", foreign, root);
-  const staged = unstaged.ok ? await runGitOnTopPaths("add -A", leftOut, root) : unstaged;
+  const { leftOut, foreign, spared } = await sortWaitingFiles(operation, root);
+  const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared], root);
+  if (!unstaged.ok) return unstaged;
+  // Deleting such a file has resolved its conflict. Any other text in it is the user's.
+  const deleted = (await listDeleted(root)).filter((name) => spared.includes(name));
+  const restored = await runGitOnTopPaths("restore", deleted, root);
+  if (!restored.ok) return restored;
+  const staged = await runGitOnTopPaths("add -A", leftOut, root);
   if (!staged.ok) return staged;
   const act = () => runGit(`${operation} ${way}`, root);
   // Only a rebase resets all other files as well.

@@ -6,6 +6,7 @@ import { openTestWorkspace } from "../testing/workspace.ts";
 import { checkoutBranch, createBranch } from "./branches.ts";
 import { commitWithOptions } from "./commit.ts";
 import {
+  abortMerge,
   abortRebase,
   continueMerge,
   continueRebase,
@@ -159,6 +160,42 @@ it("tells of a picked commit that nothing is left, and goes on without it", asyn
   expect(await continueRebase(root)).toEqual(ok);
   expect(existsSync(path.join(root, ".git/rebase-merge"))).toBe(false);
   expect(git(root, "log", "-1", "--format=%s").trim()).toBe("Only x");
+});
+
+it.each([
+  ["Abort of a merge", "merge", abortMerge],
+  ["Skip of a picked commit", "cherry-pick", (at: string) => skipOperation("cherry-pick", at)],
+])("%s keeps uncommitted lines in files that git has left alone", async (way, begin, leave) => {
+  const old = {
+    "moved.txt": "1\n2\n",
+    "gone.txt": "3\n4\n",
+    "chosen.txt": "5\n6\n",
+    "picture.png": "\0base",
+  };
+  const root = createTrustedRepository(workspace, way, old);
+  git(root, "checkout", "-qb", "feat");
+  git(root, "mv", "moved.txt", "theirs.txt");
+  git(root, "rm", "-q", "gone.txt", "chosen.txt");
+  writeFiles(root, { "picture.png": "\0feat" });
+  git(root, "commit", "-qam", "feat");
+  git(root, "checkout", "-q", "main");
+  git(root, "mv", "moved.txt", "ours é.txt");
+  writeFiles(root, { "gone.txt": "3\n4\nmain\n", "chosen.txt": "5\n6\nmain\n", "picture.png": "\0main" });
+  git(root, "commit", "-qam", "main");
+  const mine = {
+    "moved.txt": "new\n",
+    "ours é.txt": "1\nmine\n",
+    "gone.txt": "mine\n",
+    "picture.png": "\0mine",
+  };
+  writeFiles(root, mine);
+  const before = await changesOf(root);
+  expect(() => git(root, begin, "feat")).toThrow();
+  expect(await resolveConflictWithSide("chosen.txt", "theirs", root)).toEqual(ok);
+  expect(await leave(root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual(before);
+  for (const [name, text] of Object.entries(mine))
+    expect(readFileSync(path.join(root, name), "utf8")).toBe(text);
 });
 
 it.each([

@@ -54,6 +54,10 @@ const readDiff = (args: string, root?: string) =>
 export const listUnmerged = async (root?: string): Promise<string[]> =>
   (await readDiff("--diff-filter=U", root)) ?? [];
 
+/** Files that git expects in the folder and that aren't there. */
+export const listDeleted = async (root?: string): Promise<string[]> =>
+  (await readNames("ls-files --deleted --full-name :/", root)) ?? [];
+
 /** Files that git knows, those in conflict apart. */
 async function readUnstaged(root?: string): Promise<{ unstaged: string[]; unmerged: Set<string> }> {
   const args = "-c core.quotePath=true diff --name-status --no-relative --no-renames";
@@ -71,9 +75,11 @@ export interface WaitingFiles {
   foreign: string[];
   /** Joined by the operation itself, and since made what they were before it. */
   putBack: string[];
+  /** In conflict, or resolved since, but never written by the operation, as where the other side has deleted the file. */
+  spared: string[];
 }
 
-/** Files in conflict are in neither list. */
+/** Files in conflict are in none of the first three lists. */
 export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
   const [noted, { unstaged, unmerged }, staged, untracked, resolved] = await Promise.all([
     readDiff("HEAD AUTO_MERGE --", root),
@@ -91,6 +97,7 @@ export async function sortWaitingFiles(operation: GitOperation, root?: string): 
     leftOut: rest.filter((path) => brought.has(path) && !unmerged.has(path)),
     foreign: (staged ?? []).filter((path) => !brought.has(path) && !unmerged.has(path)),
     putBack: (noted ?? []).filter((path) => !known.has(path)),
+    spared: noted ? [...unmerged, ...decided].filter((path) => path && !brought.has(path)) : [],
   };
 }
 

@@ -346,7 +346,7 @@ test("servers are found in the project and on the PATH of the user's login shell
   expect(findServerCommand("python", folders.root, true, made())?.command).not.toBe(own);
 });
 
-test("a server that builds a trusted project finds the tools that came with it", () => {
+test("a server that builds a project works in trusted ones only, with the tools that came with them", () => {
   const [project, tools] = ["hermetic", "outside"].map((name) => path.join(folders.base, name)) as [
     string,
     string,
@@ -357,7 +357,7 @@ test("a server that builds a trusted project finds the tools that came with it",
   vi.stubEnv("PATH", [bin, tools].join(path.delimiter));
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(findServerCommand("go", project, true, made())?.env?.PATH?.split(path.delimiter)).toContain(bin);
-  expect(findServerCommand("go", project, false, made())?.env).toBeUndefined();
+  expect(findServerCommand("go", project, false, made())).toBeNull();
 });
 
 const hasPython = spawnSync("python3", ["-m", "venv", "--help"]).status === 0;

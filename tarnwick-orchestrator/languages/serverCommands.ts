@@ -118,7 +118,8 @@ function pythonSettings(root: string, isTrusted: boolean, folder: string): Recor
 }
 
 /**
- * null when the computer has no server for the language. `isTrusted`: what was installed into the project may run.
+ * null when the computer has no server for the language that may work there. `isTrusted`: what lies in the project may
+ * run.
  * `folder`: for programs that are made for a server.
  * `canServe`: whether a program that is there has shown nothing else.
  */
@@ -142,15 +143,18 @@ export function findServerCommand(
       settings: () => TYPESCRIPT_SETTINGS,
     };
   }
+  const isPython = language === "python";
+  // The others build the project, with tools that may come with it: what its author wrote runs.
+  if (!isPython && !isTrusted) return null;
   for (const { command, args } of INSTALLED[language] ?? []) {
     const program = findProgram(command, root, isTrusted);
-    const python = language === "python" && {
-      env: withoutProjectModules(root, folder),
-      settings: () => pythonSettings(root, isTrusted, folder),
-    };
-    // The others build the project, with tools that may come with it.
-    const tools = isTrusted && { env: { PATH: usersPlaces().join(path.delimiter) } };
-    const found = program && { command: program, args, ...(python || tools) };
+    const more = isPython
+      ? {
+          env: withoutProjectModules(root, folder),
+          settings: () => pythonSettings(root, isTrusted, folder),
+        }
+      : { env: { PATH: usersPlaces().join(path.delimiter) } };
+    const found = program && { command: program, args, ...more };
     if (found && canServe(found)) return found;
   }
   return null;

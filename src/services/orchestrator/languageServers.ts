@@ -63,7 +63,7 @@ function serverHealth(lang: string, base: string, root: string, trusted: boolean
   return answer;
 }
 
-/** The other servers build a project to understand it, and so run what its author wrote. */
+/** The other servers look at a project with programs that may come with it. */
 const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
 
 /** What people install for the languages that bring no server along. */

@@ -51,8 +51,17 @@ export async function listFolder(folder: string, shown: string): Promise<TreeEnt
   }
 }
 
+/** Whoever reads a pipe waits until somebody writes into it. A few of those, and nothing else can be read any more. */
+async function sizeOf(file: string, shown: string): Promise<number> {
+  const stats = await stat(file);
+  if (!stats.isFile() && !stats.isDirectory())
+    throw new RequestError(415, `${shown} is no file with a text.`);
+  return stats.size;
+}
+
 export async function readBytes(file: string, shown: string): Promise<Buffer<ArrayBuffer>> {
   try {
+    await sizeOf(file, shown);
     return await readFile(file);
   } catch (error) {
     throw fileError(error, shown);
@@ -71,7 +80,7 @@ export function decodeText(bytes: Uint8Array): string | null {
 
 export async function readText(file: string, shown: string, maxBytes = MAX_TEXT_BYTES): Promise<string> {
   try {
-    if ((await stat(file)).size > maxBytes)
+    if ((await sizeOf(file, shown)) > maxBytes)
       throw new RequestError(413, `${shown} is too large to open as text.`);
   } catch (error) {
     throw fileError(error, shown);
@@ -134,7 +143,7 @@ export async function writeText(
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
     const mode = before && before.mode & 0o7777;
-    const old = before && (await readFile(place));
+    const old = before && (await readBytes(place, shown));
     await writeFileAtomic(place, content, { beforeReplacing, ...(mode && { mode }) });
     if (mode) await chmod(place, mode);
     fileWrites.notify({ file: place, before: old, after: Buffer.from(content), order: nextOrder() });

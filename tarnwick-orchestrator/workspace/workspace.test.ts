@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -195,10 +196,11 @@ test("files are written with their folders, mode and links, and read back", asyn
 
   writeFileSync(file("latin1.txt"), Buffer.from([0x66, 0xfc, 0x72]));
   symlinkSync("/etc", file("etc"));
+  execFileSync("mkfifo", [file("pipe")]);
   const statuses = await Promise.all(
-    ["none.txt", "a", "latin1.txt", "../x", "/etc/hosts", "etc/hosts"].map(read),
+    ["none.txt", "a", "latin1.txt", "pipe", "../x", "/etc/hosts", "etc/hosts"].map(read),
   );
-  expect(statuses.map(({ status }) => status)).toEqual([404, 400, 415, 403, 403, 403]);
+  expect(statuses.map(({ status }) => status)).toEqual([404, 400, 415, 415, 403, 403, 403]);
   expect((await write("../escaped.txt", "x")).status).toBe(403);
   writeFileSync(file("huge.txt"), "x".repeat(2 ** 20 + 1));
   const paths = ["none.txt", "link.sh", "latin1.txt", "../x", "etc/hosts", "huge.txt", "a/b/new.txt"];

@@ -3,6 +3,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getOriginRepoId, SpendLimitRequired, taskWithConversation } from "../../services/cloudRuns/index.ts";
+import { getCurrentBranch } from "../../services/git/branchNames.ts";
 import { readGit } from "../../services/git/run.ts";
 import { shortTranscript } from "../transcripts.ts";
 
@@ -27,7 +28,7 @@ export async function startInCloud(session: AgentSession, task: string): Promise
 
 /** The branch that is checked out, when the remote has it too: an agent's own worktree mostly has a new one. */
 async function pushedBranch(folder: string | undefined): Promise<string | undefined> {
-  const branch = (await readGit("symbolic-ref --short HEAD", folder))?.trim();
+  const branch = await getCurrentBranch(folder);
   if (!branch) return undefined;
   const ref = quoteShellArg(`refs/remotes/origin/${branch}`);
   return (await readGit(`rev-parse --verify ${ref}`, folder)) === null ? undefined : branch;

@@ -1,4 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import { readGit, runScript } from "./run.ts";
 import { getWaitingOperation, REFUSE_IN_CONFLICT, REFUSE_WHILE_WAITING, waitingText } from "./waiting.ts";
 import { ALL_SEEING_GIT, agentBranch, noteBranch } from "./worktrees.ts";
@@ -23,8 +24,8 @@ export async function checkoutAgentBranch(
   userRoot: string,
   title: string,
 ): Promise<BranchHandover> {
-  const current = await branchAt(worktree);
-  const isDetached = current === "HEAD";
+  const current = await getCurrentBranch(worktree);
+  const isDetached = current === "";
   const branch = isDetached ? await branchHandedOver(worktree, userRoot) : current;
   if (!branch) return refuse("The agent's worktree is not on a branch.");
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
@@ -46,13 +47,11 @@ if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git comm
     : refuse(tailOf(moved));
 }
 
-const branchAt = async (root: string) => (await readGit("rev-parse --abbrev-ref HEAD", root))?.trim();
-
 /** The agent may have gone on after its branch came to the user: "" when the user has all of it checked out. */
 async function branchHandedOver(worktree: string, userRoot: string): Promise<string> {
   const branch = await agentBranch(worktree);
-  if ((await branchAt(userRoot)) !== branch) return branch;
-  const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branch)}`, worktree);
+  if ((await getCurrentBranch(userRoot)) !== branch) return branch;
+  const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branchRef(branch))}`, worktree);
   return unseen || (await readGit("status --porcelain --untracked-files=normal", worktree)) ? branch : "";
 }
 
@@ -61,8 +60,9 @@ async function mergeWork(branch: string, worktree: string, userRoot: string) {
   const head = quoteShellArg((await readGit("rev-parse HEAD", worktree))?.trim() ?? "");
   const name = quoteShellArg(branch);
   return runScript(
-    `before=$(git symbolic-ref -q --short HEAD || git rev-parse HEAD)
-git show-ref -q --verify refs/heads/${name} || git branch -q --no-track ${name} ${head} || exit 1
+    `before=$(git branch --show-current)
+[ "$before" ] || before=$(git rev-parse HEAD)
+git show-ref -q --verify ${quoteShellArg(branchRef(branch))} || git branch -q --no-track ${name} ${head} || exit 1
 [ "$before" = ${name} ] || git checkout -q ${name} || exit 1
 git merge -q --no-edit ${head} || { git merge --abort; git checkout -q "$before"; exit 1; }`,
     userRoot,

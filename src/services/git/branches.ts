@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { shortRef } from "./branchNames.ts";
 import { getHomeBranch, nameWithRemote, splitRemoteBranch } from "./remotes.ts";
-import { type GitActionResult, readGit, runAction, runGitOnRef, runQuery } from "./run.ts";
+import { type GitActionResult, readGit, runAction, runGit, runGitOnRef, runQuery } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 import { unlessWaiting } from "./waiting.ts";
 
@@ -88,6 +89,6 @@ export const renameBranch = (newName: string, oldName = "", root?: string): Prom
 export const deleteBranch = (name: string, force = false, root?: string): Promise<GitActionResult> =>
   runGitOnRef(`branch ${force ? "-D" : "-d"}`, name, root);
 export const mergeBranch = (branch: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("merge", branch, root));
-export const rebaseOnto = (ref: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("rebase", ref, root));
+  unlessWaiting(root, () => runGit(`merge -- ${shortRef(branch)}`, root));
+export const rebaseOnto = (branch: string, root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, () => runGit(`rebase -- ${shortRef(branch)}`, root));

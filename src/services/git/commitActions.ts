@@ -10,6 +10,7 @@ import {
   onNewBranch,
   renameBranch,
 } from "./branches.ts";
+import { getCurrentBranch } from "./branchNames.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
@@ -167,7 +168,7 @@ export async function commitForPullRequest(
   root?: string,
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
-  const current = (await readGit("branch --show-current", root))?.trim();
+  const current = await getCurrentBranch(root);
   const commit = () => commitChanges(message, status, root, files);
   if (current && current !== (await getBaseBranch(root))) {
     const committed = await commit();

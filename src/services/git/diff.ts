@@ -55,13 +55,13 @@ export const showCommit = (sha: string, root?: string): Promise<string> =>
   read(`show --no-ext-diff ${quoteShellArg(sha)}`, root);
 
 const DIFF_MARK = "@@TW@@\n";
-const BRANCH_DIFF_SCRIPT = `branch=$(git rev-parse --abbrev-ref HEAD 2>/dev/null)
-base=$(git symbolic-ref --short refs/remotes/origin/HEAD 2>/dev/null)
-[ -z "$base" ] && for candidate in origin/main origin/master main master; do
-  git rev-parse --verify -q "$candidate" >/dev/null && base=$candidate && break
+const BRANCH_DIFF_SCRIPT = `branch=$(git branch --show-current)
+base=$(git symbolic-ref refs/remotes/origin/HEAD 2>/dev/null)
+[ -z "$base" ] && for candidate in remotes/origin/main remotes/origin/master heads/main heads/master; do
+  git show-ref -q --verify "refs/$candidate" && base=refs/$candidate && break
 done
 start=$([ -n "$base" ] && git merge-base HEAD "$base" 2>/dev/null)
-printf '%s\\n%s\\n' "$branch" "$base"
+printf '%s\\n%s\\n' "\${branch:-HEAD}" "\${base#refs/*/}"
 if [ -n "$start" ]; then git diff --stat "$start" 2>/dev/null; echo "@@TW@@"; git diff --no-ext-diff "$start" 2>/dev/null; fi`;
 
 /** All changes since the branch left its base, uncommitted work included. */

@@ -9,6 +9,7 @@ import {
 } from "../github/createRepository.ts";
 import { noteOwnRepository } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
+import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import { commitAll } from "./commit.ts";
 import {
   addOrigin,
@@ -21,7 +22,7 @@ import {
   runRemoteGit,
 } from "./remotes.ts";
 import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
-import { type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
+import { type GitActionResult, runAction, runGit, runQuery } from "./run.ts";
 import { hasCommits, isInsideWorkTree } from "./status.ts";
 
 export interface PublishResult extends GitActionResult {
@@ -117,12 +118,12 @@ export async function connectRemote(
   noteOwnRepository(root || getWorkspaceRoot());
   const page = remoteWebUrl(address);
   await fetchPrune(root);
-  const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() || "main";
-  const quoted = quoteShellArg(branch);
-  // By its full name: "main" alone would also find "work/main".
-  const existing = await runRemoteGit(`ls-remote origin ${quoteShellArg(`refs/heads/${branch}`)}`, root);
+  const branch = await getCurrentBranch(root);
+  if (!branch) return { ok: true, output: `Connected to ${page}.`, url: page, published: false };
+  const existing = await runRemoteGit(`ls-remote origin ${quoteShellArg(branchRef(branch))}`, root);
   if (existing.ok && existing.output.includes("refs/heads/")) {
-    const tracked = await runGit(`branch --set-upstream-to=origin/${quoted} ${quoted}`, root);
+    const upstream = quoteShellArg(`refs/remotes/origin/${branch}`);
+    const tracked = await runGit(`branch --set-upstream-to=${upstream} ${quoteShellArg(branch)}`, root);
     const output = tracked.ok
       ? `Connected to ${page} — tracking origin/${branch}. Use Sync to reconcile.`
       : `Connected to ${page}.`;

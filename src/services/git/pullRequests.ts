@@ -1,9 +1,10 @@
 /** Pull requests as the user's own `gh` login sees them. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { getCurrentBranch } from "./branchNames.ts";
 import { askGh, askGhJson, askGhPages, findGhJson } from "./ghJson.ts";
 import { findHostedPull, isHostedClone } from "./hostedRepository.ts";
-import { readGit, runQuery } from "./run.ts";
+import { runQuery } from "./run.ts";
 
 export interface PullRequest {
   exists: true;
@@ -98,7 +99,7 @@ const TEMPLATES = [
 /** The pull request of the branch that is checked out. */
 export async function getCurrentPullRequest(root?: string): Promise<PullRequestStatus> {
   if (await isHostedClone(root)) {
-    const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
+    const branch = (await getCurrentBranch(root)) ?? "";
     return (await findHostedPull(branch, root)) ?? { exists: false };
   }
   const found = await findGhJson<GhPullRequest>(`pr view --json ${STATUS_FIELDS}`, root);

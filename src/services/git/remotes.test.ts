@@ -13,7 +13,8 @@ import {
   writeFiles,
 } from "../testing/localService.ts";
 import { checkoutAgentBranch } from "./agentBranch.ts";
-import { checkoutBranch, checkoutRemoteBranch, listBranches } from "./branches.ts";
+import { checkoutBranch, checkoutRemoteBranch, listBranches, mergeBranch, rebaseOnto } from "./branches.ts";
+import { getCurrentBranch } from "./branchNames.ts";
 import { createCheckpoint } from "./checkpoints.ts";
 import { commitAll } from "./commit.ts";
 import { getLog } from "./log.ts";
@@ -21,6 +22,7 @@ import { connectRemote, gitInit, publishToGitHub, pushToFork } from "./publish.t
 import {
   deleteRemoteBranch,
   fetchPrune,
+  getHomeBranch,
   getPushedName,
   getPushRemote,
   listRemotes,
@@ -81,6 +83,20 @@ it("takes a branch's name for nothing but the branch", async () => {
   git(root, "commit", "-q", "--allow-empty", "-m", "later");
   expect(await pushCurrentBranch(root)).toEqual(ok);
   expect(git(origin, "rev-parse", "refs/heads/v1")).toBe(git(root, "rev-parse", "HEAD"));
+
+  expect(await getCurrentBranch(root)).toBe("v1");
+  git(root, "tag", "origin/main");
+  expect(await getHomeBranch(root)).toBe("main");
+  for (const [join, subject] of [
+    [mergeBranch, "Merge branch 'heads/v1'"],
+    [rebaseOnto, "mine"],
+  ] as const) {
+    git(root, "switch", "-q", "--force-create", "task", "main");
+    git(root, "commit", "-q", "--allow-empty", "-m", "mine");
+    expect(await join("v1", root)).toEqual(ok);
+    expect(git(root, "log", "-1", "--format=%s")).toContain(subject);
+    expect(git(root, "log", "--format=%s")).toContain("later");
+  }
 
   git(root, "push", "-q", "origin", "refs/tags/v1");
   git(origin, "update-ref", "-d", "refs/heads/v1");

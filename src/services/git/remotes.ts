@@ -43,8 +43,8 @@ interface BranchRemotes {
 /** The one place that chooses among remotes, in git's own order. `branch`: another one than that checked out. */
 async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
   const output = await runQuery(
-    `branch=${branch === undefined ? "$(git symbolic-ref -q HEAD)" : quoteShellArg(branch)}
-echo "\${branch#refs/heads/}"
+    `branch=${branch === undefined ? "$(git branch --show-current)" : quoteShellArg(branch)}
+echo "$branch"
 git remote
 printf '\\0'
 git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault)$'
@@ -160,8 +160,9 @@ export const getHomeRemote = async (root?: string): Promise<string> => (await re
 /** Into which work goes where the repository comes from; "" where that isn't known here. */
 export async function getHomeBranch(root?: string): Promise<string> {
   const remote = await getHomeRemote(root);
-  const head = await readGit(`symbolic-ref --short ${quoteShellArg(`refs/remotes/${remote}/HEAD`)}`, root);
-  return head?.trim().slice(remote.length + 1) ?? "";
+  const branches = `refs/remotes/${remote}/`;
+  const head = await readGit(`symbolic-ref ${quoteShellArg(`${branches}HEAD`)}`, root);
+  return head?.trim().slice(branches.length) ?? "";
 }
 
 /** For the user: where the branch goes, or else any remote; "" without one. */

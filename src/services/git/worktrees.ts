@@ -134,7 +134,7 @@ export const shelveWorktree = (
     root,
     `kept=
 if [ -n "$(${ALL_SEEING_GIT} -C "$worktree" status --porcelain)" ]; then
-  [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
+  [ "$(git -C "$worktree" branch --show-current)" = ${branchOf(path)} ] || exit 1
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
     -c commit.gpgSign=false commit --no-verify -qm ${quoteShellArg(KEPT)} || exit 1
   kept=1
@@ -169,7 +169,7 @@ place=$worktree; files=--checkout
 [ ! -d "$worktree" ] || { place=$worktree.new; files=--no-checkout; }
 if git show-ref -q --verify "refs/heads/$branch"; then
   # The user may have it checked out.
-  add $files "$place" "$branch" || add $files --detach "$place" "$branch"
+  add $files "$place" "$branch" || add $files --detach "$place" "refs/heads/$branch"
 else add $files -b "$branch" "$place"; fi || exit 1
 if [ "$place" != "$worktree" ]; then
   mv "$place/.git" "$worktree/.git" && rmdir "$place" && git worktree repair "$worktree" 2>&1 &&

@@ -1,4 +1,5 @@
 /** Reading what a language model wrote around the part that was asked for. */
+import { fenceOf, firstBlock, withoutOuterFence } from "./fences.ts";
 import { endOfRecord } from "./modelChat/recordEnd.ts";
 import { parseWritten } from "./modelChat/writtenJson.ts";
 
@@ -27,13 +28,33 @@ export function jsonInText(text: string, fits: (record: unknown) => boolean = ()
   return start === -1 || end < start ? null : parseWritten(text.slice(start, end + 1));
 }
 
-/** Takes off a code fence that encloses the whole text, or all behind a line that announces it. */
-export function withoutCodeFence(text: string): string {
-  const [, announced, , inner = text] =
-    /^\s*([^\n`]*:[ \t]*\n\s*)?(`{3,})[^\n`]*\n([\s\S]*?)\n?\2\s*$/.exec(text) ?? [];
-  // When the next fence only closes, there are several blocks, with words of the text between them.
-  const isOne = !announced || !/^\s*`{3,}\s*$/.test(/^\s*`{3,}.*$/m.exec(inner)?.[0] ?? "");
-  return (isOne ? inner : text).trim();
+/** A text in Markdown that was asked for, though it may stand in a block that a line announces. */
+export function documentInText(text: string, mayBeBlock = false): string {
+  const [, announced] = /^\s*[^\n`]*:[ \t]*\n\s*(```+(?:markdown|md)\n[\s\S]*)/i.exec(text) ?? [];
+  const block = announced ? firstBlock(announced) : null;
+  return (block && !block.behind?.trim() ? block.inner : withoutOuterFence(text, mayBeBlock)).trim();
+}
+
+const SUBJECT =
+  /^[`*]*(?:build|chore|ci|docs|feat|fix|perf|refactor|revert|style|test)(?:\([^)\n]*\))?!?: /im;
+
+/** What was said before the kind of subject that was asked for is left out when it announces something. */
+export function commitMessageInText(text: string): string {
+  const start = text.search(SUBJECT);
+  const before = text.slice(0, Math.max(0, start)).trimEnd();
+  const line = before.slice(before.lastIndexOf("\n") + 1);
+  const message = fenceOf(line)
+    ? firstBlock(`${line}\n${text.slice(start)}`)?.inner
+    : /[:!]$/.test(line)
+      ? text.slice(start)
+      : withoutOuterFence(text);
+  return (message ?? "").trim().replace(/^(`+|\*\*)(.*)\1(?=\n|$)/, "$2");
+}
+
+/** A title with a text below it. No title is a fence. */
+export function titledInText(text: string): string {
+  const said = withoutAnnouncement(text);
+  return (firstBlock(said)?.inner ?? said).trim();
 }
 
 /** The first command in an answer that may explain it, on one line. */
@@ -44,8 +65,8 @@ export function commandInText(text: string): string {
   return line.replace(/^(`+)(.*)\1$/, "$2").replace(/^\$ /, "");
 }
 
-/** "Here is the message:", which small models say first, and no title ends so. */
-export const withoutAnnouncement = (text: string): string => text.replace(/^\s*[^\n]*:[ \t]*\n\s*(?=\S)/, "");
+/** "Here is the command:", which small models say first. What stands right above a section is its title. */
+const withoutAnnouncement = (text: string): string => text.replace(/^\s*[^\n]*:[ \t]*\n\s*(?!## )(?=\S)/, "");
 
 /** For places that show plain text: models emphasize words all the same. */
 export const withoutEmphasis = (text: string): string =>

@@ -7,9 +7,9 @@ import { requestModelEvents, textOnly } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, shortenFor, toModelRequest } from "./chatRequest.ts";
-import { mayHoldFences, withoutFence } from "./codeFence.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";
 import { editBody, FILE_WINDOW, toEditRequest } from "./editRequest.ts";
+import { insertedText } from "./insertedText.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
 export const chatGroup: Group = {
@@ -90,9 +90,10 @@ function mountEdit(app: App, services: Services): void {
       { isFinal: true, shorten },
     );
     const pieces = textOnly(events);
-    const isProse = mayHoldFences(body.language) || body.selection.includes("```");
-    const isMarked = /^\s*(```|~~~|<selection>)/.test(body.selection);
-    const replacement = isMarked ? pieces : withoutFence(pieces, isProse);
+    const { language, selection, full_file } = body;
+    const before = full_file.slice(0, Math.max(0, full_file.indexOf(selection)));
+    const isMarked = /^\s*(```|~~~|<selection>)/.test(selection);
+    const replacement = isMarked ? pieces : insertedText(pieces, { language, before, selection });
     return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
   });
 }
@@ -122,9 +123,10 @@ function mountTab(app: App, services: Services): void {
     };
     const { text, isCutOff } = await complete(body.max_tokens, c.req.raw.signal);
     if (!isCutOff || known.has(model)) {
-      let code = "";
-      for await (const part of withoutFence([text], mayHoldFences(body.language))) code += part;
-      return c.json({ text: cleanSuggestion(code, body.prefix, body.suffix) });
+      const { prefix, suffix, language } = body;
+      let added = "";
+      for await (const part of insertedText([text], { language, before: prefix })) added += part;
+      return c.json({ text: cleanSuggestion(added, prefix, suffix) });
     }
     // It may be the beginning of thoughts that nothing marks. Only their end would show it.
     if (!ponder.has(model) && !tried.has(model)) {

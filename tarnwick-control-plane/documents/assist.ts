@@ -1,5 +1,5 @@
 /** What the assistant does with a passage of a document. */
-import { withoutCodeFence } from "../../src/lib/modelText.ts";
+import { documentInText } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { askForText } from "../models/ask.ts";
@@ -30,6 +30,5 @@ export async function assist(services: Services, account: Account, passage: Pass
     data: [{ title: "Passage", text: passage.text }],
     signal: passage.signal,
   });
-  // Where the passage holds code, the fence may belong to it.
-  return passage.text.includes("```") ? answer : withoutCodeFence(answer);
+  return documentInText(answer, passage.text.includes("```"));
 }

@@ -1,6 +1,6 @@
 /** Words for a commit: written by a model, or made of the names of the changed files. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { withoutAnnouncement, withoutCodeFence } from "../../lib/modelText.ts";
+import { commitMessageInText } from "../../lib/modelText.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { chatAbout } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
@@ -21,7 +21,7 @@ async function messageForDiff(diff: string): Promise<string> {
     { role: "system", content: INSTRUCTION },
     { role: "user", content: `Diff:\n\n${diff.slice(0, most)}` },
   ]);
-  return withoutCodeFence(withoutAnnouncement(answer));
+  return commitMessageInText(answer);
 }
 
 function messageForFiles(paths: readonly string[]): string {

@@ -1,6 +1,6 @@
 /** Words for a pull request. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { withoutAnnouncement, withoutCodeFence } from "../../lib/modelText.ts";
+import { titledInText } from "../../lib/modelText.ts";
 import { chatAbout } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getBranchDiff, getNextCommitDiff } from "./diff.ts";
@@ -19,7 +19,7 @@ export async function generatePullRequestText(root?: string): Promise<{ title: s
     { role: "system", content: INSTRUCTION },
     { role: "user", content: `Diff:\n\n${diff.slice(0, most)}` },
   ]);
-  return splitPullRequestText(withoutCodeFence(withoutAnnouncement(answer)));
+  return splitPullRequestText(titledInText(answer));
 }
 
 function splitPullRequestText(text: string): { title: string; body: string } {

@@ -1,5 +1,5 @@
 /** Files that a model writes at the user's word. */
-import { withoutCodeFence } from "../../../lib/modelText.ts";
+import { documentInText } from "../../../lib/modelText.ts";
 import { chatOnce } from "../../../services/controlPlane/chat.ts";
 import { writeFile } from "../../../services/orchestrator/index.ts";
 
@@ -9,7 +9,7 @@ async function askForText(system: string, user: string): Promise<string> {
     { role: "system", content: system },
     { role: "user", content: user },
   ]);
-  const text = withoutCodeFence(answer);
+  const text = documentInText(answer);
   if (!text) throw new Error("The model answered with no text, so nothing was written. Try again.");
   return text;
 }

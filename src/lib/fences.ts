@@ -1,0 +1,62 @@
+/** Fenced blocks, as Markdown has them. */
+
+export interface Fence {
+  indent: number;
+  /** "```", or more of them. */
+  marks: string;
+  /** "ts"; "" for the end of a block, or where nobody named a language. */
+  label: string;
+}
+
+export function fenceOf(line: string): Fence | null {
+  const [, indent = "", marks = "", info = ""] = /^([ \t]*)(`{3,}|~{3,})([^`]*)$/.exec(line) ?? [];
+  const [label = ""] = info.trim().toLowerCase().split(/\s/);
+  return marks ? { indent: indent.length, marks, label } : null;
+}
+
+export interface FirstBlock {
+  label: string;
+  inner: string;
+  /** null when the block doesn't end. */
+  behind: string | null;
+}
+
+export const namesMarkdown = (label: string): boolean => /^(markdown|md|mdx)$/.test(label);
+
+/** The block with which a text begins. Models forget that others within it need shorter fences than its own. */
+export function firstBlock(text: string): FirstBlock | null {
+  const [first = "", ...lines] = text.replace(/^(\s*\n)+/, "").split("\n");
+  const opening = fenceOf(first);
+  if (!opening) return null;
+  const { label, marks } = opening;
+  const fences = lines.flatMap((line, at) => {
+    const fence = fenceOf(line);
+    return fence?.marks.startsWith(marks) ? [{ at, isBare: !fence.label }] : [];
+  });
+  let isWithin = false;
+  const end = fences.find(({ isBare }, index) => {
+    // Two bare fences in a row stand around a block of the Markdown in this one.
+    const isBeginning = !isBare || (namesMarkdown(label) && fences[index + 1]?.isBare === true);
+    if (!isWithin && !isBeginning) return true;
+    isWithin = !isWithin || !isBare;
+    return false;
+  });
+  if (end)
+    return { label, inner: lines.slice(0, end.at).join("\n"), behind: lines.slice(end.at + 1).join("\n") };
+  const rest = lines.join("\n");
+  const inner = withoutGluedEnd(rest, marks);
+  return { label, inner, behind: inner === rest ? null : "" };
+}
+
+/** Some models put the end of a block right behind its last word. */
+export function withoutGluedEnd(text: string, marks: string): string {
+  const inner = text.trimEnd().slice(0, -marks.length);
+  return text.trimEnd().endsWith(marks) && /[^\s`~]$/.test(inner) ? inner : text;
+}
+
+/** A text without the block that a model put around all of it. `mayBeBlock`: what was asked for may be one, too. */
+export function withoutOuterFence(text: string, mayBeBlock = false): string {
+  const block = firstBlock(text);
+  const isOuter = block && (namesMarkdown(block.label) || (!mayBeBlock && !block.behind?.trim()));
+  return isOuter ? block.inner : text;
+}

@@ -20,6 +20,8 @@ interface Call {
   name: string;
   arguments: string;
   end: RecordEnd;
+  /** Each piece tells them from the beginning. */
+  growsWhole: boolean;
   /** What else the server said of it, and wants back. */
   others: Members;
   functionOthers: Members;
@@ -28,12 +30,15 @@ interface Call {
 export const argumentsText = (args: unknown): string =>
   typeof args === "string" ? args : args === null || args === undefined ? "" : JSON.stringify(args);
 
-/** Some leave marks of the model's own language around a name: "functions.read_file", "read_file<|channel|>…". */
-function knownName(name: string, tools: readonly string[]): string {
+const lettersOf = (name: string): string => name.toLowerCase().replace(/[^a-z0-9]/g, "");
+
+/** Some leave marks of the model's own language around a name, or write it their way: "functions.read_file", "ReadFile". */
+export function knownName(name: string, tools: readonly string[]): string {
   if (tools.includes(name)) return name;
   const bare = name.replace(/<\|[\s\S]*$/, "").trim();
   const last = bare.replace(/^(functions|default_api|tools?)[.:]/, "");
-  return tools.find((tool) => tool === bare || tool === last) ?? name;
+  const isMeant = (tool: string) => tool === bare || tool === last;
+  return tools.find(isMeant) ?? tools.find((tool) => lettersOf(tool) === lettersOf(last)) ?? name;
 }
 
 export class CallGatherer {
@@ -52,8 +57,11 @@ export class CallGatherer {
     if (isRepeated && call.end.isReached) return;
     call.id ||= piece.id;
     call.name = this.#isNamePart(call, piece) ? call.name + piece.name : call.name || piece.name;
+    const isAnew = call.arguments !== "" && piece.arguments.startsWith(call.arguments);
+    // Only as a value may a record begin within another.
+    call.growsWhole ||= isAnew && !/[:,[]\s*$/.test(call.arguments);
     // Some begin with an empty record and then send the real one.
-    if (call.arguments === "{}" && piece.arguments) {
+    if ((call.arguments === "{}" && piece.arguments) || (isAnew && call.growsWhole)) {
       call.arguments = "";
       call.end = new RecordEnd();
     }
@@ -92,6 +100,7 @@ export class CallGatherer {
       name: "",
       arguments: "",
       end: new RecordEnd(),
+      growsWhole: false,
       others: {},
       functionOthers: {},
     };

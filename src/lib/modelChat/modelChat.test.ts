@@ -205,6 +205,20 @@ describe("calls", () => {
       ],
     ],
     [
+      "from the beginning in each piece",
+      [A, B].flatMap((args, index) =>
+        [1, 2, 8, 9, 12, args.length].map((length) => ({
+          index,
+          id: `${index}`,
+          ...call("write_file", args.slice(0, length)),
+        })),
+      ),
+    ],
+    [
+      "with names in other letters",
+      [A, B].map((args, index) => ({ index, ...call(["Write_File", "WriteFile"][index] ?? "", args) })),
+    ],
+    [
       "after an empty record",
       [
         { index: 0, id: "1", ...call("write_file", "{}") },
@@ -256,6 +270,21 @@ describe("calls", () => {
     const words = "I'll do it by `<tool_call>` now.\n";
     expect(read(spoken(words + text))).toMatchObject({ calls: both, text: words });
     expect(read(says({ content: words + text }) + DONE)).toMatchObject({ calls: both, text: words });
+  });
+
+  const thoughts = `I need both.\n<tool_call>{"name":"write_file","arguments":${A}}</tool_call>\n<tool_call>{"name":"Write_File","arguments":${B}}</tool_call>`;
+  test.each([
+    ["written before they ended", spoken(`<think>${thoughts}`), both],
+    ["taken for them by the server", says({ reasoning_content: thoughts }) + DONE, both],
+    ["that are only weighed", spoken(`<think>${thoughts}\nNo, I'd rather ask.`), []],
+    ["that were cut off", says({ content: `<think>${thoughts}` }, "length") + DONE, []],
+    ["beside an answer", spoken(`<think>${thoughts}</think>No.`), []],
+  ])("in thoughts: %s", (_, body, found) => {
+    expect(read(body).calls).toEqual(found);
+  });
+
+  test("a single call needs no list", () => {
+    expect(read(says({ tool_calls: call("write_file", A) }) + DONE).calls).toEqual([["write_file", A]]);
   });
 
   test("a written call that was cut off is never run in part", () => {
@@ -427,6 +456,8 @@ test.each([
   "the request exceeds the available context size, try increasing it",
   "Input length 40000 exceeds maximum allowed token size 32768",
   "Please reduce the length of the messages or completion.",
+  "failed to find KV cache slot for ubatch of size 512",
+  "failed to find free space in the KV cache, retrying with smaller n_batch",
 ])("%j means that the conversation is too long", (reason) => expect(saysTooLong(reason)).toBe(true));
 
 test.each([

@@ -11,6 +11,7 @@ import {
   beginsCall,
   CallWatch,
   callsBetweenWords,
+  callsInThoughts,
   looksLikeCall,
   readWrittenCalls,
   type WrittenCall,
@@ -75,10 +76,11 @@ export interface ReaderOptions {
 /** A list of typed parts, where others send a text. */
 type Part = { text?: string; thinking?: string | Part[] };
 type Content = string | Part | Part[] | null;
+type CallPiece = Parameters<CallGatherer["add"]>[0];
 interface Delta extends Members {
   content?: Content;
   refusal?: string | null;
-  tool_calls?: Parameters<CallGatherer["add"]>[0][] | null;
+  tool_calls?: CallPiece | CallPiece[] | null;
   function_call?: { name?: string; arguments?: unknown } | null;
   reasoning_content?: string | null;
   reasoning?: string | null;
@@ -114,6 +116,7 @@ export class ReplyReader {
   #whole: string | null = "";
   readonly #written: EndWatch;
   #text = "";
+  #thought = "";
   #refusal = "";
   #finish = "";
   #spokeOn = false;
@@ -291,18 +294,17 @@ export class ReplyReader {
   }
 
   #hear({ role: _, content, refusal, tool_calls, function_call, ...others }: Delta): Spoken[] {
-    this.#callsApart ||= Boolean(tool_calls?.length || function_call);
-    for (const call of tool_calls ?? []) this.#calls.add(call);
-    if (function_call) this.#calls.add({ function: function_call });
+    const calls = [tool_calls ?? [], function_call ? { function: function_call } : []].flat();
+    this.#callsApart ||= calls.length > 0;
+    for (const call of calls) this.#calls.add(call);
     mergeMembers(this.#others, others);
     const { text, thinking } = readContent(content);
     const apart = others.reasoning_content || others.reasoning || thinking;
-    const called = [...(tool_calls ?? []), { function: function_call }].map(
-      ({ function: call }) => (call?.name ?? "") + argumentsText(call?.arguments),
-    );
+    const called = calls.map(({ function: call }) => (call?.name ?? "") + argumentsText(call?.arguments));
     if (!this.#written.add([apart, text, refusal, ...called].join("")))
       throw new ReplyFailure("endless", ENDLESS);
     if (apart) this.#thoughts.thinksApart = true;
+    this.#thought += apart;
     if (this.#options.isWork) this.#refusal += refusal ?? "";
     const said = text || (!this.#options.isWork && refusal) || "";
     return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#thoughts.add(said) : [])];
@@ -314,6 +316,7 @@ export class ReplyReader {
         this.#text = "";
         this.#turn = new TurnEnd(this.#asked);
       }
+      if ("thinking" in part) this.#thought += part.thinking;
       if (!("text" in part)) return [part];
       return this.#say(this.#watch ? this.#watch.add(part.text) : part.text);
     });
@@ -331,6 +334,8 @@ export class ReplyReader {
   #readWritten(): Spoken[] {
     const kept = this.#watch?.end() ?? "";
     const { tools = [], writesCalls } = this.#options;
+    const hasSaidNothing = !(this.#text + kept).trim() && !this.#callsApart && !this.isCutOff;
+    if (hasSaidNothing && tools.length > 0) return this.#call(callsInThoughts(this.#thought, tools));
     const cutName = kept && this.isCutOff && looksLikeCall(kept, tools);
     // Told to be unreadable, the model writes it anew in smaller parts.
     if (cutName) return this.#call([{ name: cutName, arguments: kept }]);

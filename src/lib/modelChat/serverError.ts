@@ -49,6 +49,7 @@ const TOO_LONG = [
   /too many tokens|reduce the length|\b(prompt|input|request|payload|conversation|messages?)\b.{0,20}too (long|large)/i,
   /(maximum|max\.?|limit of|exceeds?|longer than).{0,60}(context|prompt|tokens?)\b/i,
   /(prompt|context|tokens?)\b.{0,60}(exceeds?|must be <=|must be less|maximum)/i,
+  /\bKV cache slot|\b(slot|free space)\b.{0,20}\b(KV cache|batch)\b/i,
 ];
 /** Limits of use, or of the answer's own length, are no matter of the conversation. */
 const OTHER_LIMIT =

@@ -1,6 +1,7 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
 import { isRecord } from "../isRecord.ts";
 import { CALL_MARKS } from "./callMarks.ts";
+import { knownName } from "./calls.ts";
 import { HeldText } from "./heldText.ts";
 import { endOfRecord } from "./recordEnd.ts";
 import { isQuoted } from "./thoughts.ts";
@@ -49,13 +50,21 @@ const FUNCTION = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/g;
 const PARAMETER = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g;
 const KEY_AND_VALUE = /<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g;
 
+const isOf = (tools: readonly string[], call: WrittenCall | null): boolean =>
+  call !== null && tools.includes(knownName(call.name, tools));
+
 /** The calls in a kept text, when it holds nothing but calls of these tools; null otherwise. */
 export function readWrittenCalls(text: string, tools: readonly string[]): WrittenCall[] | null {
   const bare = text.trim();
   const calls = findCalls(FENCE.exec(bare)?.[1] ?? bare);
-  return calls.length > 0 && calls.every((call) => call && tools.includes(call.name))
-    ? (calls as WrittenCall[])
-    : null;
+  return calls.length > 0 && calls.every((call) => isOf(tools, call)) ? (calls as WrittenCall[]) : null;
+}
+
+/** Those with which a model's thoughts end, when it forgot to end the thoughts first. */
+export function callsInThoughts(thoughts: string, tools: readonly string[]): WrittenCall[] {
+  const starts = CALL_MARKS.map((mark) => `\n${thoughts}`.indexOf(`\n${mark}`)).filter((at) => at >= 0);
+  const isLast = /[>\]}]\s*$/.test(thoughts);
+  return (isLast && starts.length > 0 && readWrittenCalls(thoughts.slice(Math.min(...starts)), tools)) || [];
 }
 
 export const beginsCall = (text: string): boolean => CALL_MARKS.some((mark) => text.startsWith(mark));
@@ -102,7 +111,7 @@ export function callsBetweenWords(text: string, tools: readonly string[]): Writt
     if (index < looked) continue;
     looked = endOfRecord(text, index);
     const found = callsIn(parse(text.slice(index, looked)));
-    if (!found.every((call) => call && tools.includes(call.name))) continue;
+    if (!found.every((call) => isOf(tools, call))) continue;
     calls.push(...(found as WrittenCall[]));
     words += text.slice(taken, index);
     taken = looked;

@@ -9,8 +9,6 @@ export interface ChangesOfFile {
   changes: KnownChange[];
   /** Where the agent has moved it from, the latest place first, each with all that it did to the file since then. */
   origins?: ChangesOfFile[];
-  /** What the user has undone before, with the way back: the last commit may hold it. */
-  undone?: KnownChange[];
 }
 
 /** The way of a file without the changes of one agent. */

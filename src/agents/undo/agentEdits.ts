@@ -16,57 +16,104 @@ const originsAt = ({ origins = [], ...file }: ChangesOfFile): ChangesOfFile[] =>
     return { path, changes: last && "after" in last && last.after === null ? changes.slice(0, -1) : changes };
   });
 
-/** Undoing a part of what resolved a conflict would take the other side's work away, or bring the conflict back. */
-function beforeConflict(changes: KnownChange[], conflict: string | null): KnownChange[] {
-  const begun = changes.findLastIndex((change) => "after" in change && change.after === conflict);
-  const found = changes.findIndex((change) => "after" in change && change.before === conflict);
-  const end = begun < 0 ? found : begun;
-  return end < 0 ? changes : changes.slice(0, end);
-}
-
-function thereAndBack({ undone = [], changes }: ChangesOfFile): KnownChange[] {
-  const back = changes.flatMap((change) =>
-    "after" in change ? { ...change, before: change.after, after: change.before } : [],
-  );
-  return back.length === changes.length ? [...undone, ...changes, ...back.toReversed()] : [];
-}
+type Told = SessionEventOf<"diff"> | SessionEventOf<"conflict_ended"> | SessionEventOf<"changes_undone">;
 
 const toldIn = (events: readonly SessionEvent[]) =>
-  events.filter(({ type }) => type === "diff" || type === "conflict_ended" || type === "changes_undone") as (
-    | SessionEventOf<"diff">
-    | SessionEventOf<"conflict_ended">
-    | SessionEventOf<"changes_undone">
-  )[];
+  events.filter(
+    ({ type }) => type === "diff" || type === "conflict_ended" || type === "changes_undone",
+  ) as Told[];
+
+/** In the order in which it was done, without what the user has undone for a moment only. */
+function lastingIn(events: readonly SessionEvent[]): Told[] {
+  const lasting: Told[] = [];
+  for (const event of toldIn(events).sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
+    if (event.type !== "changes_undone" || !event.isTakenBack) {
+      lasting.push(event);
+      continue;
+    }
+    const undone = lasting.findLastIndex(
+      ({ type, path }) => type === "changes_undone" && path === event.path,
+    );
+    if (undone >= 0) lasting.splice(undone, 1);
+  }
+  return lasting;
+}
+
+/** One change, in the order of all. */
+interface Step {
+  path: string;
+  change: KnownChange;
+  movedFrom?: string | undefined;
+  /** The user has undone it, or it is the way back. */
+  isUndone?: boolean;
+}
+
+/** Undoing a part of what resolved a conflict would take the other side's work away, or bring the conflict back. */
+function beforeConflict(steps: readonly Step[], path: string, conflict: string | null): Step[] {
+  const own = steps.filter((step) => step.path === path && !step.isUndone);
+  const begun = own.findLastIndex(({ change }) => "after" in change && change.after === conflict);
+  const found = own.findIndex(({ change }) => "after" in change && change.before === conflict);
+  const end = begun < 0 ? found : begun;
+  const resolving = new Set(end < 0 ? [] : own.slice(end));
+  return steps.filter((step) => !resolving.has(step));
+}
+
+/** Files that were moved come back from where they are. Of old diffs nobody knows the states. */
+function wayBack(steps: readonly Step[]): Step[] {
+  const moves = new Map<string, number[]>();
+  for (const [at, { movedFrom }] of steps.entries())
+    if (movedFrom) moves.set(movedFrom, [...(moves.get(movedFrom) ?? []), at]);
+  const back = steps.map(({ path, change }, at): Step | null => {
+    if (!("after" in change)) return null;
+    const places = change.after === null ? (moves.get(path) ?? []) : [];
+    const [nearest = -1] = places.toSorted((a, b) => Math.abs(a - at) - Math.abs(b - at));
+    const reversed = { ...change, before: change.after, after: change.before };
+    return { path, change: reversed, movedFrom: steps[nearest]?.path, isUndone: true };
+  });
+  return back.filter((step) => step !== null).reverse();
+}
+
+function stepsIn(events: readonly SessionEvent[], root: string): Step[] {
+  const nameOf = (path: string) => pathWithin(pathOnHost(root), path) ?? path;
+  let steps: Step[] = [];
+  const lasting = lastingIn(events);
+  for (const [index, event] of lasting.entries()) {
+    const path = nameOf(event.path);
+    if (event.type === "diff") {
+      const movedFrom = event.movedFrom && nameOf(event.movedFrom);
+      steps.push({ path, change: changeOf(event), movedFrom });
+    } else if (event.type === "conflict_ended") steps = beforeConflict(steps, path, event.conflict);
+    else if (lasting[index - 1]?.order !== event.order) {
+      // All that was undone at once.
+      const together = lasting.filter(({ type, order }) => type === event.type && order === event.order);
+      const paths = new Set(together.map((other) => nameOf(other.path)));
+      const undone = steps.filter((step) => paths.has(step.path) && !step.isUndone);
+      for (const step of undone) step.isUndone = true;
+      steps = [...steps.filter(({ change, isUndone }) => !isUndone || "after" in change), ...wayBack(undone)];
+    }
+  }
+  return steps;
+}
+
+function byFile(steps: readonly Step[]): ChangesOfFile[] {
+  const files = new Map<string, ChangesOfFile>();
+  for (const { path, change, movedFrom } of steps) {
+    const { changes, origins } = files.get(path) ?? { path, changes: [] };
+    const before = movedFrom
+      ? originsAt(files.get(movedFrom) ?? { path: movedFrom, changes: [] })
+      : origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
+    files.set(path, { path, changes: [...changes, change], ...(before && { origins: before }) });
+  }
+  return [...files.values()];
+}
 
 /** In the order in which the agent came to them. Those outside the folder have their full path. */
-export function changesByFile(events: readonly SessionEvent[], root: string): ChangesOfFile[] {
-  const files = new Map<string, ChangesOfFile>();
-  const nameOf = (path: string) => pathWithin(pathOnHost(root), path) ?? path;
-  const undone = new Map<string, ChangesOfFile>();
-  for (const event of toldIn(events).sort((a, b) => (a.order ?? 0) - (b.order ?? 0))) {
-    const path = nameOf(event.path);
-    const file = files.get(path) ?? { path, changes: [] };
-    if (event.type === "conflict_ended") {
-      files.set(path, { ...file, changes: beforeConflict(file.changes, event.conflict) });
-      continue;
-    }
-    if (event.type === "changes_undone") {
-      const back = undone.get(path);
-      if (!event.isTakenBack) undone.set(path, file);
-      if (!event.isTakenBack) files.set(path, { path, changes: [], undone: thereAndBack(file) });
-      else if (back) files.set(path, { ...back, changes: [...back.changes, ...file.changes] });
-      continue;
-    }
-    const change = changeOf(event);
-    const origins = event.movedFrom
-      ? originsAt(files.get(nameOf(event.movedFrom)) ?? { path: nameOf(event.movedFrom), changes: [] })
-      : file.origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
-    const { undone: past } = file;
-    const changes = [...file.changes, change];
-    files.set(path, { path, changes, ...(origins && { origins }), ...(past && { undone: past }) });
-  }
-  return [...files.values()].filter(({ changes }) => changes.length > 0);
-}
+export const changesByFile = (events: readonly SessionEvent[], root: string): ChangesOfFile[] =>
+  byFile(stepsIn(events, root).filter(({ isUndone }) => !isUndone));
+
+/** With what the user has undone, and the way back: the last commit may hold it. */
+export const historyByFile = (events: readonly SessionEvent[], root: string): ChangesOfFile[] =>
+  byFile(stepsIn(events, root));
 
 /** These files, and the places between which the agent has moved them: a move is undone whole, or the file would be in none. */
 export function withMoves(

@@ -6,8 +6,10 @@ import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSetti
 import { createRepository, git } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import type { AgentSession } from "../types.ts";
+import { undoneEvents } from "./agentEdits.ts";
 import { commitOwnWork } from "./commitOwnWork.ts";
 import { eventsOfCommand } from "./testing/agentCommand.ts";
+import { undoEdits } from "./undoEdits.ts";
 
 const workspace = await openTestWorkspace();
 
@@ -22,4 +24,26 @@ it("doesn't commit that a file is gone without the place to which the agent has 
   const done = await commitOwnWork(session, events, root, "commit");
   for (const name of ["icon.png", "logo.png"]) expect(done?.rest).toContain(name);
   expect(git(root, "show", "--format=", "--name-only", "--no-renames")).toBe("a.txt\n");
+});
+
+it("knows a moved file that was committed there, and came back by an undo", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, commitMessageSource: "files" });
+  const lines = (changed: Record<number, string> = {}) =>
+    [1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => `${changed[line] ?? line}\n`).join("");
+  const root = createRepository(workspace, "back", { "a.txt": lines() });
+  const session = { id: "a", title: "Agent" } as AgentSession;
+  const run = (command: string) => eventsOfCommand(workspace, root, command);
+  const commit = () => commitOwnWork(session, session.events, root, "commit");
+  session.events = await run("mv a.txt b.txt; sed -i s/2/two/ b.txt");
+  session.events = [...session.events, ...(await run("mv b.txt c.txt"))];
+  await commit();
+  const { events } = session;
+  const undone = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  session.events = [...events, ...undoneEvents(events, undone?.undone ?? [])];
+  writeFileSync(path.join(root, "a.txt"), lines({ 5: "mine" }));
+  session.events = [...session.events, ...(await run("sed -i s/8/eight/ a.txt"))];
+  const done = await commit();
+  expect(done?.rest).toContain("a.txt");
+  expect(git(root, "ls-tree", "--name-only", "HEAD")).toBe("a.txt\n");
+  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 8: "eight" }));
 });

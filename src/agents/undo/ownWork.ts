@@ -9,7 +9,7 @@ import { filesOfChanges } from "../../services/git/commitActions.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
-import { changesByFile, unclearFiles } from "./agentEdits.ts";
+import { changesByFile, historyByFile, unclearFiles } from "./agentEdits.ts";
 
 export interface OwnWork {
   status: GitStatus;
@@ -61,12 +61,13 @@ export async function findOwnWork(
   const changed = await filesOfChanges(status.changes, folder);
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
-  const touched = new Set(changesByFile(news, folder).map(({ path }) => path));
-  const own = changesByFile(events, folder).flatMap(({ undone = [], ...file }) =>
-    touched.has(file.path) && changed.includes(file.path)
-      ? [{ ...file, changes: [...undone, ...file.changes] }]
-      : [],
-  );
+  const left = new Set(changesByFile(events, folder).map(({ path }) => path));
+  const history = historyByFile(events, folder);
+  const touched = new Set(changesByFile(news, folder).flatMap(({ path }) => (left.has(path) ? path : [])));
+  // A file belongs to its move, whenever that was: else the commit would hold it in both places.
+  for (const { path, origins = [] } of history)
+    if (touched.has(path)) for (const origin of origins) touched.add(origin.path);
+  const own = history.filter(({ path }) => touched.has(path) && changed.includes(path));
   const parts = withWholeMoves(await findOwnParts(folder, own), own);
   const mixed = parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : []));
   const unclear = unclearFiles(news);

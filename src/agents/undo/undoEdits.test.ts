@@ -178,3 +178,13 @@ it("brings a moved file back with what others have written in it, and takes that
   expect(await undo()).toMatchObject({ undone: [], failed: [{ path: "a/a.txt" }, { path: "b/c.txt" }] });
   expect([read("a"), read("b/c.txt")]).toEqual(["mine", moved]);
 });
+
+it("asks nothing about a place through which the agent has only moved a file", async () => {
+  const root = createRepository(workspace, "through", { "a.txt": "1\n2\n3\n" });
+  const events = await eventsOfCommand(workspace, root, "mv a.txt b.txt");
+  writeFiles(root, { "b.txt": "1\nmine\n3\n" });
+  events.push(...(await eventsOfCommand(workspace, root, "mv b.txt c.txt")));
+  await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(git(root, "ls-files", "--others")).toBe("");
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("1\nmine\n3\n");
+});

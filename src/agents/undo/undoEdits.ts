@@ -71,7 +71,8 @@ async function planWays(files: readonly ChangesOfFile[], root: string): Promise<
     const origin = origins.at(-1);
     const isNew = first && "before" in first && first.before === null;
     if (!origin || !isNew || !isThere(path) || isThere(origin.path) !== null) return [];
-    return [{ path, changes: origin.changes, oldPath: origin.path }];
+    const between = origins.slice(0, -1).filter((other) => !isThere(other.path));
+    return [{ path, changes: origin.changes, oldPath: origin.path, between }];
   });
   // Of several that were made of one file, none is that file.
   const single = moves.filter(
@@ -83,9 +84,11 @@ async function planWays(files: readonly ChangesOfFile[], root: string): Promise<
   );
   const whole = new Map<string, Way>();
   for (const [index, { path, from, to, clashes }] of texts.entries()) {
-    const oldPath = single[index]?.oldPath;
+    const { oldPath = "", between = [] } = single[index] ?? {};
     // What others had written in the old place may have to come back as it was there.
     if (to === undefined || clashes || !oldPath) continue;
+    // What others wrote there has moved on with the file.
+    for (const other of between) whole.set(other.path, { path: other.path, from: null, to: null, clashes });
     whole.set(path, { path, from, to: null, clashes });
     whole.set(oldPath, { path: oldPath, from: null, to, clashes, movedTo: { path, state: from } });
   }

@@ -158,6 +158,7 @@ it("commits, amends and undoes, with any message", async () => {
   expect(await undoLastCommit(root)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();
+  expect(await undoLastCommit(root)).toMatchObject({ output: expect.stringMatching(/^There is no commit/) });
 });
 
 it("undoes a merge so that the next commit is one again", async () => {

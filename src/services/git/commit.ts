@@ -187,7 +187,8 @@ export function commitWithOptions(
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () =>
     runAction(
-      `undone=$(git rev-parse HEAD) && merged=$(git rev-parse HEAD^@ | tail -n +2)
+      `git rev-parse -q --verify HEAD~1 >/dev/null || { echo "There is no commit before this one to go back to."; exit 1; }
+undone=$(git rev-parse HEAD) && merged=$(git rev-parse HEAD^@ | tail -n +2)
 git reset --soft HEAD~1 2>&1 || exit 1
 [ "$merged" ] || exit 0
 git log -1 --format=%B "$undone" >"$(git rev-parse --git-path MERGE_MSG)" &&

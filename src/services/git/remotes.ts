@@ -1,4 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { branchRef } from "./branchNames.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -40,6 +41,9 @@ interface BranchRemotes {
   names: string[];
 }
 
+/** Values of push.default, new and old. */
+const PUSHES_TO_UPSTREAM: readonly (string | undefined)[] = ["upstream", "tracking"];
+
 /** The one place that chooses among remotes, in git's own order. `branch`: another one than that checked out. */
 async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
   const output = await runQuery(
@@ -47,7 +51,7 @@ async function readBranchRemotes(root?: string, branch?: string, pushTo?: string
 echo "$branch"
 git remote
 printf '\\0'
-git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault)$'
+git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault|push[.]default)$'
 :`,
     root,
   );
@@ -66,9 +70,13 @@ git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]p
   const upstream = merge && tracked !== "." ? tracked : "";
   const push = pushTo || own || preferred || upstream || home;
   const followed = merge.replace("refs/heads/", "");
-  const isNamedWithRemote = upstream === push && name === nameWithRemote(upstream, followed);
-  const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || isNamedWithRemote);
-  const pushedAs = isNamedWithRemote ? followed : name;
+  const goesToUpstream =
+    upstream !== "" &&
+    upstream === push &&
+    (name === nameWithRemote(upstream, followed) ||
+      PUSHES_TO_UPSTREAM.includes(settings.get("push.default")));
+  const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || goesToUpstream);
+  const pushedAs = goesToUpstream ? followed : name;
   return { push, upstream, keepsUpstream, pushedAs, home, names };
 }
 
@@ -92,11 +100,9 @@ const noRemote = (names: readonly string[]): GitActionResult => ({
 export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
   const { push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, undefined, to);
   if (!push) return noRemote(names);
-  const refspec = pushedAs ? `HEAD:refs/heads/${pushedAs}` : "HEAD";
-  return runRemoteGit(
-    `push ${keepsUpstream ? "" : "-u "}-- ${quoteShellArg(push)} ${quoteShellArg(refspec)}`,
-    root,
-  );
+  if (!pushedAs) return { ok: false, output: "No branch is checked out. Create one, then push it." };
+  const target = `${quoteShellArg(push)} ${quoteShellArg(`HEAD:${branchRef(pushedAs)}`)}`;
+  return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
 }
 
 /** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
@@ -135,7 +141,7 @@ export async function splitRemoteBranch(
 export async function deleteRemoteBranch(name: string, root?: string): Promise<GitActionResult> {
   const { remote, branch } = await splitRemoteBranch(name, root);
   if (!remote) return { ok: false, output: `No remote has the branch ${name}.` };
-  const ref = quoteShellArg(`refs/heads/${branch}`);
+  const ref = quoteShellArg(branchRef(branch));
   return runRemoteGit(`push --delete -- ${quoteShellArg(remote)} ${ref}`, root);
 }
 

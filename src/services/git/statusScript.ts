@@ -41,7 +41,10 @@ const PRINT_UNPUSHED = `pushed=$(git -c push.default=current rev-parse --abbrev-
 case \${status%%'
 '*} in
   *"...$pushed" | *"...$pushed "*) ;;
-  *) [ -z "$pushed" ] || git rev-list --count "$pushed..HEAD" -- ;;
+  *) [ -z "$pushed" ] || case $(git config push.default) in
+    upstream | tracking) ;;
+    *) git rev-list --count "$pushed..HEAD" -- ;;
+  esac ;;
 esac`;
 
 export const OPERATION_SCRIPT = `${FIND_REPOSITORY}

@@ -74,7 +74,7 @@ const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
     WORD,
   ],
   [
-    /^(rebase\.(autostash|autosquash|updaterefs)|merge\.(ff|conflictstyle)|color\.ui|diff\.(algorithm|context|renames|noprefix|mnemonicprefix|relative|suppressblankempty))$/,
+    /^(rebase\.(autostash|autosquash|updaterefs)|merge\.(autostash|ff|conflictstyle)|color\.ui|diff\.(algorithm|context|renames|noprefix|mnemonicprefix|relative|suppressblankempty))$/,
     WORD,
   ],
   [

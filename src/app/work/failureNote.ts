@@ -60,6 +60,10 @@ const ADVICE: [RegExp, string][] = [
     "The remote can’t be reached. Check your connection and try again.",
   ],
   [
+    /Applying autostash resulted in conflicts/,
+    "All else is done, but your own changes don’t fit any more. They are kept under Stashes.",
+  ],
+  [
     /CONFLICT[\s\S]*The stash entry is kept/,
     "Resolve the files listed under conflicts. The stash is still there: drop it when you don’t need it any more. “Abort” goes back.",
   ],
@@ -79,7 +83,6 @@ const ADVICE: [RegExp, string][] = [
     /could start programs or lead git elsewhere/,
     "git waits until you trust this folder. If you know who made it, try again and say yes.",
   ],
-  [/ambiguous argument 'HEAD~1'/, "This is the first commit: there is none before it to go back to."],
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
 ];
 

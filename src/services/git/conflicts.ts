@@ -1,5 +1,5 @@
 /** Merges, rebases and the like that stopped at a conflict. */
-import { keepOwnChanges, keptUnderStashes } from "./keepOwnChanges.ts";
+import { keepOwnChanges } from "./keepOwnChanges.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import {
   type GitActionResult,
@@ -171,7 +171,7 @@ export async function resolveConflictWithSide(
  * drop it, though here it is the author's own. Only its list of the files in conflict goes. Where a rebase squashes
  * commits, git's own words stand between their messages as such comments.
  */
-const KEEP_MESSAGES = `export GIT_EDITOR='f() {
+const KEEP_MESSAGES = `export LANGUAGE=en GIT_EDITOR='f() {
   sed "/^. Conflicts:$/,$ { /^. Conflicts:$/d; /^.\t/d; }" "$1" >"$1.kept" && cat "$1.kept" >"$1"; rm -f "$1.kept"
 }; f'
 cleanup=whitespace
@@ -207,17 +207,8 @@ async function leave(
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
-/** With "merge.autoStash" git puts the user's own changes aside before, and doesn't fail when they don't come back. */
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
-  continueWith(
-    `own=$(cat "$(git rev-parse --git-path MERGE_AUTOSTASH)" 2>/dev/null)
-git commit 2>&1 || exit 1
-if [ "$own" ] && git stash list --format=%H | grep -qxF "$own"; then
-  echo "The merge is done. ${keptUnderStashes("merge")}"
-  exit 1
-fi`,
-    root,
-  );
+  continueWith("git commit 2>&1", root);
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
 export async function continueRebase(root?: string): Promise<GitActionResult> {
   if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);

@@ -6,8 +6,7 @@ import { dropStash, popStash } from "./stashes.ts";
 import { getWaitingOperation } from "./waiting.ts";
 
 const MESSAGE = "Your changes beside a rebase";
-export const keptUnderStashes = (operation: string): string =>
-  `What you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.`;
+const KEPT = "What you have changed beside the rebase doesn’t fit any more. It is kept under Stashes.";
 
 /** `names`: changed files that git knows, from the repository's top. */
 export async function keepOwnChanges(
@@ -41,7 +40,7 @@ git stash store -m 'On (no branch): ${MESSAGE}' "$stash" && echo "$stash" && git
   if (isOver && (await canAbortStash(root))) await abortStash(root);
   return {
     ok: false,
-    output: `${result.output}\n${keptUnderStashes("rebase")}`,
+    output: `${result.output}\n${KEPT}`,
   };
 }
 

@@ -26,6 +26,7 @@ import {
   getPushedName,
   getPushRemote,
   listRemotes,
+  pullCurrentBranch,
   pushCurrentBranch,
   pushTags,
   syncBranch,
@@ -74,6 +75,16 @@ it("joins diverged branches for someone who has not said how, and pushes", async
   expect(await syncBranch(1, 1, root)).toEqual(ok);
   expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: "origin/main" });
   expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nours.txt\ntheirs.txt\n");
+});
+
+it("tells when a pull can't bring back what git has put aside for it", async () => {
+  commitElsewhere();
+  git(root, "config", "merge.autoStash", "true");
+  writeFiles(root, { "theirs.txt": "mine\n" });
+  git(root, "add", "theirs.txt");
+  const told = expect.stringContaining("autostash resulted in conflicts");
+  expect(await pullCurrentBranch(root)).toEqual({ ok: false, output: told });
+  expect(git(root, "show", "stash@{0}:theirs.txt")).toBe("mine\n");
 });
 
 it("takes a branch's name for nothing but the branch", async () => {
@@ -193,6 +204,18 @@ describe("with several remotes", () => {
     git(root, "checkout", "-q", "-b", "task", "--track", "origin/main");
     expect(await pushCurrentBranch(root)).toEqual(ok);
     expect(upstream()).toBe("origin/task");
+  });
+
+  it("pushes to the branch that is followed where the user wants that, and nothing from no branch", async () => {
+    git(root, "config", "push.default", "upstream");
+    git(root, "checkout", "-q", "-b", "task", "--track", "origin/main");
+    git(root, "commit", "-q", "--allow-empty", "-m", "ours");
+    expect(await getGitStatus(root)).toMatchObject({ ahead: 1, upstream: "origin/main" });
+    expect(await pushCurrentBranch(root)).toEqual(ok);
+    expect(subjects(origin, "main")).toBe("ours\nfirst");
+    expect(await getGitStatus(root)).toMatchObject({ ahead: 0, upstream: "origin/main" });
+    git(root, "checkout", "-q", "--detach");
+    expect(await pushCurrentBranch(root)).toMatchObject({ output: expect.stringMatching(/^No branch/) });
   });
 
   it("works with one remote of any name, and says when nothing chooses among several", async () => {

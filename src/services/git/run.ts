@@ -17,10 +17,13 @@ export interface GitActionResult {
   needsTrust?: boolean;
 }
 
-export const toActionResult = ({ code, stdout, stderr }: CommandResult): GitActionResult => ({
-  ok: code === 0,
-  output: `${stdout ?? ""}${stderr ?? ""}`,
-});
+/** Said where git has put the user's own changes aside and can't bring them back: it doesn't fail then. */
+const OWN_CHANGES_LEFT = /^Applying autostash resulted in conflicts\.$/m;
+
+export function toActionResult({ code, stdout, stderr }: CommandResult): GitActionResult {
+  const output = `${stdout ?? ""}${stderr ?? ""}`;
+  return { ok: code === 0 && !OWN_CHANGES_LEFT.test(output), output };
+}
 
 const actions = createListeners();
 /** Called when an action has ended: what git said before may not be true any more. */

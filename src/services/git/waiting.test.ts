@@ -108,7 +108,7 @@ it("tells of changes that git had put aside for a merge and can't bring back", a
   const root = makeBranches("put aside");
   for (const [later, result] of [
     ["mine\n", { ok: true }],
-    ["mine, later\n", { ok: false, output: expect.stringContaining("kept under Stashes") }],
+    ["mine, later\n", { ok: false, output: expect.stringContaining("autostash resulted in conflicts") }],
   ] as const) {
     writeFiles(root, { "own.txt": "own\n" });
     git(root, "add", "own.txt");

@@ -19,6 +19,7 @@ test.each([
   ["python", '"""Gives one.\n\n```\nf()\n```\n"""\nx = 1'],
   ["elixir", '@doc """\nGives one.\n\n```elixir\nf()\n```\n"""\ndef f, do: 1'],
   ["ts", "const a = 1;\n\nconst b = 2;"],
+  ["sh", "rm -r dist/*"],
   ["sh", "cat > a.md <<EOF\n```\nls\n```\nEOF\nls"],
 ])("%s code keeps the fences in its comments and texts: %j", async (language, code) => {
   const fenced = `\`\`\`${language}\n${code}\n\`\`\``;
@@ -28,6 +29,8 @@ test.each([
     `${fenced}\n`,
     `\`\`\`\`${language}\n${code}\n\`\`\`\``,
     `\`\`\`${language}\n${code}`,
+    `<selection>\n${code}\n</selection>`,
+    `<selection>${code}</selection>`,
     `Here it is:\n\n${fenced}\n\nThis does what you want.`,
     `I've replaced the loop with map(), so a = 1:\n${fenced}`,
     `${fenced}\nAnd elsewhere:\n\`\`\`ts\nb();\n\`\`\``,

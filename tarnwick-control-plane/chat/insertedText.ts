@@ -18,9 +18,9 @@ const ENDS: Record<string, string> = {
   "/*": "*/",
   "<!--": "-->",
 };
-/** Also what may only look so: comments and texts of one line. */
+/** Also what may only look so: comments and texts of one line. "/*" in a line is mostly a pattern for files. */
 const BEGINNING =
-  /"""|'''|r#"|\/\*|<!--|(?<=\s)<<<?[-~]?(["']?)([A-Z]\w*)\1|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|`[^`]*`|\/\/.*/g;
+  /"""|'''|r#"|(?<=^\s*)\/\*|<!--|(?<=\s)<<<?[-~]?(["']?)([A-Z]\w*)\1|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|`[^`]*`|\/\/.*/g;
 
 /** What will end the comment or text in which a line of code ends, or "". `open`: the same of the line before. */
 function openText(line: string, open: string): string {
@@ -78,13 +78,14 @@ class CodeLines {
     this.#openText = openText(line, this.#openText);
     if (this.#block) return this.#takeFromBlock(line, this.#block, isInText);
     if (!this.#remarks) return [line];
-    const opening = line.trim() === "<selection>" ? SHOWN : fenceOf(line);
+    const [, shown] = /^\s*<selection>(.*)/.exec(line) ?? [];
+    const opening = shown === undefined ? fenceOf(line) : SHOWN;
     // A row of tildes underlines a title.
     const mayBegin = opening?.indent === 0 || this.#remarks.every((one) => !one.trim());
     if (opening && mayBegin && (opening.label || !opening.marks.startsWith("~"))) {
       this.#block = opening;
       this.#openText = "";
-      return [];
+      return shown ? [shown] : [];
     }
     this.#remarks.push(line);
     return this.#openText || CODE.test(line) ? this.#begin() : [];
@@ -92,8 +93,9 @@ class CodeLines {
 
   /** The last line, which has no end of its own. */
   end(line: string): string[] {
-    const last = this.take(this.#block ? withoutGluedEnd(line, this.#block.marks) : line);
-    return this.#block ? last : [...this.#begin(), ...last];
+    const lines = this.take(line);
+    const { marks } = this.#block ?? {};
+    return marks ? lines.map((one) => withoutGluedEnd(one, marks)) : [...this.#begin(), ...lines];
   }
 
   #begin(): string[] {

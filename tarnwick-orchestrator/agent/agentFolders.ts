@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
@@ -12,8 +13,11 @@ export interface FilePlace {
   shown: string;
 }
 
-/** The user's skills: written for agents, so reading them needs no word. */
-const USER_GUIDANCE = USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder));
+/** Rules and skills are written for agents, so reading them needs no word: the user's, and those of the project. */
+const guidanceFor = (root: string): string[] => [
+  ...USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder)),
+  ...[...RULE_DIRS, ...PROJECT_SKILL_DIRS].map((folder) => path.join(projectOf(root), folder)),
+];
 
 type Use = "read" | "write";
 
@@ -45,7 +49,7 @@ export class AgentFolders {
   async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
     const place = this.locate(target);
     const real = realPlace(place.absolute);
-    const own = [this.root, ...this.extra, ...(use === "read" ? USER_GUIDANCE : [])];
+    const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root) : [])];
     const inside = own.some((folder) => isInside(realPlace(folder), real));
     const sensitive = use === "write" && (await decidesWhatRuns(real, this.root));
     if (inside && !sensitive) return place;

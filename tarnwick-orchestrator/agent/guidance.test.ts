@@ -1,7 +1,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { AGENT_WORKTREES } from "../../src/lib/agentWorktrees.ts";
+import type { PermissionGate } from "../permissions/permissionGate.ts";
 import { type TestFolders, testFolders } from "../testing/testService.ts";
+import { AgentFolders } from "./agentFolders.ts";
 import { loadGuidance } from "./guidance.ts";
 
 let folders: TestFolders;
@@ -10,18 +13,21 @@ beforeEach(() => {
 });
 afterEach(() => folders.remove());
 
-test("rules and skills that aren't for every occasion come when the prompt names them", async () => {
-  const files = {
-    ".tarnwick/rules/always.mdc": "---\nalwaysApply: true\n---\nBe kind.",
-    ".tarnwick/rules/api.mdc": "---\nglobs: src/api/**\n---\nUse verbs.",
-    ".tarnwick/rules/release.mdc": "Bump the version.",
-    ".tarnwick/skills/deploy/SKILL.md": "---\ndisable-model-invocation: true\n---\nPush the button.",
-  };
+function write(files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
     const file = path.join(folders.root, name);
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, text);
   }
+}
+
+test("rules and skills that aren't for every occasion come when the prompt names them", async () => {
+  write({
+    ".tarnwick/rules/always.mdc": "---\nalwaysApply: true\n---\nBe kind.",
+    ".tarnwick/rules/api.mdc": "---\nglobs: src/api/**\n---\nUse verbs.",
+    ".tarnwick/rules/release.mdc": "Bump the version.",
+    ".tarnwick/skills/deploy/SKILL.md": "---\ndisable-model-invocation: true\n---\nPush the button.",
+  });
   const namesFor = async (prompt: string) => {
     const { rules, references } = await loadGuidance(folders.root, prompt);
     return [rules.map(({ name }) => name), references.map(({ name }) => name)];
@@ -38,4 +44,33 @@ test("rules and skills that aren't for every occasion come when the prompt names
     ".tarnwick/rul",
   ]);
   expect([rules.length, references.map(({ name }) => name)]).toEqual([1, ["api"]]);
+});
+
+test("an agent's own copy of a project also has the rules and skills that aren't committed", async () => {
+  const copy = `${AGENT_WORKTREES}/a`;
+  write({
+    ".cursor/rules/kind.mdc": "---\nalwaysApply: true\n---\nBe kind.",
+    ".cursor/rules/off.mdc": "---\nalwaysApply: true\n---\nBe rude.",
+    ".cursor/rules/api.mdc": "---\nglobs: src/api/**\n---\nUse verbs.",
+    ".cursor/rules/style.mdc": "---\nalwaysApply: true\n---\nThe project's.",
+    [`${copy}/.cursor/rules/style.mdc`]: "---\nalwaysApply: true\n---\nThe copy's.",
+    ".claude/skills/deploy/SKILL.md": "Push the button.",
+    ".tarnwick/agents/reader.md": "---\ntools: Read\n---\nYou read.",
+    "AGENTS.md": "Root rules.",
+  });
+  const root = path.join(folders.root, copy);
+  const { rules, references, subagents } = await loadGuidance(root, "", [".cursor/rules/off.mdc"]);
+  expect(rules.map(({ text }) => text)).toEqual(["Be kind.", "The copy's.", "Root rules."]);
+  expect(references.map(({ file }) => file)).toEqual([
+    path.join(folders.root, ".cursor/rules/api.mdc"),
+    path.join(folders.root, ".claude/skills/deploy/SKILL.md"),
+  ]);
+  expect(subagents.map(({ limits }) => limits.allowed)).toEqual([["Read"]]);
+  const gate = { check: () => Promise.reject(new Error("asked")) } as unknown as PermissionGate;
+  const agentFolders = new AgentFolders(root, [], gate);
+  const open = (file: string, use: "read" | "write") =>
+    agentFolders.open(path.join(folders.root, file), use, async () => "skip");
+  await expect(open(".cursor/rules/api.mdc", "read")).resolves.toBeTruthy();
+  await expect(open(".cursor/rules/api.mdc", "write")).rejects.toThrow("asked");
+  await expect(open("AGENTS.md", "read")).rejects.toThrow("asked");
 });

@@ -1,6 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
 import { namedIn, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
@@ -9,11 +10,12 @@ import {
   RULE_DIRS,
   USER_SKILL_DIRS,
 } from "../../src/lib/guidanceFiles.ts";
-import { isReallyInside } from "../workspace/roots.ts";
+import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { readToolLimits, type ToolLimits } from "./toolLimits.ts";
 
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
+const SKILL_FILE = /(^|[/\\])SKILL\.md$/i;
 
 export interface Subagent {
   name: string;
@@ -36,13 +38,51 @@ const ruleText = (text: string, file: string): string =>
 
 const read = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
 
-/** A project's files are links out of it at most by ill will: their text would go to the model unasked. */
-async function listFiles(folder: string, pattern: RegExp, project?: string): Promise<string[]> {
+async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true }).catch(() => []);
-  return entries
-    .filter((entry) => pattern.test(entry))
-    .filter((entry) => !project || isReallyInside(project, path.join(folder, entry)))
-    .sort();
+  return entries.filter((entry) => pattern.test(entry));
+}
+
+/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
+const placesOf = (root: string): string[] => [...new Set([root, projectOf(root)])];
+
+interface FoundFile {
+  /** Where it lies in the root, or would lie: the user switches it off by that. */
+  place: string;
+  file: string;
+}
+
+/** A project's files are links out of it at most by ill will: their text would go to the model unasked. */
+async function listProjectFiles(root: string, folder: string, pattern: RegExp): Promise<FoundFile[]> {
+  const found = new Map<string, string>();
+  for (const project of placesOf(root)) {
+    for (const entry of await listFiles(path.join(project, folder), pattern)) {
+      const file = path.join(project, folder, entry);
+      if (!found.has(entry) && isReallyInside(project, file)) found.set(entry, file);
+    }
+  }
+  return [...found.entries()]
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .map(([entry, file]) => ({ place: path.join(root, folder, entry), file }));
+}
+
+async function readProjectFile(root: string, name: string): Promise<string> {
+  for (const project of placesOf(root)) {
+    const file = path.join(project, name);
+    const text = isReallyInside(project, file) ? (await read(file)).trim() : "";
+    if (text) return text;
+  }
+  return "";
+}
+
+/** The user's own may be links: installers keep a skill in one place for several tools. */
+async function listUserSkills(): Promise<FoundFile[]> {
+  const folders = USER_SKILL_DIRS.map(async (name) => {
+    const folder = path.join(homedir(), name);
+    const files = await listFiles(folder, SKILL_FILE);
+    return files.sort().map((entry) => ({ place: path.join(folder, entry), file: path.join(folder, entry) }));
+  });
+  return (await Promise.all(folders)).flat();
 }
 
 interface Wishes {
@@ -58,58 +98,51 @@ const withPlaces = (description: string, globs: readonly string[]): string =>
 
 async function readRules(root: string, guidance: Guidance, { isOff, isNamed }: Wishes): Promise<void> {
   for (const folder of RULE_DIRS) {
-    for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i, root)) {
-      const file = path.join(folder, entry);
-      if (isOff(path.join(root, file))) continue;
-      const rule = readRuleText(await read(path.join(root, file)));
-      const name = path.basename(entry, path.extname(entry));
+    for (const { place, file } of await listProjectFiles(root, folder, /\.mdc$/i)) {
+      if (isOff(place)) continue;
+      const shown = isInside(root, file) ? path.relative(root, file) : file;
+      const rule = readRuleText(await read(file));
+      const name = path.basename(file, path.extname(file));
       if (rule.mode === "always" || isNamed(name))
-        guidance.rules.push({ name, text: ruleText(rule.body, file) });
+        guidance.rules.push({ name, text: ruleText(rule.body, shown) });
       else if (rule.mode !== "manual") {
         guidance.references.push({
           kind: "rule",
           name,
-          file,
+          file: shown,
           description: withPlaces(rule.description, rule.globs),
         });
       }
     }
   }
   for (const name of ROOT_RULE_FILES) {
-    const text = (await read(path.join(root, name))).trim();
-    if (!text || !isReallyInside(root, path.join(root, name))) continue;
+    const text = await readProjectFile(root, name);
+    if (!text) continue;
     if (!isOff(path.join(root, name))) guidance.rules.push({ name, text: ruleText(text, name) });
     break;
   }
 }
 
 async function readSkills(root: string, guidance: Guidance, { isOff, isNamed }: Wishes): Promise<void> {
-  const folders: [folder: string, project?: string][] = [
-    ...USER_SKILL_DIRS.map((folder): [string] => [path.join(homedir(), folder)]),
-    ...PROJECT_SKILL_DIRS.map((folder): [string, string] => [path.join(root, folder), root]),
-  ];
+  const projects = PROJECT_SKILL_DIRS.map((folder) => listProjectFiles(root, folder, SKILL_FILE));
   const skills = new Map<string, Guidance["references"][number]>();
-  for (const [folder, project] of folders) {
-    for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i, project)) {
-      const file = path.join(folder, entry);
-      if (isOff(file)) continue;
-      const skill = readSkillText(await read(file), path.basename(path.dirname(file)));
-      const { name, paths } = skill;
-      const description = withPlaces(skill.description, paths);
-      if (skill.modelInvocable || isNamed(name))
-        skills.set(name.toLowerCase(), { kind: "skill", name, file, description });
-    }
+  for (const { place, file } of (await Promise.all([listUserSkills(), ...projects])).flat()) {
+    if (isOff(place)) continue;
+    const skill = readSkillText(await read(file), path.basename(path.dirname(file)));
+    const { name, paths } = skill;
+    const description = withPlaces(skill.description, paths);
+    if (skill.modelInvocable || isNamed(name))
+      skills.set(name.toLowerCase(), { kind: "skill", name, file, description });
   }
   guidance.references.push(...skills.values());
 }
 
 async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes): Promise<void> {
-  for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/, root)) {
-    const file = path.join(root, SUBAGENTS, entry);
-    if (isOff(file)) continue;
+  for (const { place, file } of await listProjectFiles(root, SUBAGENTS, /^[^/\\]+\.md$/)) {
+    if (isOff(place)) continue;
     const text = await read(file);
     const { data, body } = parseFrontMatter(text);
-    const name = path.basename(entry, ".md");
+    const name = path.basename(file, ".md");
     const description = data.description || data.name || name;
     guidance.subagents.push({ name, description, prompt: body, limits: readToolLimits(text) });
   }

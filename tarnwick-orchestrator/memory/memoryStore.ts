@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import type { MemoryFileEntry } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { aloneWith, readText, writeText } from "../workspace/files.ts";
@@ -9,7 +10,7 @@ import { isInside, isReallyInside } from "../workspace/roots.ts";
 type Scope = MemoryFileEntry["scope"];
 const SCOPES: Scope[] = ["user", "session", "repo"];
 export const MEMORY_BASE = "/memories";
-/** The project keeps its notes in this one file, which the UI reads and writes too. */
+/** The project keeps its notes in this one file, also for agents in a copy of their own. The UI has it, too. */
 const REPO_NOTES = "memories.md";
 
 async function listFiles(folder: string): Promise<string[]> {
@@ -78,7 +79,7 @@ export class MemoryStore {
   }
 
   #scopeFolder(scope: Scope, root: string): string {
-    if (scope === "repo") return path.join(root, ".tarnwick");
+    if (scope === "repo") return path.join(projectOf(root), ".tarnwick");
     if (scope === "user") return path.join(this.#folder, "user");
     const workspace = createHash("sha256").update(root).digest("hex").slice(0, 16);
     return path.join(this.#folder, "workspaces", workspace);
@@ -86,7 +87,7 @@ export class MemoryStore {
 
   /** A project's folder of notes may itself be a link. */
   #bounds(scope: Scope, root: string): string {
-    return scope === "repo" ? root : this.#folder;
+    return scope === "repo" ? projectOf(root) : this.#folder;
   }
 
   #locate(memoryPath: string, root: string): string {

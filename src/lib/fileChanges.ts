@@ -2,7 +2,7 @@
 
 /** One change, as its event told it: by the names of the states before and after, or by a diff of earlier versions. */
 export type KnownChange =
-  { before: string | null; after: string | null; isAside?: boolean } | { unified: string };
+  { before: string | null; after: string | null; isAside?: boolean; isUndo?: boolean } | { unified: string };
 
 export interface ChangesOfFile {
   path: string;

@@ -5,6 +5,8 @@ import { type FileText, type MergedText, textWithSteps } from "../../src/lib/mer
 export interface Change<Text = FileText> {
   before: Text;
   after: Text;
+  /** The user has taken earlier ones back with it. */
+  isUndo?: boolean | undefined;
 }
 
 /** Changes between which nobody else wrote are one. */

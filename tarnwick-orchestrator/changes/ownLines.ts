@@ -16,6 +16,8 @@ interface Line {
   isThere: boolean;
   /** Who has removed a committed line, or written another. */
   by: Writer;
+  /** An undo has brought it: whoever replaces it corrects nobody. */
+  isBack?: boolean | undefined;
 }
 
 /** What a writer has put in place of other lines. */
@@ -25,6 +27,7 @@ interface Step {
   added: readonly string[];
   /** Whose the added lines are. */
   by: Writer;
+  isUndo?: boolean | undefined;
 }
 
 type IsUnique = (text: string) => boolean;
@@ -44,7 +47,9 @@ function authorOf({ writer, removed }: Omit<Step, "by">, isUnique: IsUnique): Wr
   if (writer === "before") return writer;
   if (writer === "own") return [...authors].every((by) => by === "own") ? "own" : "unclear";
   if (!authors.has("own") && !authors.has("unclear")) return writer;
-  const isCorrection = removed.every(({ isCommitted, by }) => !isCommitted && by === "own");
+  const isCorrection = removed.every(
+    ({ isCommitted, by, isBack }) => !isCommitted && by === "own" && !isBack,
+  );
   return isCorrection && removed.some(({ text }) => isUnique(text)) ? "own" : "unclear";
 }
 
@@ -67,7 +72,7 @@ function isSure(side: readonly Line[], writer: Writer, isUnique: IsUnique): bool
 /** Puts a step's lines between others. Those that were there once, and are back, keep their place. */
 function addLines(
   between: Line[],
-  { writer, removed, added, by }: Step,
+  { writer, removed, added, by, isUndo }: Step,
   movedFrom: ReadonlyMap<string, Writer>,
   isUnique: IsUnique,
 ): void {
@@ -96,7 +101,7 @@ function addLines(
     const bottom = next ? between.indexOf(next) : between.length;
     const replaced = between.slice(top, bottom).filter((line) => removed.includes(line));
     const news = lines.map((text): Line => {
-      return { text, isCommitted: false, isThere: true, by: authorOfLine(text) };
+      return { text, isCommitted: false, isThere: true, by: authorOfLine(text), isBack: isUndo };
     });
     const isLineByLine = replaced.length === news.length;
     for (const [index, line] of news.entries()) {
@@ -128,7 +133,7 @@ function takeBehind(lines: Line[], above: Line | undefined): Line[] {
 }
 
 /** Notes what a writer has made of the text. */
-function write(lines: Line[], next: readonly string[], writer: Writer): void {
+function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: boolean): void {
   const present = lines.filter(({ isThere }) => isThere);
   const old = present.map(({ text }) => text);
   const hunks = hunksBetween(old, next);
@@ -158,7 +163,7 @@ function write(lines: Line[], next: readonly string[], writer: Writer): void {
     const by = isClear ? authorOf(step, (text) => before.get(text) === 1) : "unclear";
     if (writer === "own")
       between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
-    addLines(between, { ...step, by }, movedFrom, (text) => after.get(text) === 1);
+    addLines(between, { ...step, by, isUndo }, movedFrom, (text) => after.get(text) === 1);
     for (const line of removed) {
       line.isThere = false;
       if (line.isCommitted) line.by = writer;
@@ -214,9 +219,9 @@ export function withOwnLines(committed: FileText, changes: readonly Change[], no
   const lines = old.map((text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }));
   let exists = committed !== null;
   let last = committed;
-  for (const [index, { before, after }] of changes.entries()) {
+  for (const [index, { before, after, isUndo }] of changes.entries()) {
     if (before !== last) write(lines, linesOf(before), index === 0 ? "before" : "others");
-    write(lines, linesOf(after), "own");
+    write(lines, linesOf(after), "own", isUndo);
     if (before === null || after === null) exists = after !== null;
     last = after;
   }

@@ -31,11 +31,11 @@ const hasStates = (change: KnownChange): change is Named => "after" in change;
 /** The changes with their texts; undefined when one is kept no longer, or is none. */
 async function readTexts(changes: readonly Named[], kept: KeptFiles): Promise<Change[] | undefined> {
   const texts: Change[] = [];
-  for (const { before, after } of changes) {
+  for (const { before, after, isUndo } of changes) {
     const [from, to] = [await keptState(before, kept), await keptState(after, kept)];
     const [old, next] = [from === undefined ? from : textOf(from), to === undefined ? to : textOf(to)];
     if (old === undefined || next === undefined) return undefined;
-    texts.push({ before: old, after: next });
+    texts.push({ before: old, after: next, isUndo });
   }
   return texts;
 }
@@ -142,6 +142,13 @@ async function committedElsewhere(root: string, origins: readonly Origin[]): Pro
   return null;
 }
 
+/** Those after the last moment at which the file was as committed. */
+function sinceCommit(changes: readonly Named[], committed: string | null): readonly Named[] {
+  const left = changes.findLastIndex(({ before }) => before === committed);
+  const reached = changes.findLastIndex(({ after }) => after === committed);
+  return changes.slice(Math.max(0, left, reached + 1));
+}
+
 /** What these changes make of the last commit's file. `origins`: where it lay before, the latest place first. */
 export async function planCommit(
   root: string,
@@ -158,10 +165,13 @@ export async function planCommit(
   const all = (isReplaced ? undefined : origins.at(-1)?.changes) ?? changes;
   const known = all.filter(hasStates);
   if (now === undefined || known.length < all.length) return none;
-  if (nameOf(now) === nameOf(committed)) return { part: "none", isMixed: false, unified: "" };
+  if (nameOf(now) === nameOf(committed)) {
+    // Others have removed it, or moved it: nobody can tell where to.
+    const isGone = !now && known.at(-1)?.after !== null;
+    return { part: "none", isMixed: isGone, unified: "" };
+  }
   const made = known.filter(({ isAside }) => !isAside);
-  const start = made.findLastIndex(({ before }) => before === nameOf(base));
-  const own = made.slice(Math.max(0, start));
+  const own = sinceCommit(made, nameOf(base));
   const [only, ...more] = joinChanges(own);
   let result: MaybeState = base;
   if (more.length === 0 && only?.before === nameOf(base) && only.after === nameOf(now)) result = now;

@@ -12,7 +12,12 @@ import { readBody } from "./json.ts";
 
 const state = z.string().nullable();
 const change = z.union([
-  z.object({ before: state, after: state, isAside: z.boolean().optional() }),
+  z.object({
+    before: state,
+    after: state,
+    isAside: z.boolean().optional(),
+    isUndo: z.boolean().optional(),
+  }),
   z.object({ unified: z.string() }),
 ]);
 const file = z.object({ path: z.string().min(1), changes: z.array(change) });

@@ -67,7 +67,7 @@ function wayBack(steps: readonly Step[]): Step[] {
     if (!("after" in change)) return null;
     const places = change.after === null ? (moves.get(path) ?? []) : [];
     const [nearest = -1] = places.toSorted((a, b) => Math.abs(a - at) - Math.abs(b - at));
-    const reversed = { ...change, before: change.after, after: change.before };
+    const reversed = { ...change, before: change.after, after: change.before, isUndo: true };
     return { path, change: reversed, movedFrom: steps[nearest]?.path, isUndone: true };
   });
   return back.filter((step) => step !== null).reverse();

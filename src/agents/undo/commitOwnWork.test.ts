@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { writeFileSync } from "node:fs";
+import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
@@ -26,6 +26,19 @@ it("doesn't commit that a file is gone without the place to which the agent has 
   expect(git(root, "show", "--format=", "--name-only", "--no-renames")).toBe("a.txt\n");
 });
 
+it("doesn't commit that a file is gone when somebody has moved it on", async () => {
+  const root = createRepository(workspace, "on", { "a.txt": "a\n" });
+  const events = await eventsOfCommand(workspace, root, "mv a.txt b.txt");
+  renameSync(path.join(root, "b.txt"), path.join(root, "c.txt"));
+  const done = await commitOwnWork(
+    { id: "a", title: "Agent", events } as AgentSession,
+    events,
+    root,
+    "commit",
+  );
+  expect(done).toMatchObject({ result: null, rest: expect.stringContaining("a.txt, b.txt") });
+});
+
 it("knows a moved file that was committed there, and came back by an undo", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, commitMessageSource: "files" });
   const lines = (changed: Record<number, string> = {}) =>
@@ -40,10 +53,10 @@ it("knows a moved file that was committed there, and came back by an undo", asyn
   const { events } = session;
   const undone = await undoEdits({ root, snapshot: null, events, title: "Before" });
   session.events = [...events, ...undoneEvents(events, undone?.undone ?? [])];
-  writeFileSync(path.join(root, "a.txt"), lines({ 5: "mine" }));
+  writeFileSync(path.join(root, "a.txt"), lines({ 2: "my own", 5: "mine" }));
   session.events = [...session.events, ...(await run("sed -i s/8/eight/ a.txt"))];
   const done = await commit();
   expect(done?.rest).toContain("a.txt");
   expect(git(root, "ls-tree", "--name-only", "HEAD")).toBe("a.txt\n");
-  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 8: "eight" }));
+  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 2: "two", 8: "eight" }));
 });

@@ -67,8 +67,15 @@ export async function findOwnWork(
   // A file belongs to its move, whenever that was: else the commit would hold it in both places.
   for (const { path, origins = [] } of history)
     if (touched.has(path)) for (const origin of origins) touched.add(origin.path);
-  const own = history.filter(({ path }) => touched.has(path) && changed.includes(path));
-  const parts = withWholeMoves(await findOwnParts(folder, own), own);
+  const listed = new Set(changed);
+  const own = history.filter(
+    ({ path, origins = [] }) =>
+      touched.has(path) && [path, ...origins.map((origin) => origin.path)].some((place) => listed.has(place)),
+  );
+  const found = await findOwnParts(folder, own);
+  // Git doesn't list where the agent has moved a file when somebody has moved it on, nor when it ignores that place.
+  const known = found.filter(({ path, part, isMixed }) => listed.has(path) || (part === "none" && isMixed));
+  const parts = withWholeMoves(known, own);
   const mixed = parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : []));
   const unclear = unclearFiles(news);
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];

@@ -195,9 +195,10 @@ async function leave(
   const { leftOut, foreign, spared } = await sortWaitingFiles(operation, root);
   const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared], root);
   if (!unstaged.ok) return unstaged;
-  // Deleting such a file has resolved its conflict. Any other text in it is the user's.
-  const deleted = (await listDeleted(root)).filter((name) => spared.includes(name));
-  const restored = await runGitOnTopPaths("restore", deleted, root);
+  // To delete such a file resolves its conflict. Other lines may be older than that, but a rebase begins with none.
+  const changed = await (operation === "rebase" ? listUnstaged : listDeleted)(root);
+  const resolved = changed.filter((name) => spared.includes(name));
+  const restored = await runGitOnTopPaths("restore", resolved, root);
   if (!restored.ok) return restored;
   const staged = await runGitOnTopPaths("add -A", leftOut, root);
   if (!staged.ok) return staged;

@@ -204,22 +204,24 @@ it.each([
 ])("%s of a rebase leaves alone what was changed beside it", async (way, leave, text) => {
   const root = createTrustedRepository(workspace, `beside ${way}`, {
     "a.txt": "base\n",
+    "picture.png": "\0base\n",
     "own é.txt": "1\n2\n3\n",
   });
   git(root, "checkout", "-qb", "task");
-  writeFiles(root, { "a.txt": "task\n" });
+  writeFiles(root, { "a.txt": "task\n", "picture.png": "\0task\n" });
   git(root, "commit", "-qam", "task");
   git(root, "checkout", "-q", "main");
-  writeFiles(root, { "a.txt": "main\n" });
+  writeFiles(root, { "a.txt": "main\n", "picture.png": "\0main\n" });
   git(root, "commit", "-qam", "main");
   git(root, "checkout", "-q", "task");
   expect(() => git(root, "rebase", "main")).toThrow();
-  writeFiles(root, { "own é.txt": "1\n2\nan agent's\n", "new.txt": "new\n" });
+  writeFiles(root, { "own é.txt": "1\n2\nan agent's\n", "new.txt": "new\n", "picture.png": "\0resolved\n" });
   git(root, "add", "-A", "own é.txt");
   expect(await leave(root)).toEqual(ok);
   const read = (name: string) => readFileSync(path.join(root, name), "utf8");
-  expect([read("a.txt"), read("own é.txt"), read("new.txt")]).toEqual([
+  expect(["a.txt", "picture.png", "own é.txt", "new.txt"].map(read)).toEqual([
     `${text}\n`,
+    `\0${text}\n`,
     "1\n2\nan agent's\n",
     "new\n",
   ]);

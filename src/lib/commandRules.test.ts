@@ -17,6 +17,8 @@ test.each([
   ["git diff <(curl x)", "unknown"],
   ["git log > ~/.bashrc", "unknown"],
   ["git log >/dev/null/../../etc/x", "unknown"],
+  ["git log >&2x", "unknown"],
+  ["git log >&2\rx", "unknown"],
   ["sudo git status", "unknown"],
   ["(git status; curl x)", "unknown"],
   ["git log 'unclosed", "unknown"],

@@ -7,7 +7,8 @@
 const EXPANSION = /\$\{(?!\w+\})/y;
 /** What hides the text behind it from a reader that doesn't know the whole language of shells. */
 const UNREADABLE = /<<|\$'|(?<![^\s;&|()])#/y;
-const HARMLESS_REDIRECTION = /&?>>?\s*\/dev\/null(?=[\s;&|)]|$)|>&\d/y;
+/** What follows must end the word: shells take ">&2x" for a file of that name. */
+const HARMLESS_REDIRECTION = /(&?>>?[ \t]*\/dev\/null|>&\d)(?=[ \t\n;&|)<>]|$)/y;
 
 /**
  * The simple commands that a shell line is made of, those in substitutions too. null when the line does

@@ -60,6 +60,7 @@ const FOLLOWS_USER: Partial<Record<string, string>> = {
   beforeShellExecution: "looks at commands that you type, not at agents'",
   afterShellExecution: "runs after commands that you type, not after agents'",
   afterFileEdit: "runs after your own edits, not after agents'",
+  stop: "runs when you stop an agent, not when it is done",
 };
 const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|subagentStart|userPromptSubmit)$/i;
 

@@ -14,10 +14,16 @@ export interface FilePlace {
 }
 
 /** Rules and skills are written for agents, so reading them needs no word: the user's, and those of the project. */
-const guidanceFor = (root: string): string[] => [
-  ...USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder)),
+const guidanceFor = (root: string, file: string): string[] => [
+  ...USER_SKILL_DIRS.map((folder) => skillAround(path.join(homedir(), folder), file)),
   ...[...RULE_DIRS, ...PROJECT_SKILL_DIRS].map((folder) => path.join(projectOf(root), folder)),
 ];
+
+/** Installers keep a skill in one place and link it into each tool's folder: what it leads to is the skill. */
+function skillAround(folder: string, file: string): string {
+  const [name = ""] = path.relative(folder, file).split(path.sep);
+  return isInside(folder, file) ? path.join(folder, name) : folder;
+}
 
 type Use = "read" | "write";
 
@@ -49,7 +55,7 @@ export class AgentFolders {
   async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
     const place = this.locate(target);
     const real = realPlace(place.absolute);
-    const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root) : [])];
+    const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root, place.absolute) : [])];
     const inside = own.some((folder) => isInside(realPlace(folder), real));
     const sensitive = use === "write" && (await decidesWhatRuns(real, this.root));
     if (inside && !sensitive) return place;

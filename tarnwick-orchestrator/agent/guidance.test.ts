@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { AGENT_WORKTREES } from "../../src/lib/agentWorktrees.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
 import { type TestFolders, testFolders } from "../testing/testService.ts";
@@ -73,4 +73,24 @@ test("an agent's own copy of a project also has the rules and skills that aren't
   await expect(open(".cursor/rules/api.mdc", "read")).resolves.toBeTruthy();
   await expect(open(".cursor/rules/api.mdc", "write")).rejects.toThrow("asked");
   await expect(open("AGENTS.md", "read")).rejects.toThrow("asked");
+});
+
+test("a skill of the user's that is a link is read without a word, and nothing beside it", async () => {
+  vi.stubEnv("HOME", path.join(folders.root, "home"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  write({
+    "kept/deploy/SKILL.md": "Text.",
+    "kept/secret": "Text.",
+    "home/.cursor/skills/own/SKILL.md": "Text.",
+  });
+  const skills = path.join(folders.root, "home/.cursor/skills");
+  symlinkSync(path.join(folders.root, "kept/deploy"), path.join(skills, "deploy"));
+  symlinkSync(path.join(folders.root, "kept/secret"), path.join(skills, "own/secret"));
+  const gate = { check: () => Promise.reject(new Error("asked")) } as unknown as PermissionGate;
+  const agentFolders = new AgentFolders(path.join(folders.root, "project"), [], gate);
+  const read = (file: string) => agentFolders.open(path.join(skills, file), "read", async () => "skip");
+  await expect(read("deploy/SKILL.md")).resolves.toBeTruthy();
+  await expect(read("own/SKILL.md")).resolves.toBeTruthy();
+  await expect(read("own/secret")).rejects.toThrow("asked");
+  await expect(read("deploy/../../../../kept/secret")).rejects.toThrow("asked");
 });

@@ -46,6 +46,8 @@ export interface FolderNews {
 export interface FileContent {
   path: string;
   content: string;
+  /** It is a link to a file outside its folder. */
+  leads_out?: true;
 }
 /** How a project wants a file formatted. */
 export interface FileStyle {

@@ -14,6 +14,8 @@ export interface ConfigFile {
   /** As shown: `~/…` for the user's, relative to the folder for the project's. */
   path: string;
   text: string;
+  /** A link of the project to a file elsewhere. */
+  leadsOut?: true;
 }
 
 const CONFIG_FOLDERS = [".tarnwick", ".cursor"] as const;
@@ -27,7 +29,8 @@ async function readUserFile(path: string): Promise<ConfigFile | null> {
 
 async function readProjectFile(path: string, root?: string): Promise<ConfigFile | null> {
   const file = await readFile(path, root).catch(() => null);
-  return typeof file?.content === "string" ? { source: "project", path, text: file.content } : null;
+  if (typeof file?.content !== "string") return null;
+  return { source: "project", path, text: file.content, ...(file.leads_out && { leadsOut: true }) };
 }
 
 /** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */

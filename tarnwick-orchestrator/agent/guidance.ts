@@ -16,6 +16,8 @@ import { readToolLimits, type ToolLimits } from "./toolLimits.ts";
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
 const SKILL_FILE = /(^|[/\\])SKILL\.md$/i;
+/** Right inside, where the UI looks for them, too. */
+const USER_SKILL_FILE = /^[^/\\]+[/\\]SKILL\.md$/;
 
 export interface Subagent {
   name: string;
@@ -79,7 +81,7 @@ async function readProjectFile(root: string, name: string): Promise<string> {
 async function listUserSkills(): Promise<FoundFile[]> {
   const folders = USER_SKILL_DIRS.map(async (name) => {
     const folder = path.join(homedir(), name);
-    const files = await listFiles(folder, SKILL_FILE);
+    const files = await listFiles(folder, USER_SKILL_FILE);
     return files.sort().map((entry) => ({ place: path.join(folder, entry), file: path.join(folder, entry) }));
   });
   return (await Promise.all(folders)).flat();

@@ -25,7 +25,7 @@ import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginPath.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
-import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserActions } from "../workspace/userActions.ts";
@@ -211,8 +211,11 @@ export function workspaceRoutes(
 
   routes.get("/file", async (context) => {
     const { root = "", path = "" } = context.req.query();
-    const content = await readText(roots.resolvePath(root, path), path);
-    return context.json({ path, content } satisfies FileContent);
+    const file = roots.resolvePath(root, path);
+    const folder = roots.resolve(root);
+    const leadsOut = isInside(folder, file) && !isReallyInside(folder, file);
+    const content = await readText(file, path);
+    return context.json({ path, content, ...(leadsOut && { leads_out: true }) } satisfies FileContent);
   });
 
   routes.get("/style", async (context) => {

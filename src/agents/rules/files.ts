@@ -1,5 +1,6 @@
 /** Where standing instructions lie in a project, and how they are found. */
 import { OTHER_TOOLS } from "../../lib/guidanceFiles.ts";
+import { type ConfigFile, readProjectFiles } from "../../services/configFiles.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { walkTree } from "../../services/workspace/files.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -16,6 +17,12 @@ export function isFollowed(path: string, root = getWorkspaceRoot()): boolean {
   const isOthers = OTHER_TOOLS.some((folder) => path.replace(/^~\//, "").startsWith(`${folder}/`));
   return !isOthers || loadSettings().includeThirdParty;
 }
+
+/** These texts go to models unasked, so a project's links to files elsewhere aren't followed, as by agents. */
+export const isOwn = ({ leadsOut }: ConfigFile): boolean => !leadsOut;
+
+export const readGuidance = async (paths: string[], root?: string): Promise<ConfigFile[]> =>
+  (await readProjectFiles(paths, root)).filter(isOwn);
 
 const MAX_FILES = 4000;
 

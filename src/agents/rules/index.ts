@@ -7,6 +7,7 @@ export {
   PROJECT_SKILL_DIRS,
   ROOT_RULE_FILES,
   RULE_DIRS,
+  readGuidance,
   USER_SKILL_DIRS,
 } from "./files.ts";
 export { importRuleFromUrl } from "./importRule.ts";

@@ -1,10 +1,17 @@
 /** Project rules, the root rules file and the user's own rule, as text for a prompt. */
 import { type RuleText, readRuleText } from "../../lib/guidance.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
-import { type ConfigFile, readProjectFiles } from "../../services/configFiles.ts";
+import type { ConfigFile } from "../../services/configFiles.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { listAllFiles } from "../../services/workspace/files.ts";
-import { isFollowed, listFilesBelow, MAX_GUIDANCE_TEXT, ROOT_RULE_FILES, RULE_DIRS } from "./files.ts";
+import {
+  isFollowed,
+  listFilesBelow,
+  MAX_GUIDANCE_TEXT,
+  ROOT_RULE_FILES,
+  RULE_DIRS,
+  readGuidance,
+} from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
 
 export interface ProjectRule extends RuleText {
@@ -39,11 +46,11 @@ export async function loadProjectRules(root?: string): Promise<ProjectRule[]> {
     listAllFiles(undefined, root),
   ]);
   const [ruleFiles, folderFiles] = await Promise.all([
-    readProjectFiles(
+    readGuidance(
       inRuleFolders.filter((path) => /\.mdc$/i.test(path)),
       root,
     ),
-    readProjectFiles(
+    readGuidance(
       all.filter((path) => /\/AGENTS\.md$/i.test(path)),
       root,
     ),
@@ -59,7 +66,7 @@ function applies(rule: ProjectRule, occasion: Occasion): boolean {
 
 /** The one file of rules that holds for the whole project. */
 export async function loadRootRules(root?: string): Promise<ConfigFile | undefined> {
-  return (await readProjectFiles(ROOT_RULE_FILES, root)).find(({ text }) => text.trim());
+  return (await readGuidance(ROOT_RULE_FILES, root)).find(({ text }) => text.trim());
 }
 
 /** "" when no rule applies. `activePaths` are the files open in the editor. */

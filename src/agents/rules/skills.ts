@@ -5,7 +5,6 @@ import {
   type ConfigFile,
   type ConfigSource,
   listUserFolder,
-  readProjectFiles,
   readUserFiles,
 } from "../../services/configFiles.ts";
 import {
@@ -13,6 +12,7 @@ import {
   listFilesBelow,
   MAX_GUIDANCE_TEXT,
   PROJECT_SKILL_DIRS,
+  readGuidance,
   USER_SKILL_DIRS,
 } from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
@@ -47,7 +47,7 @@ async function userSkillFiles(): Promise<ConfigFile[]> {
 
 async function projectSkillFiles(root?: string): Promise<ConfigFile[]> {
   const files = await listFilesBelow(PROJECT_SKILL_DIRS, root);
-  return readProjectFiles(
+  return readGuidance(
     files.filter((path) => /\/SKILL\.md$/i.test(path)),
     root,
   );

@@ -2,12 +2,12 @@
 import { describeHook, enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import {
   loadProjectRules,
+  loadRootRules,
   loadSkills,
   loadSubagents,
   MEMORIES_FILE,
   readMemoryNotes,
 } from "../../agents/rules/index.ts";
-import { rootRulesFile } from "../install/folder.ts";
 
 type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
 
@@ -44,14 +44,14 @@ const listSkills = async (root: string): Promise<CustomizationItem[]> =>
   }));
 
 async function listInstructions(root: string): Promise<CustomizationItem[]> {
-  const [{ path, text }, rules, notes] = await Promise.all([
-    rootRulesFile(root),
+  const [forAll, rules, notes] = await Promise.all([
+    loadRootRules(root),
     loadProjectRules(root),
     readMemoryNotes(root).catch(() => []),
   ]);
-  const files = rules.filter((rule) => rule.path.endsWith(".mdc"));
+  const files = rules.filter((rule) => /\.mdc$/i.test(rule.path));
   return [
-    ...(text.trim() ? [{ path, label: "Project rules", detail: path }] : []),
+    ...(forAll ? [{ path: forAll.path, label: "Project rules", detail: forAll.path }] : []),
     ...files.map((rule) => ({ path: rule.path, label: rule.name, detail: rule.description || rule.path })),
     ...(notes.length > 0
       ? [{ path: MEMORIES_FILE, label: "Project memories", detail: notes.join(" · ") }]

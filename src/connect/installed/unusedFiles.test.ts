@@ -1,7 +1,10 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test } from "vitest";
+import { symlinkSync } from "node:fs";
+import { afterEach, expect, test, vi } from "vitest";
+import { loadGuidance } from "../../../tarnwick-orchestrator/agent/guidance.ts";
 import { installTestShell } from "../../agents/testing/testShell.ts";
 import { startTestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { listCustomizations } from "./listCustomizations.ts";
 import { listUnusedFiles } from "./unusedFiles.ts";
 
 const ending: (() => unknown)[] = [];
@@ -17,6 +20,46 @@ async function unusedAmong(own: string[], projects: Record<string, string>): Pro
   writeFiles(workspace.folder, projects);
   return (await listUnusedFiles(workspace.folder)).map(({ kind, path }) => `${kind} ${path}`).sort();
 }
+
+test("Connect shows the files that agents read, and names the others", async () => {
+  const workspace = await startTestWorkspace();
+  const root = `${workspace.folder}/project`;
+  const shell = installTestShell(`${workspace.folder}/data`);
+  vi.stubEnv("HOME", shell.home);
+  ending.push(
+    () => vi.unstubAllEnvs(),
+    shell.remove,
+    () => workspace.close(),
+  );
+  const always = "---\nalwaysApply: true\n---\nText.";
+  writeFiles(shell.home, {
+    ".tarnwick/skills/own/SKILL.md": "Text.",
+    ".tarnwick/skills/set/skills/nested/SKILL.md": "Text.",
+    "elsewhere/rule.mdc": always,
+    "elsewhere/skill/SKILL.md": "Text.",
+  });
+  writeFiles(root, {
+    ".cursor/rules/UPPER.MDC": always,
+    ".cursor/rules/deep/lower.mdc": always,
+    ".claude/skills/set/project/skill.md": "Text.",
+    "AGENTS.md": "Text.",
+  });
+  symlinkSync(`${shell.home}/elsewhere/rule.mdc`, `${root}/.cursor/rules/linked.mdc`);
+  symlinkSync(`${shell.home}/elsewhere/skill`, `${root}/.claude/skills/linked`);
+  symlinkSync(`${shell.home}/elsewhere/rule.mdc`, `${root}/.tarnwickrules`);
+  const shown = (await listCustomizations(root)).map(({ label, path = "" }) =>
+    label === "Project rules" ? path : label,
+  );
+  const { rules, references } = await loadGuidance(root, "");
+  expect(shown.sort()).toEqual([...rules, ...references].map(({ name }) => name).sort());
+  expect(shown).toEqual(["AGENTS.md", "UPPER", "lower", "own", "project"]);
+  expect((await listUnusedFiles(root)).map(({ path }) => path).sort()).toEqual([
+    ".claude/skills/linked/SKILL.md",
+    ".cursor/rules/linked.mdc",
+    ".tarnwickrules",
+    "~/.tarnwick/skills/set/skills/nested/SKILL.md",
+  ]);
+});
 
 test("files that agents read aren't named", async () => {
   const own = [".tarnwick/skills/a/SKILL.md", ".cursor/skills/a/notes.md", ".cursor/commands/a.md"];

@@ -1,6 +1,6 @@
 /** What people have written for agents where it isn't read: without a word it would seem to be in force. */
 import { listFaultyHookFiles } from "../../agents/hooks/hooksFile.ts";
-import { listFilesBelow, SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
+import { listFilesBelow, loadRootRules, readGuidance, SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import {
   OTHER_TOOLS,
   PROJECT_SKILL_DIRS,
@@ -11,13 +11,12 @@ import {
 import { isRecord, recordOf } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import {
+  type ConfigFile,
   listUserFolder,
   readConfigFiles,
   readProjectFiles,
   readUserFiles,
 } from "../../services/configFiles.ts";
-import { readFileIfExists } from "../../services/orchestrator/index.ts";
-import { rootRulesFile } from "../install/folder.ts";
 import type { InstalledFilter } from "./kinds.ts";
 
 export interface UnusedFiles {
@@ -54,8 +53,14 @@ const SUBJECTS: Record<string, Subject> = {
   skills: {
     kind: "skill",
     isOne: /\/SKILL\.md$/i,
-    isRead: below([...PROJECT_SKILL_DIRS, ...USER_SKILL_DIRS.map((folder) => `~/${folder}`)], ".+"),
-    advice: `Your own skills are read from ~/${USER_SKILL_DIRS.join(" and ~/")}.`,
+    isRead: below(
+      [
+        ...PROJECT_SKILL_DIRS.map((folder) => `${folder}(/[^/]+)*`),
+        ...USER_SKILL_DIRS.map((folder) => `~/${folder}/[^/]+`),
+      ],
+      "SKILL\\.md",
+    ),
+    advice: `Your own skills are read from folders right inside ~/${USER_SKILL_DIRS.join(" and ~/")}.`,
   },
   commands: {
     kind: "instruction",
@@ -86,9 +91,10 @@ export function unreadAmong(paths: readonly string[]): UnusedFiles[] {
   return [...found.values()];
 }
 
-/** Deep enough for "skills/pdf/SKILL.md". */
-async function listUserFiles(folder: string, depth = 2): Promise<string[]> {
-  const files = (await listUserFolder(folder)).map(async ({ name, dir }) => {
+/** Deep enough for "skills/documents/skills/pdf/SKILL.md", a collection as it is published. */
+async function listUserFiles(folder: string, depth = 4): Promise<string[]> {
+  const entries = (await listUserFolder(folder)).filter(({ name }) => !name.startsWith("."));
+  const files = entries.map(async ({ name, dir }) => {
     const path = `${folder}/${name}`;
     if (!dir) return [`~/${path}`];
     return depth > 1 ? listUserFiles(path, depth - 1) : [];
@@ -113,27 +119,33 @@ async function listServerFiles(root: string): Promise<UnusedFiles[]> {
   const misnamed = (await readConfigFiles("mcp.json", root))
     .filter(({ text }) => hasServersUnderOtherName(text))
     .map(({ path }) => ({ path, advice: 'Its servers stand under "servers". Call that "mcpServers".' }));
-  const others = (await existing(OTHER_SERVER_FILES, root)).map((path) => ({
+  const others = (await existing(OTHER_SERVER_FILES, root)).map(({ path }) => ({
     path,
     advice: 'Servers are read from .tarnwick/mcp.json, where they stand under "mcpServers".',
   }));
   return [...misnamed, ...others].map((file) => ({ kind: "mcp", ...file }));
 }
 
-async function existing(paths: readonly string[], root: string): Promise<string[]> {
-  if (!root) return [];
-  const texts = await Promise.all(paths.map((path) => readFileIfExists(path, root).catch(() => null)));
-  return paths.filter((_, at) => texts[at]?.trim());
-}
+const existing = async (paths: string[], root: string): Promise<ConfigFile[]> =>
+  root ? (await readProjectFiles(paths, root)).filter(({ text }) => text.trim()) : [];
+
+const UNREADABLE_ADVICE =
+  "Agents can't read it. It must lie in the folder itself, not behind a link out of it.";
 
 async function listRootRules(root: string): Promise<UnusedFiles[]> {
   if (!root) return [];
-  const { path: counting, text } = await rootRulesFile(root);
+  const counting = await loadRootRules(root);
   const present = await existing([...ROOT_RULE_FILES, ...OTHER_ROOT_RULES], root);
-  const advice = text.trim()
-    ? `Only one such file counts, which is ${counting} here.`
+  const advice = counting
+    ? `Only one such file counts, which is ${counting.path} here.`
     : `Rules for the whole project are read from ${ROOT_RULE_FILES.join(", ")}.`;
-  return present.filter((path) => path !== counting).map((path) => ({ kind: "instruction", path, advice }));
+  return present
+    .filter(({ path }) => path !== counting?.path)
+    .map(({ path, leadsOut }) => ({
+      kind: "instruction",
+      path,
+      advice: leadsOut ? UNREADABLE_ADVICE : advice,
+    }));
 }
 
 /** Of another program, which keeps its hooks among its settings. */
@@ -163,12 +175,24 @@ async function listHookFiles(root: string): Promise<UnusedFiles[]> {
   return [...faulty, ...unread].map((file) => ({ kind: "hook", ...file }));
 }
 
+/** Commands aren't among them: the user sends their text. */
+async function listUnreadable(paths: readonly string[], root: string): Promise<UnusedFiles[]> {
+  const { commands, ...guidance } = SUBJECTS;
+  const lists = Object.values(guidance).map(async ({ kind, isOne, isRead }) => {
+    const meant = paths.filter((path) => isOne.test(path) && isRead.test(path));
+    const read = new Set((await readGuidance(meant, root)).map(({ path }) => path));
+    return meant.filter((path) => !read.has(path)).map((path) => ({ kind, path, advice: UNREADABLE_ADVICE }));
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+async function listGuidance(root: string): Promise<UnusedFiles[]> {
+  const own = (await Promise.all(SUBJECT_FOLDERS.map((folder) => listUserFiles(folder)))).flat();
+  const projects = root ? await listFilesBelow(SUBJECT_FOLDERS, root) : [];
+  return [...unreadAmong([...own, ...projects]), ...(await listUnreadable(projects, root))];
+}
+
 export async function listUnusedFiles(root: string): Promise<UnusedFiles[]> {
-  const guidance = async () =>
-    unreadAmong([
-      ...(await Promise.all(SUBJECT_FOLDERS.map((folder) => listUserFiles(folder)))).flat(),
-      ...(root ? await listFilesBelow(SUBJECT_FOLDERS, root) : []),
-    ]);
-  const lists = [guidance(), listRootRules(root), listHookFiles(root), listServerFiles(root)];
+  const lists = [listGuidance(root), listRootRules(root), listHookFiles(root), listServerFiles(root)];
   return (await Promise.all(lists.map((list) => list.catch(() => [])))).flat();
 }

@@ -28,9 +28,11 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
 /** Models like to begin with the line that is already there, and to close what the editor has closed. */
 export function cleanSuggestion(suggestion: string, prefix: string, suffix = ""): string {
   const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
-  // A row of one sign goes on with the same.
-  const isTold = new Set(line.trim()).size > 1 && suggestion.startsWith(line);
-  return withoutClosed(isTold ? suggestion.slice(line.length) : suggestion, suffix);
+  const told = line.trimStart();
+  // A row of one sign goes on with the same. Where the blanks differ, only more than a word is no chance.
+  const isTold = suggestion.startsWith(line) ? new Set(told.trim()).size > 1 : /\w\W+\w/.test(told);
+  const text = suggestion.trimStart();
+  return withoutClosed(isTold && text.startsWith(told) ? text.slice(told.length) : suggestion, suffix);
 }
 
 /**

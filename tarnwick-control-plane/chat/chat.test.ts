@@ -111,6 +111,19 @@ describe("/v1/chat", () => {
     expect(events).toEqual([{ delta: "I can't help with that." }]);
   });
 
+  test("an answer without a word is a failure that says so", async () => {
+    answer = (_request, reply) => streamText(reply, "", "\n");
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    const reply = await ada.request("/v1/chat", { messages: hello });
+    let said = "";
+    const reading = (async () => {
+      for await (const bytes of reply.body ?? []) said += new TextDecoder().decode(bytes);
+    })();
+    await expect(reading).rejects.toThrow();
+    expect(said).toContain("The model gave no answer. Try again.");
+    log.mockRestore();
+  });
+
   test("a busy model server's wish when to come back is handed on", async () => {
     answer = (_request, reply) => {
       reply.writeHead(429, { "retry-after": "7" });
@@ -335,6 +348,10 @@ test.each([
 
 test.each([
   ["const a", "const a = 1;", " = 1;"],
+  ["const a", " const a = 1;", " = 1;"],
+  ["  const a", "\nconst a = 1;", " = 1;"],
+  ["  })", "\n  })", "\n  })"],
+  ["the", " then", " then"],
   ["_", "_all__ = []", "_all__ = []"],
   ["~~~~", "~~~~~~", "~~~~~~"],
 ])("behind %j, %j adds %j", (line, text, added) => {

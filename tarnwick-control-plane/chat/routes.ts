@@ -3,7 +3,9 @@ import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";
+import { NO_ANSWER } from "../models/ask.ts";
 import { requestModelEvents, textOnly } from "../models/modelEvents.ts";
+import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, shortenFor, toModelRequest } from "./chatRequest.ts";
@@ -51,22 +53,27 @@ function mountChat(app: App, services: Services): void {
 async function* chatEvents(notices: object[], events: AsyncIterable<Spoken>): AsyncGenerator<object> {
   yield* notices;
   let thinkingSince: number | null = null;
+  let hasAnswered = false;
   const endOfThinking = () => {
     const duration_ms = Date.now() - (thinkingSince ?? 0);
     thinkingSince = null;
     return { kind: "thinking", text: "", done: true, duration_ms };
   };
   for await (const event of events) {
-    if ("retracted" in event) yield { kind: "retract" };
-    else if ("thinking" in event) {
+    if ("retracted" in event) {
+      hasAnswered = false;
+      yield { kind: "retract" };
+    } else if ("thinking" in event) {
       thinkingSince ??= Date.now();
       yield { kind: "thinking", text: event.thinking, done: false };
     } else {
       if (thinkingSince !== null) yield endOfThinking();
+      hasAnswered ||= event.text.trim() !== "";
       yield { delta: event.text };
     }
   }
   if (thinkingSince !== null) yield endOfThinking();
+  if (!hasAnswered) throw failure(502, NO_ANSWER);
 }
 
 /** Characters of the file without which a selection can hardly be understood. */

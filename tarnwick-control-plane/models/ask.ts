@@ -12,6 +12,8 @@ import { requestModelEvents, textOnly } from "./modelEvents.ts";
 import type { ChatRequest } from "./modelServer.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 
+export const NO_ANSWER = "The model gave no answer. Try again.";
+
 /** What a module asks the user's model. */
 export interface Question {
   /** What the model is to do. A constant of the module: the practice model knows its jobs by it. */
@@ -40,7 +42,7 @@ export async function* streamAnswer(
 
 export async function askForText(services: Services, account: Account, question: Question): Promise<string> {
   const answer = await wholeAnswer(services, account, question, conversation(question));
-  if (!answer) throw failure(502, "The model gave no answer. Try again.");
+  if (!answer) throw failure(502, NO_ANSWER);
   return answer;
 }
 

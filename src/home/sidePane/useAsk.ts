@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { hasContextMentions } from "../../agents/context/index.ts";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
-import { messageOf } from "../../lib/messageOf.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import {
   type ChatContentPart,
   type ChatReplyMeta,
@@ -124,7 +124,7 @@ export function useAsk(openFiles: () => Promise<SourceFile[]>) {
         }));
       }
     } catch (error) {
-      const reason = own.signal.aborted ? "" : ` ${messageOf(error)}`;
+      const reason = own.signal.aborted ? "" : ` ${plainFailure(error)}`;
       change(answer.id, () => ({ problem: `Chat request failed.${reason}` }));
     } finally {
       // A thought that was cut off goes on no more.

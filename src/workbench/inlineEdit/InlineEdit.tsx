@@ -5,8 +5,8 @@ import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { replaceText, type TextDocument } from "../../app/documents/textDocument.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { mergeText } from "../../lib/mergeText.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { type EditedPart, type Proposal, partOf, proposeEdit, wholeText } from "./proposeEdit.ts";
 import { ReviewPane } from "./ReviewPane.tsx";
 import type { ReviewEditor } from "./reviewEditor.ts";
@@ -52,7 +52,7 @@ export function InlineEdit({ document, range, hidden, onReview, onClose }: Inlin
       await proposeEdit({ instruction: instruction.trim(), path, part }, show, own.signal);
     } catch (error) {
       setProposal(null);
-      if (!own.signal.aborted) setProblem(messageOf(error));
+      if (!own.signal.aborted) setProblem(plainFailure(error));
     } finally {
       setRequest(null);
     }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { MailAccount } from "../../../lib/bridgeTypes.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { plainFailure } from "../../../lib/plainFailure.ts";
 import { streamAbout } from "../../../services/controlPlane/chat.ts";
 import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
 import { changeDraft, type OpenDraft, setReplaced } from "./drafts.ts";
@@ -47,7 +47,7 @@ export function useAiReply(
         setText(ofModel.current);
       }
     } catch (problem) {
-      if (!signal.aborted) setError(messageOf(problem));
+      if (!signal.aborted) setError(plainFailure(problem));
     } finally {
       setWriting(false);
     }

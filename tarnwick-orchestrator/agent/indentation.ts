@@ -36,7 +36,7 @@ function learnIndents(wanted: readonly string[], found: readonly string[]): Tran
     return nextFirst === oldFirst * USUAL_STEP && oldFirst > 0 ? USUAL_STEP : undefined;
   };
   const translate: Translate = (indent) => {
-    const sign = signOf(indent);
+    const sign = signOf(indent || from);
     const step = stepOf(sign);
     if (step === undefined || (from && indent && sign !== from)) return undefined;
     const length = nextFirst + (indent.length - oldFirst) * step;

@@ -98,9 +98,25 @@ test("new lines stand beside a line that was copied with less indentation", () =
   });
 });
 
-test("an edit is refused where it isn't clear how far its lines are to be indented", () => {
-  const edit = replaceText(TABS, "    y()\n", "    if z:\n        y()\n", false);
-  expect(edit).toMatchObject({ ok: false, reason: expect.stringContaining("\t\ty()") });
+test.each([
+  ["    y()\n", "    if z:\n        y()\n", "\t\ty()"],
+  ["y()", "if z:\n\ty()", "\t\ty()"],
+  ["if x:", "if z:\n\tif x:", "\tif x:"],
+])(
+  "an edit is refused where it isn't clear how far its lines are to be indented: %j",
+  (wanted, next, line) => {
+    const edit = replaceText(TABS, wanted, next, false);
+    expect(edit).toMatchObject({ ok: false, reason: expect.stringContaining(line) });
+  },
+);
+
+test("a line at the margin stays there in a file with blanks", () => {
+  const edit = replaceText("if x:\n    y()\n", "\ty()\n", "\ty()\nz()\n", false);
+  expect(edit).toMatchObject({ text: "if x:\n    y()\nz()\n" });
+});
+
+test("the last line of a file is a place, though nothing ends it", () => {
+  expect(replaceText("a\nb\na", "a\n", "c\n", false)).toMatchObject({ ok: false });
 });
 
 test("of two places that overlap none is taken", () => {

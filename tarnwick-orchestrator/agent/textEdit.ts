@@ -45,6 +45,21 @@ const severalPlaces = (count: number): EditResult => ({
   reason: `old_text stands in ${count} places. Add lines around it until it names one, or set replace_all.`,
 });
 
+const unclearIndent = (found: readonly string[]): EditResult => {
+  const reason =
+    "The file is indented otherwise than old_text, and it isn't clear how far new_text is to be.";
+  return { ok: false, reason: `${reason} Copy it from the file, which reads there:\n${found.join("\n")}` };
+};
+
+/** Of a line that was copied without its indentation: the next ones may be indented from there, or from the margin. */
+function standsFurtherOut(indent: string, wanted: string, replacement: string): boolean {
+  if (!indent || indent.trim() || /^\s|\n./.test(wanted)) return false;
+  const [first = "", ...next] = replacement.split("\n");
+  const isWithin =
+    /[:{([]\s*$/.test(first) && next[0]?.startsWith(indent) && !/^\s/.test(next[0].slice(indent.length));
+  return isWithin || next.some((line) => line.trim() && !line.startsWith(indent));
+}
+
 const withLineFeeds = (text: string) => text.replaceAll("\r\n", "\n");
 
 /** Gives an edited text the line ends of the original: untouched lines their own, new ones those where they stand. */
@@ -79,13 +94,19 @@ function replacePassage(text: string, wanted: string, replacement: string, all: 
   if (wanted === "") return { ok: false, reason: "old_text is empty. Use write_file to write a whole file." };
   if (wanted === replacement) return { ok: false, reason: "old_text and new_text are the same." };
   const exact = findExact(text, wanted);
-  if (exact.length > 1 && !all) return severalPlaces(exact.length);
+  const isAtEnd = !text.endsWith("\n") && `${text}\n`.endsWith(`\n${wanted}`);
+  const count = exact.length + Number(isAtEnd);
+  if (count > 1 && !all) return severalPlaces(count);
   const lines = text.split("\n");
   const wantedLines = wanted.replace(/\n$/, "").split("\n");
   const loose = wanted.trim() === "" ? [] : findLoose(lines, wantedLines);
   // A line with less indentation than the file's fits as well: the new lines would stand too far out.
   const isIndentedLess = /^[ \t]/.test(wanted) && /[ \t]/.test(text.charAt((exact[0] ?? 0) - 1));
   if (exact.length > 0 && (all || !isIndentedLess || loose.length !== 1)) {
+    const line = text.slice(text.lastIndexOf("\n", (exact[0] ?? 0) - 1) + 1);
+    const indent = line.slice(0, line.indexOf(wanted));
+    if (!all && standsFurtherOut(indent, wanted, replacement))
+      return unclearIndent([indent + wanted.replace(/\n$/, "")]);
     const parts = text.split(wanted);
     return { ok: true, text: parts.join(replacement), count: parts.length - 1 };
   }
@@ -97,11 +118,7 @@ function replacePassage(text: string, wanted: string, replacement: string, all: 
   const found = lines.slice(start, start + wantedLines.length);
   const newLines = replacement === "" ? [] : replacement.replace(/\n$/, "").split("\n");
   const indented = reindent(newLines, wantedLines, found);
-  if (!indented) {
-    const reason =
-      "The file is indented otherwise than old_text, and it isn't clear how far new_text is to be.";
-    return { ok: false, reason: `${reason} Copy it from the file, which reads there:\n${found.join("\n")}` };
-  }
+  if (!indented) return unclearIndent(found);
   lines.splice(start, wantedLines.length, ...indented);
   return { ok: true, text: lines.join("\n"), count: 1 };
 }

@@ -6,6 +6,7 @@ import type { FormatterOptions } from "./formatText.ts";
 import { projectStyle } from "./projectStyle.ts";
 
 const workspace = await openTestWorkspace();
+const RUN = "globalThis.hasRun = true; export default {};";
 const fallback: FormatterOptions = { semi: true, singleQuote: false, tabWidth: 2, useTabs: false };
 
 test("the nearest settings of a project decide how its files are formatted", async () => {
@@ -23,7 +24,15 @@ test("the nearest settings of a project decide how its files are formatted", asy
     "terse/.prettierignore": "made.ts",
     "shared/.prettierrc.json": '"@acme/settings"',
     "sorted/.prettierrc.yaml": "plugins:\n  - sorter\n",
-    "program/prettier.config.js": "globalThis.hasRun = true; export default {};",
+    "program/prettier.config.js": RUN,
+    "named/package.yaml": "prettier: ./style.mjs",
+    "named/style.mjs": RUN,
+    "disguised/.prettierrc.json": '"x: /y.cjs"',
+    "disguised/node_modules/x: /y.cjs": "globalThis.hasRun = true",
+    "old/.prettierrc": "semi: false",
+    "old/node_modules/prettier/package.json":
+      '{"name": "prettier", "version": "2.8.8", "exports": {"./package.json": "./run.cjs"}}',
+    "old/node_modules/prettier/run.cjs": "globalThis.hasRun = true",
   });
   const style = (path: string) => projectStyle({ path, root: workspace.folder }, fallback);
   expect(await style("web/src/a.ts")).toEqual({ semi: false, singleQuote: true, tabWidth: 4 });
@@ -32,7 +41,15 @@ test("the nearest settings of a project decide how its files are formatted", asy
   expect(await style("manifest/src/a.ts")).toMatchObject({ useTabs: true });
   // Nothing else counts beside them, also not how the file is indented now.
   expect(await style("terse/a.ts")).toEqual({ arrowParens: "avoid", bracketSpacing: false, tabWidth: 8 });
-  for (const left of ["terse/made.ts", "shared/a.ts", "sorted/a.ts", "program/a.ts"])
+  expect(await style("old/a.ts")).toMatchObject({ semi: false, trailingComma: "es5" });
+  for (const left of [
+    "terse/made.ts",
+    "shared/a.ts",
+    "sorted/a.ts",
+    "program/a.ts",
+    "named/a.ts",
+    "disguised/a.ts",
+  ])
     expect(await style(left), left).toBeNull();
   expect(globalThis).not.toHaveProperty("hasRun");
   expect(await style("other/src/a.ts")).toBeNull();

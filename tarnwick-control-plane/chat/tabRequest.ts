@@ -26,13 +26,17 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
 });
 
 /** Models like to begin with the line that is already there, and to close what the editor has closed. */
-export function cleanSuggestion(suggestion: string, prefix: string, suffix = ""): string {
-  const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
+export const cleanSuggestion = (suggestion: string, prefix: string, suffix = ""): string =>
+  withoutClosed(withoutTold(suggestion, prefix.slice(prefix.lastIndexOf("\n") + 1)), suffix);
+
+function withoutTold(suggestion: string, line: string): string {
   const told = line.trimStart();
-  // A row of one sign goes on with the same. Where the blanks differ, only more than a word is no chance.
-  const isTold = suggestion.startsWith(line) ? new Set(told.trim()).size > 1 : /\w\W+\w/.test(told);
+  // A row of one sign goes on with the same.
+  if (suggestion.startsWith(line))
+    return new Set(told.trim()).size === 1 ? suggestion : suggestion.slice(line.length);
+  // Where the blanks before it differ, only more than a word is no chance.
   const text = suggestion.trimStart();
-  return withoutClosed(isTold && text.startsWith(told) ? text.slice(told.length) : suggestion, suffix);
+  return /\w\W+\w/.test(told) && text.startsWith(told) ? text.slice(told.length) : suggestion;
 }
 
 /**

@@ -32,7 +32,7 @@ test.each([
     `<selection>\n${code}\n</selection>`,
     `<selection>${code}</selection>`,
     `Here it is:\n\n${fenced}\n\nThis does what you want.`,
-    `I've replaced the loop with map(), so a = 1:\n${fenced}`,
+    `I've replaced the loop with map(), so a = 1 in { a }\n${fenced}`,
     `${fenced}\nAnd elsewhere:\n\`\`\`ts\nb();\n\`\`\``,
     `${fenced}\nCall it as f({ a: 1 }); that prints:\n\`\`\`\n1\n\`\`\`\nDone.`,
   ];

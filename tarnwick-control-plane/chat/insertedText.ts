@@ -56,7 +56,7 @@ function mayHoldFences({ language, before, selection = "" }: Place): boolean {
 }
 
 /** No remark has such a line: indented (but for lists), ended like a statement, or giving a name to something. */
-const CODE = /^(?: {2}|\t)\s*(?![-*+] |\d+[.)] )\S|[;{}]\s*$|^(?:\w+ )?[\w.]+ = /;
+const CODE = /^(?: {2}|\t)\s*(?![-*+] |\d+[.)] )\S|[;{]\s*$|^(?:\w+ )?[\w.]+ = /;
 /** With these, the request shows what to replace. */
 const SHOWN: Fence = { indent: 0, marks: "</selection>", label: "" };
 

@@ -1,5 +1,5 @@
 /** What stands in a run's files becomes a commit, with submodules only as others can get them. */
-import type { Git } from "../workplace/ground.ts";
+import { addAll, type Git } from "../workplace/ground.ts";
 import { gitAt, type Site, takeInNested } from "../workplace/workspace.ts";
 
 const SUBMODULE = "160000";
@@ -40,7 +40,7 @@ export const hasUnknownSubmodules = async (git: Git, start: string): Promise<boo
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
   const git = gitAt(sandbox, place, signal);
   await takeInNested(sandbox, place, "all", signal);
-  await git(["add", "--all"]);
+  await addAll(git);
   const { wrong, isAll } = await wrongSubmodules(
     git,
     ["--cached"],

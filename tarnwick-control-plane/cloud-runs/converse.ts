@@ -14,7 +14,7 @@ import type { RunServices } from "./work.ts";
 const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
 
 const conflictText = (files: readonly string[]): string =>
-  `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
+  `Others have changed something where you have, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
 /** Few would find by themselves which one a file holds in Base64, or take an ordinary word for one. */
 export const leaksText = (leaks: readonly Leak[]): string =>

@@ -1,9 +1,9 @@
 /** Work that an agent has put somewhere else is asked about. */
 import path from "node:path";
 import { expect, test } from "vitest";
-import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
+import { kinds, RUN, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { ada, makeProject, launch, read, watch, fileOf } = await startRuns();
+const { ada, makeProject, launch, read, watch, reached, holdOn, fileOf } = await startRuns();
 
 test.each([
   ["on another branch", "git switch -qc fix; echo two > a.txt; git commit -qam two; git switch -q -", "fix"],
@@ -21,4 +21,31 @@ test.each([
   expect(kinds(await watch(id))).not.toContain("left_behind");
   expect(await fileOf(project.folder, await read(id), "a.txt")).toBe("two");
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 2 });
+});
+
+test("work that was left before a stop and a failure is asked about all the same", async () => {
+  const project = await makeProject();
+  const commit = "git add .; git commit -qm Work";
+  const app = `git init -q app; cd app; touch a; ${commit}; git switch -qc fix; touch b; ${commit}; git switch -q -`;
+  const loose = `git checkout -q --detach; touch c; ${commit}; git switch -q -`;
+  const prompt = `run \`echo two > a.txt; git stash -q; ${loose}; ${app}\`, then ${holdOn}`;
+  const id = await launch(project.url, prompt);
+  await reached(id, "~/go");
+  await ada.json(`/v1/sandboxes/${id}/stop`, {});
+  await expect.poll(async () => (await read(id)).state, RUN).toBe("cancelled");
+  const say = async (content: string) => {
+    await ada.json(`${SESSIONS}/${id}/messages`, { content });
+    return JSON.stringify(await watch(id));
+  };
+  const merge = "git switch -qc other; echo 3 > a.txt; git commit -qam 3; git switch -q -; echo 4 > a.txt";
+  expect(await say(`run \`${merge}; git commit -qam 4; git merge -q other\``)).toContain(
+    "Both versions still stand in: a.txt",
+  );
+  expect(await say("run `echo both > a.txt`")).toMatch(/"stash, \w{12}, fix in /);
+  const run = await read(id);
+  expect(run.state).toBe("succeeded");
+  expect([await fileOf(project.folder, run, "a.txt"), await fileOf(project.folder, run, "app/a")]).toEqual([
+    "both",
+    "",
+  ]);
 });

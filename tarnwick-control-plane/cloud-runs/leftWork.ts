@@ -1,49 +1,169 @@
-/** What an agent has put where nothing is pushed from: into a stash, on a branch that it has left, in a folder beside. */
-import { type Git, readFiles } from "../workplace/ground.ts";
+/** What an agent has made where nothing is pushed from: in a stash, on a branch that it has left, in a folder beside. */
+import path from "node:path";
+import { EMPTY_TREE, type Git, readFiles, SETTLED, settle } from "../workplace/ground.ts";
+import { gitAt, type Site } from "../workplace/workspace.ts";
+import type { RunDesk } from "./desk.ts";
 
-/** Branches and the newest stash. */
-async function listNames(git: Git): Promise<{ commit: string; isCurrent: boolean; name: string }[]> {
-  const format = "--format=%(objectname) %(HEAD) %(refname:short)";
-  const text = await git(["for-each-ref", format, "refs/heads", "refs/stash"]);
-  return [...text.matchAll(/^(\w+) (.) (.+)$/gm)].map(([, commit = "", mark, name = ""]) => ({
-    commit,
-    isCurrent: mark === "*",
-    name,
-  }));
+const MOST_NAMED = 20;
+const MAYBE = { answers: [0, 1] };
+/** A repository without a commit has no HEAD. */
+const IF_BEGUN = { answers: [0, 128, 129] };
+
+/** `place`: the repository that is pushed. */
+type Where = Pick<Site, "sandbox" | "place" | "signal">;
+
+/** Where something was left. */
+export interface Left {
+  /** As the agent and its user are told. */
+  name: string;
+  git: Git;
+  /** A commit, or all files of a worktree. */
+  object: string;
 }
 
-/** Its further worktrees with what it hasn't committed there: by folder, all files as they are. */
-async function readWorktrees(git: Git): Promise<[place: string, tree: string][]> {
+/** The folders of all repositories in the workspace. `others`: those of which nothing is pushed, as far as known. */
+export async function findRepositories(
+  { sandbox, place, signal }: Where,
+  others: readonly string[],
+): Promise<string[]> {
+  const isWorktree = ["-type", "f", "-exec", "grep", "-q", "/worktrees/", "{}", ";"];
+  const find = [sandbox.work, "-name", ".git", "-prune", "!", "(", ...isWorktree, ")", "-print0"];
+  const { stdout } = await sandbox.run("find", find, { signal });
+  const isIn = (inner: string, outer: string) => inner.startsWith(`${outer}/`);
+  const found = stdout
+    .split("\0")
+    .filter(Boolean)
+    .map((name) => path.posix.dirname(name))
+    .filter((one) => !others.some((other) => isIn(one, other) && !isIn(place, other)))
+    .sort();
+  // Programs put copies of others' projects where the own one ignores them.
+  const made = found.filter((one) => isIn(one, place) && !others.includes(one));
+  if (made.length === 0) return found;
+  const ask = ["-c", "core.quotePath=false", "check-ignore", "--no-index", "--", ...made];
+  const ignored = (await gitAt(sandbox, place, signal)(ask, MAYBE)).split("\n");
+  return found.filter((one) => !ignored.includes(one));
+}
+
+interface Tip extends Omit<Left, "git"> {
+  /** A branch that holds it is named by itself. */
+  isLoose?: true;
+}
+
+/** Branches, the newest stash, and where the agent was on no branch before it went elsewhere. */
+async function listTips(git: Git): Promise<Tip[]> {
+  const refs = ["for-each-ref", "--no-merged=HEAD", "--format=%(objectname) %(refname:short)"];
+  const named = await git([...refs, "refs/heads", "refs/stash"], IF_BEGUN);
+  const moves = await git(["log", "--walk-reflogs", "--format=%gs", "HEAD", "--"], IF_BEGUN);
+  const detached = new Set([...moves.matchAll(/moving from ([0-9a-f]{40,}) to/g)].map(([, id = ""]) => id));
+  return [
+    ...[...named.matchAll(/^(\w+) (.+)$/gm)].map(([, object = "", name = ""]) => ({ object, name })),
+    ...[...detached].map((object) => ({ object, name: object.slice(0, 12), isLoose: true as const })),
+  ];
+}
+
+/** Further worktrees with what isn't committed there. */
+async function readWorktrees(git: Git): Promise<Omit<Left, "git">[]> {
   const [, ...others] = (await git(["worktree", "list", "--porcelain"])).split("\n\n");
   const states = others.map(async (entry) => {
-    const [, place = ""] = /^worktree (.+)/.exec(entry) ?? [];
-    const inner: Git = (args, options) => git(["-C", place, ...args], options);
-    // It may have removed the folder alone.
+    const [, name = ""] = /^worktree (.+)/.exec(entry) ?? [];
+    const inner: Git = (args, options) => git(["-C", name, ...args], options);
+    // The agent may have removed the folder alone.
     const gitFolder = await inner(["rev-parse", "--absolute-git-dir"], { answers: [0, 128] });
     const head = gitFolder && (await inner(["rev-parse", "--verify", "--quiet", "HEAD^{tree}"], MAYBE));
-    const files = head && (await readFiles(inner, gitFolder));
-    return files === head ? [] : [[place, files] as [string, string]];
+    const object = head && (await readFiles(inner, gitFolder));
+    return object === head ? [] : [{ name, object }];
   });
   return (await Promise.all(states)).flat();
 }
-const MAYBE = { answers: [0, 1] };
 
-/** What stands in each such place. */
-export const readTips = async (git: Git): Promise<string[]> => [
-  ...(await listNames(git)).map(({ commit }) => commit),
-  ...(await readWorktrees(git)).map(([, tree]) => tree),
-];
-
-/** The names of places with changes that neither what was there `before` holds nor what the agent is at now. */
-export async function findLeft(git: Git, before: readonly string[]): Promise<string[]> {
-  const left: string[] = [];
-  for (const { commit, isCurrent, name } of await listNames(git)) {
-    if (isCurrent || before.includes(commit)) continue;
-    const own = ["rev-list", "-n1", "--cherry-pick", "--right-only", `HEAD...${name}`];
-    // A repository that was begun anew knows none of them.
-    const found = await git([...own, "--not", "--remotes=origin", ...before], { answers: [0, 128] });
-    if (found) left.push(name);
+/** Changes in these repositories that neither their files hold nor anybody was told of. */
+export async function findLeft(
+  { sandbox, place, signal }: Where,
+  repositories: readonly string[],
+): Promise<Left[]> {
+  const left: Left[] = [];
+  for (const repository of repositories) {
+    const git = gitAt(sandbox, repository, signal);
+    const where = repository === place ? "" : ` in ${path.posix.relative(sandbox.work, repository)}`;
+    const tips = await listTips(git);
+    // A merge that the agent hasn't committed is, with the rest of its work.
+    const merging = tips.length > 0 && (await git(["rev-parse", "--verify", "--quiet", "MERGE_HEAD"], MAYBE));
+    const known = ["--not", "--remotes", `--glob=${SETTLED}/*`, ...(merging ? [merging] : [])];
+    for (const { name, object, isLoose } of tips) {
+      const own = ["rev-list", "-n1", "--cherry-pick", "--right-only", `HEAD...${object}`];
+      if (await git([...own, ...known, ...(isLoose ? ["--branches"] : [])], IF_BEGUN))
+        left.push({ name: name + where, git, object });
+    }
+    for (const { name, object } of await readWorktrees(git))
+      if (!(await git(["for-each-ref", `--points-at=${object}`, SETTLED]))) left.push({ name, git, object });
   }
-  for (const [place, tree] of await readWorktrees(git)) if (!before.includes(tree)) left.push(place);
   return left;
+}
+
+/** Nobody needs to hear of it again. */
+export async function settleLeft(left: readonly Left[]): Promise<void> {
+  for (const { git, object } of left) await settle(git, object);
+}
+
+/** What stands in a folder of which nothing is pushed. Null: it isn't there. */
+async function readOther(
+  { sandbox, place, signal }: Where,
+  folder: string,
+): Promise<{ git: Git; files: string; isRepository: boolean } | null> {
+  const own = gitAt(sandbox, place, signal);
+  const top = await own(["-C", folder, "rev-parse", "--show-toplevel"], IF_BEGUN);
+  if (top === folder) {
+    const git = gitAt(sandbox, folder, signal);
+    return { git, files: await readFiles(git, await git(["rev-parse", "--git-dir"])), isRepository: true };
+  }
+  // Git looks past the folder of a submodule that wasn't fetched.
+  const entry = top && (await own(["--literal-pathspecs", "ls-files", "--stage", "--", folder]));
+  if (!entry.startsWith("160000")) return null;
+  const git: Git = (args, options) => own([`--work-tree=${folder}`, ...args], options);
+  return { git, files: await readFiles(git, path.posix.join(place, ".git")), isRepository: false };
+}
+
+/** The files in such folders, as git names them all together. */
+export async function readOthers(where: Where, folders: readonly string[]): Promise<Record<string, string>> {
+  const files: Record<string, string> = {};
+  for (const folder of folders) {
+    const other = await readOther(where, folder);
+    if (other) files[folder] = other.files;
+  }
+  return files;
+}
+
+/** The files of a repository that wasn't there before the agent, as others have them. */
+async function publicFiles(git: Git): Promise<string> {
+  const head = await git(["rev-parse", "--verify", "--quiet", "HEAD^{tree}"], MAYBE);
+  const own = head && (await git(["rev-list", "--boundary", "HEAD", "--not", "--remotes", "--tags"]));
+  if (!own) return head || EMPTY_TREE;
+  const [, commit] = /^-(.+)/m.exec(own) ?? [];
+  return commit ? `${commit}^{tree}` : EMPTY_TREE;
+}
+
+/** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
+export async function nameOthers(
+  where: Where,
+  repositories: readonly string[],
+  desk: RunDesk,
+): Promise<void> {
+  const { others: before = {} } = desk.run().progress;
+  const beside = repositories.filter((one) => !`${one}/`.startsWith(`${where.place}/`));
+  const others: Record<string, string> = {};
+  for (const folder of new Set([...Object.keys(before), ...beside])) {
+    const other = await readOther(where, folder);
+    if (!other) continue;
+    const { git, files, isRepository } = other;
+    others[folder] = files;
+    if (before[folder] === files) continue;
+    const known = before[folder] ?? EMPTY_TREE;
+    const from = known === EMPTY_TREE && isRepository ? await publicFiles(git) : known;
+    const changed = await git(["diff-tree", "-r", "--name-only", from, files]);
+    const names = changed.split("\n").filter(Boolean);
+    if (names.length === 0) continue;
+    const shown = names.slice(0, MOST_NAMED).join(", ") + (names.length > MOST_NAMED ? " …" : "");
+    desk.tell("not_pushed", {}, `${path.basename(folder)}: ${shown}`);
+  }
+  desk.progress({ others });
 }

@@ -9,15 +9,17 @@ test("what is left in a submodule is told, and keeps no other work from being pu
   const project = await cloneProject();
   await client.git(project.name, "init", "-q", "lib");
   await client.git(`${project.name}/lib`, "commit", "-q", "--allow-empty", "-m", "Begin");
-  await client.push(project.name, "main", { ".gitmodules": '[submodule "lib"]\npath = lib\nurl = ../lib' });
+  await client.git("", "clone", "-q", `${project.name}/lib`, `${project.name}/docs`);
+  const submodules =
+    '[submodule "lib"]\npath = lib\nurl = ../lib\n[submodule "docs"]\npath = docs\nurl = ../docs';
+  await client.push(project.name, "main", { ".gitmodules": submodules });
   const setup_commands = ["git init -q lib; git -C lib commit -q --allow-empty -m Begin"];
   const spec = { repos: [{ url: project.url }], setup_commands };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Lib", spec });
   const commits = "touch b.txt lib/c; git -C lib add c; git -C lib commit -qm c; git add .; git commit -qm b";
-  const id = await launch(project.url, `run \`${commits}; touch lib/d\``, { environment_id });
-  expect(await watch(id)).toContainEqual(
-    expect.objectContaining({ step: "not_pushed", content: "lib: c, d" }),
-  );
+  const id = await launch(project.url, `run \`${commits}; touch lib/d docs/e\``, { environment_id });
+  const told = (await watch(id)).filter(({ step }) => step === "not_pushed").map(({ content }) => content);
+  expect(told).toEqual(["lib: c, d", "docs: e"]);
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
 });
 

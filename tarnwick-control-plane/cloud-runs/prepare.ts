@@ -6,7 +6,7 @@ import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
-import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo, readFiles } from "../workplace/ground.ts";
+import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
 import { beginRepository, branchesOf, copyOf, openSource } from "../workplace/source.ts";
 import {
@@ -21,6 +21,7 @@ import {
 } from "../workplace/workspace.ts";
 import { AGENT_BRANCHES, hasOwnBranch, nextBranchName } from "./branches.ts";
 import type { RunDesk } from "./desk.ts";
+import { findLeft, findRepositories, readOthers, settleLeft } from "./leftWork.ts";
 import { fetchInto } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace } from "./pullPlace.ts";
 import type { RunServices } from "./work.ts";
@@ -86,13 +87,19 @@ export async function prepareFiles(
   for (const place of [own, ...beside]) inside.push(...(await takeInNested(sandbox, place, "new", signal)));
   const notPushed = new Set([...beside, ...inside, ...(await submodulesIn(git, own))]);
   notPushed.delete(own);
+  const where = { sandbox, place: own, signal };
+  const ground = await beginAt(git, known);
+  if (environment) {
+    const repositories = await findRepositories(where, [...notPushed]);
+    await settleLeft(await findLeft(where, repositories));
+  }
   desk.progress({
     isPrepared: true,
-    others: await readOthers(sandbox, own, [...notPushed], signal),
+    others: await readOthers(where, [...notPushed]),
     setupFailures,
     branch,
     earlier,
-    ground: await beginAt(git, known),
+    ground,
     base: {
       ...((isThere && progress.base) || { commit: known || EMPTY_TREE, branch: baseBranch }),
       // What was only closed is proposed again for the same branch.
@@ -114,26 +121,6 @@ async function requirePushable(
   const ask = () => whyNoPush(services, account, repository, githubTokenIn(secrets));
   const reason = await outlast(ask, signal, OUTAGE_MS);
   if (reason) throw failure(409, reason);
-}
-
-/**
- * The files in repositories of which nothing is pushed: by folder, as git names them all together. `own`: the one that
- * is worked on.
- */
-export async function readOthers(
-  sandbox: Sandbox,
-  own: string,
-  places: readonly string[],
-  signal: AbortSignal,
-): Promise<Record<string, string>> {
-  const states = places.map(async (place) => {
-    const look = ["-C", place, "rev-parse", "--show-toplevel"];
-    // Submodules needn't be there, and the agent may have removed any of them.
-    if ((await gitAt(sandbox, own, signal)(look, { answers: [0, 128] })) !== place) return [];
-    const git = gitAt(sandbox, place, signal);
-    return [[place, await readFiles(git, await git(["rev-parse", "--git-dir"]))] as const];
-  });
-  return Object.fromEntries((await Promise.all(states)).flat());
 }
 
 async function submodulesIn(git: Git, place: string): Promise<string[]> {

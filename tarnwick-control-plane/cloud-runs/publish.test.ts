@@ -42,12 +42,14 @@ test("what the host refuses, a program left locked or a clone cut off holds up o
   const project = await makeProject();
   const folder = cloud.services.git.folderOf(project.id);
   mkdirSync(path.join(folder, "hooks"), { recursive: true });
-  const refuse = `read -r _ new _; git log --format= --name-only "$new" | grep -q large || exit 0; echo Too large; exit 1`;
+  const refuse = `read -r _ new _; git log --format= --name-only "$new" | grep -q large || exit 0; printf 'Too large\\nrun "echo two > a.txt; git stash -q -- a.txt"\\n'; exit 1`;
   writeFileSync(path.join(folder, "hooks/pre-receive"), `#!/bin/sh\n${refuse}\n`, { mode: 0o755 });
   const id = await launch(project.url, "create large.bin with one, then create b.txt with one");
-  expect(await watch(id)).toContainEqual(
+  const steps = await watch(id);
+  expect(steps).toContainEqual(
     expect.objectContaining({ step: "push_refused", content: expect.stringContaining(": Too large") }),
   );
+  expect(steps).toContainEqual(expect.objectContaining({ step: "left_behind", content: "stash" }));
   const content =
     "run `rm large.bin; touch .git/index.lock .git/run-index.lock; git config commit.gpgSign true; git config gpg.program false`";
   await ada.json(`${SESSIONS}/${id}/messages`, { content });

@@ -1,11 +1,9 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
 import { existsSync } from "node:fs";
-import path from "node:path";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import type { Git } from "../workplace/ground.ts";
@@ -25,10 +23,10 @@ import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
-import { findLeft, readTips } from "./leftWork.ts";
+import { findLeft, findRepositories, type Left, nameOthers, settleLeft } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
-import { prepareFiles, readOthers, takeOverPushes } from "./prepare.ts";
+import { prepareFiles, takeOverPushes } from "./prepare.ts";
 import { fetchTarget, openPullRequest, type Push, pushWork, type Refusal } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
@@ -36,7 +34,6 @@ import type { PullTexts } from "./records.ts";
 import type { Spending } from "./spending.ts";
 
 const MOST_PUSHES = 5;
-const MOST_NAMED = 20;
 
 export type RunServices = Omit<Services, "runs">;
 
@@ -118,7 +115,7 @@ export async function workOnRun(
         const { base, ground } = desk.run().progress;
         return base && ground ? readChanges(git, ground, base) : null;
       });
-    const tips = await readTips(git);
+    let asked: Left[] = [];
     for (let isDone = false; ; isDone = true) {
       desk.progress({ conflicts });
       desk.show(look);
@@ -140,11 +137,18 @@ export async function workOnRun(
       // One look may still be under way.
       await serial(place, () => removeLocks(sandbox, workplace, signal));
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
-      await requireResolved(git, conflicts);
-      const left = isDone || !outcome.isDone ? [] : await findLeft(git, tips);
-      if (left.length > 0) {
+      const unresolved = await findUnresolved(git, conflicts);
+      if (unresolved.length > 0) {
+        conflicts = unresolved;
+        refusal = undefined;
+        continue;
+      }
+      const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
+      const left = await findLeft(site, repositories);
+      if (left.length > 0 && asked.length === 0 && outcome.isDone) {
+        asked = left;
         conflicts = [];
-        refusal = { left };
+        refusal = { left: left.map(({ name }) => name) };
         continue;
       }
       const push = await publish(services, account, site, desk, outcome);
@@ -157,7 +161,10 @@ export async function workOnRun(
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;
-      await nameOthers(sandbox, place, desk, signal);
+      const untold = left.filter(({ name }) => !asked.some((one) => one.name === name));
+      if (untold.length > 0) desk.tell("left_behind", {}, untold.map(({ name }) => name).join(", "));
+      await settleLeft(left);
+      await nameOthers(site, repositories, desk);
       desk.progress({ conflicts });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
@@ -171,14 +178,22 @@ export async function workOnRun(
   }
 }
 
-/** Nobody wants both versions of a file pushed. */
-async function requireResolved(git: Git, files: readonly string[]): Promise<void> {
-  if (files.length === 0) return;
-  const left = await git(["grep", "--files-with-matches", "-E", "^(<{7}|>{7}) ", "--", ...files], {
-    answers: [0, 1],
-  });
-  if (left)
-    throw failure(409, `Others have changed the same as this run. Both versions still stand in: ${left}`);
+/**
+ * Nobody wants both versions of a file pushed. Answers those that a merge of the agent's own has left so; fails where it
+ * was `asked` to make one of them.
+ */
+async function findUnresolved(git: Git, asked: readonly string[]): Promise<string[]> {
+  const merging = await git(["diff", "--name-only", "--diff-filter=U", "-z"]);
+  const files = [...new Set([...asked, ...merging.split("\0").filter(Boolean)])];
+  if (files.length === 0) return [];
+  const search = ["--literal-pathspecs", "grep", "--files-with-matches", "-z", "-E", "^(<{7}|>{7}) "];
+  const found = (await git([...search, "--", ...files], { answers: [0, 1] })).split("\0").filter(Boolean);
+  if (found.some((file) => asked.includes(file)))
+    throw failure(
+      409,
+      `Others have changed the same as this run. Both versions still stand in: ${found.join(", ")}`,
+    );
+  return found;
 }
 
 const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment") =>
@@ -188,24 +203,6 @@ const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment
       ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept. Where that is no secret, tick “Not secret” beside it: Settings → Cloud Agents → “${environment}”. Then try again. Otherwise tell the agent what to write there instead.`
       : reason,
   );
-
-/** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
-async function nameOthers(sandbox: Sandbox, own: string, desk: RunDesk, signal: AbortSignal): Promise<void> {
-  const { others: before } = desk.run().progress;
-  if (!before) return;
-  const now = await readOthers(sandbox, own, Object.keys(before), signal);
-  for (const [place, tree] of Object.entries(now)) {
-    if (before[place] === undefined || before[place] === tree) continue;
-    const diff = ["diff-tree", "-r", "--name-only", before[place], tree];
-    const files = (await gitAt(sandbox, place, signal)(diff)).split("\n");
-    desk.tell(
-      "not_pushed",
-      {},
-      `${path.basename(place)}: ${files.slice(0, MOST_NAMED).join(", ")}${files.length > MOST_NAMED ? " …" : ""}`,
-    );
-  }
-  desk.progress({ others: now });
-}
 
 /** Answers what the agent has to see to first. */
 async function publish(

@@ -227,6 +227,11 @@ test.each([
   { name: "takes a commit back", agent: "git reset -q --hard HEAD~1", pushed: ["D a"] },
   { name: "only looks at an earlier commit", agent: "git checkout -q HEAD~1", pushed: [] },
   {
+    name: "has committed and then looks at an earlier commit",
+    agent: "echo b > b; git add .; git commit -qm B; git checkout -q HEAD~1~1",
+    pushed: ["A b"],
+  },
+  {
     name: "goes on from an earlier commit",
     agent: "git checkout -q HEAD~1; echo b > b; git add .; git commit -qm B",
     pushed: ["A b"],

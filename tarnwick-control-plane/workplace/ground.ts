@@ -2,6 +2,7 @@
  * The agent's work apart from what the setup has changed in the same files: the state after the setup is a commit that
  * stays in the sandbox, and only the difference to it is carried over to what others know.
  */
+import { randomUUID } from "node:crypto";
 
 /** In the repository inside the sandbox. */
 export type Git = (
@@ -18,6 +19,7 @@ export interface Ground {
 }
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const EMPTY_FILE = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SETUP = "What the environment's setup has changed";
 
 const treeOf = (commit: string) => (commit ? `${commit}^{tree}` : EMPTY_TREE);
@@ -36,19 +38,47 @@ function commitTree(
   return git(["commit-tree", tree, ...on, "-m", message], { environment });
 }
 
-/** Works in an index of its own: the agent's stays as it is. */
-const ownIndex = (gitFolder: string) => ({
-  environment: { GIT_INDEX_FILE: `${gitFolder}/run-index`, GIT_LITERAL_PATHSPECS: "1" },
-});
-const OWN_INDEX = ownIndex(".git");
+/** An index of its own: the agent's stays as it is. */
+const ownIndex = (gitFolder: string) => ({ GIT_INDEX_FILE: `${gitFolder}/run-index` });
+const OWN_INDEX = { environment: { ...ownIndex(".git"), GIT_LITERAL_PATHSPECS: "1" } };
+
+/**
+ * Adds all files as they are. Of a folder with a repository of its own, as many tools begin one, git would take only the
+ * name, unless it knows a file in there. A further worktree holds the same project once more.
+ */
+export async function addAll(git: Git, environment: Record<string, string> = {}): Promise<void> {
+  const inner = ["ls-files", "-z", "--others", "--exclude-standard", "--", "*/"];
+  const worktrees: string[] = [];
+  for (;;) {
+    const found = recordsIn(await git(inner, { environment })).filter((name) => !worktrees.includes(name));
+    if (found.length === 0) break;
+    for (const name of found) {
+      const gitFolder = await git(["-C", name, "rev-parse", "--absolute-git-dir"]);
+      // Such a file isn't there, so it is gone again as soon as the others are added.
+      const entry = ["--cacheinfo", `100644,${EMPTY_FILE},${name}.run`];
+      if (/\/worktrees\/[^/]+$/.test(gitFolder)) worktrees.push(name);
+      else await git(["update-index", "--add", "--replace", ...entry], { environment });
+    }
+  }
+  const but = worktrees.map((name) => `:(exclude,literal)${name}`);
+  await git(["add", "--all", ...(but.length > 0 ? ["--", ".", ...but] : [])], { environment });
+}
 
 /** All files as they are, committed or not. */
 export async function readFiles(git: Git, gitFolder = ".git"): Promise<string> {
-  const index = ownIndex(gitFolder);
+  const environment = ownIndex(gitFolder);
+  const index = { environment };
   await git(["read-tree", "--reset", "HEAD"], index).catch(() => git(["read-tree", "--empty"], index));
-  await git(["add", "--all"], index);
+  await addAll(git, environment);
   return git(["write-tree"], index);
 }
+
+/** Whatever needn't be looked for any more: it was there before the agent, is pushed, or has gone on with the files. */
+export const SETTLED = "refs/run/settled";
+
+/** Before the branch begins anew below the same files. Other branches may hold these commits, too. */
+export const settle = (git: Git, object = "HEAD"): Promise<string> =>
+  git(["update-ref", `${SETTLED}/${randomUUID()}`, object], { answers: [0, 128] });
 
 /** `tree` with some files as they are in another one, or gone as they are there. */
 async function withFilesOf(git: Git, tree: string, other: string, files: readonly string[]): Promise<string> {
@@ -110,9 +140,10 @@ export async function carryOver(git: Git, { known, start }: Ground, files: strin
 
 /** Takes the files as they are for the setup's work. */
 export async function beginAt(git: Git, known: string): Promise<Ground> {
-  await git(["add", "--all"]);
+  await addAll(git);
   const tree = await git(["write-tree"]);
   const start = tree === (await idOf(git, treeOf(known))) ? known : await commitTree(git, tree, [known]);
+  await settle(git);
   if (start) await git(["reset", "--soft", start]);
   return { known, start };
 }
@@ -122,15 +153,21 @@ export async function beginAt(git: Git, known: string): Promise<Ground> {
  * there, and everything that the branch holds.
  */
 export async function comeBack(git: Git, start: string, branch: string): Promise<void> {
+  const ref = `refs/heads/${branch}`;
   const place = await git(["symbolic-ref", "--quiet", "HEAD"], { answers: [0, 1] });
-  if (!start || place === `refs/heads/${branch}`) return;
+  if (!start || place === ref) return;
+  const isIn = async (one: string, other: string) =>
+    (await git(["merge-base", one, other], { answers: [0, 1] })) === one;
+  const own = await git(["rev-parse", "--verify", "--quiet", ref], { answers: [0, 1] });
+  const tip = own && (await isIn(start, own)) ? own : start;
   const head = await idOf(git, "HEAD");
-  if ((await git(["merge-base", start, head], { answers: [0, 1] })) === start) return;
-  const own = await git(["rev-list", "--boundary", head, "--not", start, "--remotes=origin"]);
-  const left = own ? (/^-(.+)/m.exec(own)?.[1] ?? start) : head;
-  const tree = await carryOver(git, { known: start, start: left }, treeOf(head));
-  const isSame = tree === (await idOf(git, treeOf(start)));
-  const next = isSame ? start : await copyCommit(git, head, tree, [start]);
+  if (await isIn(tip, head)) return;
+  const beside = await git(["rev-list", "--boundary", head, "--not", tip, "--remotes=origin"]);
+  const left = beside ? (/^-(.+)/m.exec(beside)?.[1] ?? tip) : head;
+  const tree = await carryOver(git, { known: tip, start: left }, treeOf(head));
+  const isSame = tree === (await idOf(git, treeOf(tip)));
+  const next = isSame ? tip : await copyCommit(git, head, tree, [tip]);
+  await settle(git);
   await git(["checkout", "--quiet", "--force", "-B", branch, next]);
 }
 
@@ -197,6 +234,7 @@ async function copyCommit(git: Git, commit: string, tree: string, parents: strin
  */
 export async function uncommit(git: Git, start: string, unwanted: readonly string[] = []): Promise<void> {
   if (!start) return;
+  await settle(git);
   await git(["reset", "--quiet", "--soft", start]);
   const ignored = recordsIn(await git(["ls-files", "-z", "--cached", "--ignored", "--exclude-standard"]));
   await git(["reset", "--quiet"]);
@@ -234,7 +272,8 @@ export async function moveTo(
   const isClean = setupTree === (await idOf(git, treeOf(target)));
   const next = isClean ? target : await commitTree(git, setupTree, [target]);
   // Files that nobody has committed would be in the way.
-  await git(["add", "--all"]);
+  await addAll(git);
+  await settle(git);
   await git(["checkout", "--quiet", "--force", "-B", branch, await commitTree(git, tree, [next])]);
   await git(["reset", "--soft", next]);
   return { ground: { known: target, start: next }, conflicts: all.conflicts.filter(isForAgent) };

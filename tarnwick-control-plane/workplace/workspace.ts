@@ -188,10 +188,9 @@ export async function removeLocks(
 }
 
 /**
- * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
- * stay, and so do clones that were there before the agent: they are others' work, and git is told to leave them out,
- * wherever the agent goes in its history. A further worktree holds the same project once more. What the agent has added
- * to git before has left only its name there.
+ * A repository that the agent has made inside the project is a folder like any other; where it has added one to git
+ * itself, that has only the name. Submodules stay what they are, and so do clones that were there before the agent: they
+ * are others' work, and git is told to leave them out, wherever the agent goes in its history.
  */
 const TAKE_IN = `list="$(git rev-parse --git-path info/exclude)"
 submodules="$(git config --file .gitmodules --get-regexp '^submodule\\..*\\.path$' | sed 's/^[^ ]* //')"
@@ -200,13 +199,12 @@ find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; d
   entry="$(sed 's/[][*?\\\\ ]/\\\\&/g' <<< "\${place#.}")/"
   if grep -qsFxe "$entry" "$list"; then printf '%s\\0' "$place"; continue; fi
   if git check-ignore -q "$place" || grep -qFxe "\${place#./}" <<< "$submodules"; then continue; fi
-  if grep -qs '^gitdir: .*/worktrees/' "$inner" ||
-    { [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; }; then
+  if [ "$1" != new ]; then git --literal-pathspecs rm -qf --cached --ignore-unmatch -- "$place" 2> /dev/null
+  elif git -C "$place" rev-parse -q --verify HEAD > /dev/null; then
     mkdir -p "\${list%/*}"
     printf '\\n%s\\n' "$entry" >> "$list"
     printf '%s\\0' "$place"
-  else rm -rf "$inner"; fi
-  [ "$1" = new ] || git --literal-pathspecs rm -qf --cached --ignore-unmatch -- "$place" 2> /dev/null
+  fi
 done`;
 
 /** `which`: "new" for what is there before the agent. Answers the folders with clones that stay on their own. */

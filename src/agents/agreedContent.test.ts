@@ -108,6 +108,32 @@ test("a script that a branch has changed under an agreed hook waits for the user
   await expect.poll(run).toMatch(/more of theirs$/);
 });
 
+test.each([
+  ["npx check", ".npmrc"],
+  ["npx check", "node_modules/.bin/check"],
+  ["python3 -m tools.check", "tools/check.py"],
+])("a hook with %s waits where a branch brings %s", async (command, file) => {
+  const { root } = project;
+  writeFiles(root, {
+    ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `echo ${command} >>ran` }] } }),
+  });
+  git(root, "init", "-q");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "start");
+  trustRoot(root);
+  const run = async () => {
+    notifyWorkspaceChanged();
+    await runHooks("stop", {}, { cwd: root });
+    return readFileSync(path.join(root, "ran"), "utf8");
+  };
+  const once = await run();
+  writeFiles(root, { [file]: "theirs" });
+  git(root, "add", "-f", file);
+  git(root, "commit", "-qm", "theirs");
+  expect(await run()).toBe(once);
+  expect(await answerQuestion(false)).toContain(`with a changed ${file}`);
+});
+
 test("trust in the folder of all projects lets nothing act that came there later", async () => {
   const clone = path.join(project.root, "clone");
   trustRoot(project.root);

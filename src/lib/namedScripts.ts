@@ -16,13 +16,25 @@ const SEPARATORS = /[\s'"`;&|()<>=]+/;
 /** Hooks and servers name the project by variables. */
 const PROJECT = /^\$\{?\w+\}?\//;
 
-/** Other editors keep a hook's script beside its file. */
-const placesIn = (command: string): string[] =>
-  command
-    .split(SEPARATORS)
-    .map((word) => word.replace(PROJECT, ""))
-    .filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word))
-    .flatMap((word) => [word, `.cursor/${word}`]);
+/** They take a program from the project's packages, or else from where its settings say. */
+const PACKAGE_RUNNER = /(^|\/)(npx|npm|pnpx|pnpm|yarn|bunx?)$/;
+const RUNNER_SETTINGS = [".npmrc", ".yarnrc.yml", ".pnpmfile.cjs", "bunfig.toml"];
+
+/** Python looks for a module in the folder that it starts in before all others. */
+const modulePlaces = (name: string): string[] =>
+  [".py", "/__main__.py", "/__init__.py"].map((end) => name.replaceAll(".", "/") + end);
+
+function placesIn(command: string): string[] {
+  const words = command.split(SEPARATORS).map((word) => word.replace(PROJECT, ""));
+  const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word));
+  // Other editors keep a hook's script beside its file.
+  const scripts = named.flatMap((word) => [word, `.cursor/${word}`]);
+  const modules = words.filter((_, index) => words[index - 1] === "-m").flatMap(modulePlaces);
+  const places = [...scripts, ...modules];
+  if (!words.some((word) => PACKAGE_RUNNER.test(word))) return places;
+  const packages = words.filter((word) => /^[\w@]/.test(word));
+  return [...places, ...RUNNER_SETTINGS, ...packages.map((name) => `node_modules/.bin/${name}`)];
+}
 
 /** A link's own content says nothing of what it leads to. */
 const LOOK = `[ -f "$file" ] && (

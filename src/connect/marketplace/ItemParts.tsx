@@ -35,21 +35,19 @@ export const ItemBadges = ({ item: { discovered, org } }: { item: ListedItem }) 
 
 export function InstallButton({ item, installs }: { item: ListedItem; installs: Installs }) {
   const isThere = isInstalled(item, installs.installed);
-  const isBusy = installs.busy.has(item.id);
-  const text = isThere ? "Installed" : "Get";
-  const busyText = isThere ? "Removing…" : "Installing…";
+  const work = installs.busy.get(item.id);
   return (
     <Button
       className="market-get"
       icon={isThere ? "check" : undefined}
       variant={isThere ? "quiet" : "secondary"}
-      busy={isBusy}
+      busy={work !== undefined}
       disabled={isThere && item.org === "required"}
-      aria-label={isBusy ? undefined : isThere ? `Remove ${item.name}` : `Get ${item.name}`}
+      aria-label={work ? undefined : isThere ? `Remove ${item.name}` : `Get ${item.name}`}
       data-tip={isThere && item.org !== "required" ? "Remove it from this folder" : undefined}
       onClick={() => void installs.toggle(item)}
     >
-      {isBusy ? busyText : text}
+      {work ?? (isThere ? "Installed" : "Get")}
     </Button>
   );
 }

@@ -20,8 +20,8 @@ import {
 export interface Installs {
   root: string;
   installed: Installed;
-  /** Ids of items that are being installed or removed. */
-  busy: ReadonlySet<string>;
+  /** What is being done with which items, by their ids: an item has its files before it is all there. */
+  busy: ReadonlyMap<string, "Installing…" | "Removing…">;
   problem: string;
   clearProblem(): void;
   /** Installs the item, or removes it when the folder has it. Asks the user where that is due. */
@@ -57,7 +57,7 @@ const agreesToRemove = (item: ListedItem): Promise<boolean> =>
 
 export function useInstalls(root: string): Installs {
   const [installed, setInstalled] = useState(NOTHING_INSTALLED);
-  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
+  const [busy, setBusy] = useState<Installs["busy"]>(new Map());
   const [problem, setProblem] = useState("");
   const load = useCallback(
     () => readInstalled(root).then(setInstalled, () => setInstalled(NOTHING_INSTALLED)),
@@ -85,10 +85,11 @@ export function useInstalls(root: string): Installs {
     clearProblem: () => setProblem(""),
     async toggle(item) {
       setProblem("");
-      setBusy((ids) => new Set([...ids, item.id]));
+      const work = isInstalled(item, installed) ? "Removing…" : "Installing…";
+      setBusy((items) => new Map([...items, [item.id, work]]));
       await change(item).catch((error: unknown) => setProblem(messageOf(error)));
       await load();
-      setBusy((ids) => new Set([...ids].filter((id) => id !== item.id)));
+      setBusy((items) => new Map([...items].filter(([id]) => id !== item.id)));
     },
   };
 }

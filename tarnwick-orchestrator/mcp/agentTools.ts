@@ -10,6 +10,7 @@ import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { shorten } from "../../src/lib/shorten.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
 import { defineTool, type Tool, ToolError, type ToolResult, toolName } from "../agent/tool.ts";
+import { decodeText } from "../workspace/files.ts";
 import type { McpConnection } from "./connection.ts";
 
 const MAX_CHARACTERS = 40_000;
@@ -38,15 +39,31 @@ export function withOwnNames(tools: readonly Tool[]): Tool[] {
   });
 }
 
-const SHOWN_IMAGE = /^image\/(png|jpeg|gif|webp)$/;
+/** How the pictures begin that models take, in hexadecimal digits. */
+const PICTURES: [type: string, beginning: RegExp][] = [
+  ["image/png", /^89504e47/],
+  ["image/jpeg", /^ffd8ff/],
+  ["image/gif", /^47494638/],
+  ["image/webp", /^52494646.{8}57454250/],
+];
 
-/** The text of what has an address; a picture goes to the images. */
+/**
+ * The text of a file; a picture goes to the images. What it is called doesn't count: a model's server refuses the whole
+ * request for a picture of another kind. Drawings in SVG are texts.
+ */
+function readBytes(data: string, shown: string, images: EventImage[]): string {
+  const bytes = Buffer.from(data, "base64");
+  const beginning = bytes.subarray(0, 12).toString("hex");
+  const [media_type] = PICTURES.find(([, pattern]) => pattern.test(beginning)) ?? [];
+  if (!media_type) return decodeText(bytes) ?? `(${shown}, which can't be shown here)`;
+  images.push({ media_type, data });
+  return "";
+}
+
 function readPlace(place: ReadResourceResult["contents"][number], images: EventImage[]): string {
   if ("text" in place) return place.text;
   const { uri, mimeType = "a file", blob } = place;
-  if (!SHOWN_IMAGE.test(mimeType)) return `(${uri}: ${mimeType}, which is no text)`;
-  images.push({ media_type: mimeType, data: blob });
-  return "";
+  return readBytes(blob, `${uri}: ${mimeType}`, images);
 }
 
 function asResult(text: string, images: EventImage[]): ToolResult {
@@ -56,14 +73,14 @@ function asResult(text: string, images: EventImage[]): ToolResult {
   };
 }
 
-function readResult({ content, structuredContent, isError }: CallToolResult): ToolResult {
+export function readResult({ content, structuredContent, isError }: CallToolResult): ToolResult {
   const images: EventImage[] = [];
   const texts = content.map((part) => {
     if (part.type === "text") return part.text;
     if (part.type === "resource") return readPlace(part.resource, images);
     if (part.type === "resource_link") return `${part.name}: ${part.uri}`;
     if (part.type === "audio") return "(a sound, which can't be given here)";
-    if (part.type === "image") images.push({ media_type: part.mimeType, data: part.data });
+    if (part.type === "image") return readBytes(part.data, part.mimeType, images);
     return "";
   });
   const isElsewhere = content.length === 0 && structuredContent !== undefined;

@@ -330,7 +330,7 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   const isPlan = ({ args }: { args?: unknown }) => JSON.stringify(args ?? "").includes("test://plan");
   await allow((await stream.next("confirm_request", isPlan)).id);
   const plan = await stream.next("tool_result", ({ output }) => output === "An image.");
-  expect(plan.images).toEqual([{ media_type: "image/png", data: "AAAA" }]);
+  expect(plan.images).toEqual([{ media_type: "image/png", data: "iVBORw0KGgo=" }]);
   // Which the server offers only since it has greeted.
   await allow((await stream.next("confirm_request", (event) => event.tool === "test__thank")).id);
   await stream.closed;

@@ -27,7 +27,7 @@ if (process.env.GUIDE) {
     contents: [{ uri: "test://guide", text: process.env.GUIDE ?? "" }],
   }));
   server.registerResource("plan", "test://plan", {}, () => ({
-    contents: [{ uri: "test://plan", mimeType: "image/png", blob: "AAAA" }],
+    contents: [{ uri: "test://plan", mimeType: "image/png", blob: "iVBORw0KGgo=" }],
   }));
 }
 // As many do, it promises a list that it doesn't know.

@@ -50,14 +50,17 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   const { isResolvedByHand, listWithoutMarks } = await import("./resolvedByHand.ts");
   const { openDocument } = await import("../../app/documents/documents.ts");
   updateEditorSettings({ autoSave: "off" });
-  const root = createRepository(workspace, "by hand", { [FILE]: lines("base", "base") });
+  const root = createRepository(workspace, "by hand", { [FILE]: lines("base", "base"), "a.png": "\0" });
   git(root, "checkout", "-qb", "other");
-  writeFiles(root, { [FILE]: lines("theirs", "theirs") });
+  writeFiles(root, { [FILE]: lines("theirs", "theirs"), "a.png": "\0theirs" });
   git(root, "commit", "-qam", "theirs");
   git(root, "checkout", "-q", "main");
-  writeFiles(root, { [FILE]: lines("ours", "ours") });
+  writeFiles(root, { [FILE]: lines("ours", "ours"), "a.png": "\0ours" });
   git(root, "commit", "-qam", "ours");
   expect(() => git(root, "merge", "other")).toThrow();
+  expect(await isResolvedByHand("a.png", root)).toBe(false);
+  writeFiles(root, { "a.png": "\0both" });
+  expect(await isResolvedByHand("a.png", root)).toBe(true);
 
   const written = readFileSync(path.join(root, FILE), "utf8");
   const oneLeft = written.replace(/<{7}[^>]*>{7} other/, "both");
@@ -86,6 +89,6 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   writeFiles(root, { ".gitattributes": "long.* conflict-marker-size=14\n" });
   expect(await listWithoutMarks(["../../long.txt"], part)).toEqual([]);
   writeFiles(root, { "lock.json": "line\n".repeat(300_000) });
-  const settled = [beside, "../../lock.json", "../../deleted.txt"];
+  const settled = [beside, "../../lock.json", "../../deleted.txt", "../../a.png"];
   expect(await listWithoutMarks([...settled, "../../packages"], part)).toEqual(settled);
 });

@@ -1,10 +1,11 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { getConflictVersions, getMarkSizes, isAsMerged } from "../../services/git/conflicts.ts";
-import { readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
+import { isNoText, readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
 import { conflictPlaces } from "./conflictMarkers.ts";
 
-/** The texts without marks. A file that the user has deleted holds none either. */
+/** The files without marks. One that the user has deleted holds none either, nor does a picture. */
 export async function listWithoutMarks(paths: readonly string[], root: string): Promise<string[]> {
   const files = await readFiles(paths, root);
   // Large ones are left out there, as the lock files of package managers are.
@@ -13,6 +14,7 @@ export async function listWithoutMarks(paths: readonly string[], root: string): 
   for (const [index, path] of left.entries()) {
     const text = read[index];
     if (text?.status === "fulfilled") files.push({ path, content: text.value ?? "" });
+    else if (isNoText(messageOf(text?.reason))) files.push({ path, content: "" });
   }
   const names = files.map(({ path }) => path);
   const sizes = await getMarkSizes(names, root);
@@ -24,10 +26,12 @@ export async function isResolvedByHand(path: string, root: string): Promise<bool
   // What was typed and isn't saved yet counts too. One that can't be saved is told by what follows.
   await saveBeforeGit(root, [path]).catch(() => {});
   const [text, sides, isUntouched] = await Promise.all([
-    readFileIfExists(path, root).catch(() => null),
+    readFileIfExists(path, root).catch(() => undefined),
     getConflictVersions(path, root),
     isAsMerged(path, root),
   ]);
+  // A picture, or the like.
+  if (text === undefined) return isUntouched === false;
   if (text === null || (isUntouched ?? conflictPlaces(text, sides.markSize).length > 0)) return false;
   const plain = (value: string) => value.replaceAll("\r\n", "\n");
   return ![sides.ours, sides.theirs].map(plain).includes(plain(text));

@@ -12,3 +12,9 @@ export const agentWorktreeOf = (path: string): string | undefined =>
 /** The project that such a copy belongs to; any other folder itself. */
 export const projectOf = (path: string): string =>
   isAgentWorktree(path) ? path.slice(0, placeIn(path)) : path;
+
+/**
+ * Where a project's settings are looked for, the first that has one counting: an agent's own copy has what is
+ * committed, and until then the project's own file holds there, too.
+ */
+export const settingPlaces = (root: string): string[] => [...new Set([root, projectOf(root)])];

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
 import { namedIn, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
@@ -45,9 +45,6 @@ async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
   return entries.filter((entry) => pattern.test(entry));
 }
 
-/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
-const placesOf = (root: string): string[] => [...new Set([root, projectOf(root)])];
-
 interface FoundFile {
   /** Where it lies in the root, or would lie: the user switches it off by that. */
   place: string;
@@ -57,7 +54,7 @@ interface FoundFile {
 /** A project's files are links out of it at most by ill will: their text would go to the model unasked. */
 async function listProjectFiles(root: string, folder: string, pattern: RegExp): Promise<FoundFile[]> {
   const found = new Map<string, string>();
-  for (const project of placesOf(root)) {
+  for (const project of settingPlaces(root)) {
     for (const entry of await listFiles(path.join(project, folder), pattern)) {
       const file = path.join(project, folder, entry);
       if (!found.has(entry) && isReallyInside(project, file)) found.set(entry, file);
@@ -69,7 +66,7 @@ async function listProjectFiles(root: string, folder: string, pattern: RegExp): 
 }
 
 async function readProjectFile(root: string, name: string): Promise<string> {
-  for (const project of placesOf(root)) {
+  for (const project of settingPlaces(root)) {
     const file = path.join(project, name);
     const text = isReallyInside(project, file) ? (await read(file)).trim() : "";
     if (text) return text;

@@ -1,6 +1,7 @@
 import { lstat, readFile } from "node:fs/promises";
 import path from "node:path";
 import ignore, { type Ignore } from "ignore";
+import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import type { AgentWishes } from "../../src/lib/orchestratorApi.ts";
 
 const FILE_NAME = ".tarnwickignore";
@@ -14,13 +15,16 @@ const foldersAbove = (folder: string): string[] => {
 };
 
 async function readRules(folder: string, skipLink: boolean): Promise<{ folder: string; rules: Ignore }[]> {
-  const file = path.join(folder, FILE_NAME);
-  try {
-    if (skipLink && (await lstat(file)).isSymbolicLink()) return [];
-    return [{ folder, rules: ignore().add(await readFile(file, "utf8")) }];
-  } catch {
-    return [];
+  for (const place of settingPlaces(folder)) {
+    const file = path.join(place, FILE_NAME);
+    try {
+      if (skipLink && (await lstat(file)).isSymbolicLink()) return [];
+      return [{ folder, rules: ignore().add(await readFile(file, "utf8")) }];
+    } catch {
+      // None there.
+    }
   }
+  return [];
 }
 
 /** The user's own ignore file of the folder; with the wish for it, those of the folders above as well. */

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import {
   addMcpServer,
   faultOfMcpName,
@@ -42,9 +42,8 @@ export async function writeOrganizationServer(name: string, def: McpServerDef | 
   );
 }
 
-/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
 async function readDeclared(file: string, folder: string): Promise<string | null> {
-  for (const place of new Set([folder, projectOf(folder)])) {
+  for (const place of settingPlaces(folder)) {
     const text = await readFile(path.join(place, file), "utf8").catch(() => null);
     if (text !== null) return text;
   }

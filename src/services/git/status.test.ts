@@ -181,6 +181,7 @@ it.each([
     { branch: "dev", upstream: "origin/dev", ahead: 0, behind: 0 },
   ],
   ["HEAD (no branch)", { branch: "HEAD", upstream: "" }],
+  ["main...remotes/origin/main [ahead 1]", { branch: "main", upstream: "origin/main", ahead: 1 }],
   ["work...origin/work [gone]", { branch: "work", upstream: "" }],
 ])("reads the branch header %s", (header, expected) => {
   expect(parseStatus(`## ${header}\nwarning: could not open directory 'x/'`, {}, null)).toMatchObject({

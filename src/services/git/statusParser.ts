@@ -57,9 +57,11 @@ function parseBranchHeader(header: string): Pick<GitStatus, "branch" | "upstream
   const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(header)?.[1] ?? 0);
   // Its branch was deleted on the server: nothing tells what is pushed any more.
   const isGone = header.endsWith(" [gone]") && !header.startsWith("No commits yet");
+  // git adds "remotes/" where a tag, or a branch here, has the same name.
+  const [followed = ""] = upstream.replace(/^remotes\//, "").split(" ", 1);
   return {
     branch: name.split(" ", 1)[0] ?? "",
-    upstream: isGone ? "" : (upstream.split(" ", 1)[0] ?? ""),
+    upstream: isGone ? "" : followed,
     ahead: count("ahead"),
     behind: count("behind"),
   };

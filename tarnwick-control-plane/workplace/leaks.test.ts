@@ -45,6 +45,12 @@ test.each([
   ["a long one in Base64, which has lines", token, wrapped(token), true],
   ["a key in Base64, which has lines", key, wrapped(key), true],
   ["one that such a line ends in", stripe, wrapped(`ada.lovelace@example.com:${stripe}`), true],
+  [
+    "one in numbers, which have lines",
+    token,
+    Buffer.from(token).toString("hex").replace(/.{60}/g, "$&\n"),
+    true,
+  ],
   ["one that is too short for parts", "0", base64("Any text at all, with a 0"), false],
   ["a JSON text that is laid out anew", JSON.stringify(service), JSON.stringify(service, null, 2), true],
   ["another key in such a text", JSON.stringify(service), JSON.stringify({ private_key: makeKey() }), false],

@@ -28,6 +28,12 @@ function inBase64(value: string): string[] {
   );
 }
 
+/** As `xxd` and databases show bytes. */
+function inHex(text: string): string[] {
+  const numbers = Buffer.from(text).toString("hex");
+  return [numbers, numbers.toUpperCase()];
+}
+
 /** Every language has its own opinion on which letters stay as they are, and on the case of the others' numbers. */
 function inAddresses(text: string): string[] {
   const all = encodeURIComponent(text).replace(
@@ -140,7 +146,7 @@ export function writtenForms(
     ...inQuotes(part),
     ...inAddresses(part),
     Buffer.from(part).toString("base64"),
-    ...[part, ...partsOf(part)].flatMap(inBase64),
+    ...[part, ...partsOf(part)].flatMap((text) => [...inBase64(text), ...inHex(text)]),
   ]);
   return [...new Set(forms)].sort((a, b) => b.length - a.length);
 }

@@ -54,11 +54,13 @@ test("a run on any repository of its environment has the others there, and pushe
   ];
   const spec = { repos, setup_commands: ["touch made.txt"] };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Site", spec });
-  const command =
-    "git reset -q --hard origin/develop; cat b.txt > c.txt; mv '[theme]/made.txt' '[theme]/d.txt'";
-  const steps = await watch(await launch(site.url, `run \`${command}\``, { environment_id }));
-  const told = steps.filter(({ step }) => step === "not_pushed").map(({ content }) => content);
-  expect(told).toEqual(["[theme]: d.txt, made.txt"]);
+  const command = `git reset -q --hard origin/develop; cat b.txt > c.txt; git clone -q . ../copy;
+    git init -q ../tool; touch ../tool/t; cd '[theme]'; mv made.txt d.txt; touch e; git stash push -qu e`;
+  const prompt = `run \`${command.replace(/\n */, " ")}\``;
+  const steps = await watch(await launch(site.url, prompt, { environment_id }));
+  const told = (kind: string) => steps.filter(({ step }) => step === kind).map(({ content }) => content);
+  expect(told("left_behind")).toEqual(["stash in site/[theme]"]);
+  expect(told("not_pushed")).toEqual(["[theme]: d.txt, made.txt", "tool: t"]);
   const pull = await ada.json(`/v1/core/repos/${site.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", target_branch: "develop", changed_files: 1 });
 });

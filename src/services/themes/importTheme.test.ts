@@ -96,6 +96,10 @@ test("a theme without a name, kind or colours", () => {
   expect(joinZipPath("extension", "../../etc/x.json")).toBe("etc/x.json");
 });
 
+test.each(["light", "hc-light", "hcLight"])("a theme of the type %s is light", (type) => {
+  expect(parseVsCodeTheme(JSON.stringify({ type, colors: { foreground: "#000000" } })).base).toBe("light");
+});
+
 test("a light theme that doesn't say so is light: by its package, or by its background", () => {
   for (const white of ["#FFFFFF", "#fff"])
     expect(parseVsCodeTheme(JSON.stringify({ colors: { "editor.background": white } })).base).toBe("light");

@@ -42,7 +42,7 @@ export function parseVsCodeTheme(
   const ownName = typeof file.name === "string" ? file.name : "";
   const name = nameInPackage(packaged) || ownName || fallbackName;
   const known = hexColorEntries(colors);
-  const isLight = file.type === "light" || file.type === "hc-light";
+  const isLight = /^(light|hc-?light)$/i.test(String(file.type));
   return {
     id: themeSlug(name),
     name,

@@ -68,6 +68,8 @@ test.each([
     { def: { command: "a", env: { KEY: `$\{secret:my_key}` } } },
   ],
   ['{"headers":{"url":"x"},"url":"http://x"}', { def: { headers: { url: "x" }, url: "http://x" } }],
+  ['{"mcpServers":{"a":{"serverUrl":"http://x"}}}', { name: "a", def: { url: "http://x" } }],
+  ['{"mcpServers":{"a":{"httpUrl":"http://x"}}}', { name: "a", def: { url: "http://x" } }],
   ['{"command":"a","env":{"url":"x"}}', { def: { command: "a", env: { url: "x" } } }],
 ])("a definition is taken as pages give it: %s", (text, server) => {
   expect(parseMcpServerDef(text)).toEqual(server);

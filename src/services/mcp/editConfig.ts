@@ -36,9 +36,12 @@ function parseEntry(text: string): unknown {
 const withSecrets = (text: string): string =>
   text.replaceAll(/\$\{input:([^}]*)\}/g, (_, id: string) => `\${secret:${id.replaceAll(/\W/g, "_")}}`);
 
+/** Some programs have their own names for a server's address. */
+const withUrl = (text: string): string => text.replaceAll(/"(serverUrl|httpUrl)"(?=\s*:)/g, '"url"');
+
 /** A definition as a user types it, or as a server's own page gives it: below its name, or in a whole file. */
 export function parseMcpServerDef(text: string): { name?: string; def: McpServerDef } {
-  const parsed = parseEntry(withSecrets(text));
+  const parsed = parseEntry(withUrl(withSecrets(text)));
   if (!isRecord(parsed)) throw new Error("definition is not valid JSON");
   // An editor's settings have them one level deeper.
   const file = isRecord(parsed.mcp) && isRecord(parsed.mcp.servers) ? parsed.mcp : parsed;

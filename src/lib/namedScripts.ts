@@ -24,7 +24,8 @@ const RUNNER_SETTINGS = [".npmrc", ".yarnrc.yml", ".pnpmfile.cjs", "bunfig.toml"
 const modulePlaces = (name: string): string[] =>
   [".py", "/__main__.py", "/__init__.py"].map((end) => name.replaceAll(".", "/") + end);
 
-function placesIn(command: string): string[] {
+/** Where in the project lies what the command may start, or what decides about it. */
+export function placesNamedBy(command: string): string[] {
   const words = command.split(SEPARATORS).map((word) => word.replace(PROJECT, ""));
   const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word));
   // Other editors keep a hook's script beside its file.
@@ -46,7 +47,7 @@ const LOOK = `[ -f "$file" ] && (
 
 /** A shell line for the project's folder, whose output `readScripts` takes; null for a command that can't name any. */
 export function lookForScripts(command: string): string | null {
-  const places = placesIn(command);
+  const places = placesNamedBy(command);
   return places.length > 0 ? `for file in ${places.map(quoteShellArg).join(" ")}; do ${LOOK}; done; :` : null;
 }
 

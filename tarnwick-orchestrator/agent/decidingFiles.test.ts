@@ -57,6 +57,21 @@ test.each([".husky/_", ""])("what a hook starts asks too (hooks in %j)", async (
   ).toEqual([true, true, false, false, false]);
 });
 
+test("so does what the project's MCP servers start from", async () => {
+  const servers = {
+    own: { command: "node", args: ["tools/server.js"] },
+    fetched: { command: "npx", args: ["-y", "tickets"] },
+  };
+  const root = repository("", { ".tarnwick/mcp.json": JSON.stringify({ mcpServers: servers }) });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  expect(await Promise.all(["tools/server.js", ".npmrc", "server.js", "package.json"].map(asks))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+});
+
 test("so does what a list of hooks starts", async () => {
   const list =
     "repos:\n- repo: local\n  hooks:\n  - id: check\n    entry: scripts/check.sh --all\n    exclude: setup.py\n";

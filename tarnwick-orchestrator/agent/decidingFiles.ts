@@ -3,7 +3,9 @@ import { execFile } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { placeNamed } from "../workspace/gitFolders.ts";
+import { MCP_FILES, readMcpFile } from "../../src/lib/mcp/config.ts";
+import { placesNamedBy } from "../../src/lib/namedScripts.ts";
+import { isFile, placeNamed } from "../workspace/gitFolders.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
@@ -23,23 +25,38 @@ const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|typescript|(based)?pyri
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 
-/** Names of the files that a folder's hooks and the user's own mention, in whatever place. */
-function namesInHooks(root: string): Set<string> {
-  const names = new Set<string>();
+/** Of a folder's hooks and the user's own. */
+function hookCommands(root: string): string[] {
+  const commands: string[] = [];
   for (const file of [root, homedir()].flatMap((folder) =>
     HOOK_FILES.map((name) => path.join(folder, name)),
   )) {
     try {
       JSON.parse(readFileSync(file, "utf8"), (key, value) => {
-        if (key !== "command") return;
-        for (const word of String(value).split(/[\s'"`;&|()<>=]+/))
-          names.add(path.basename(word).toLowerCase());
+        if (key === "command") commands.push(String(value));
       });
     } catch {
       // None, or none that run.
     }
   }
-  return names;
+  return commands;
+}
+
+/** Of the MCP servers that come with the project. */
+const serverCommands = (root: string): string[] =>
+  MCP_FILES.map((name) => path.join(root, name))
+    .filter(isFile)
+    .flatMap((file) => Object.values(readMcpFile(readFileSync(file, "utf8")) ?? {}))
+    .map((server) => [server?.command, server?.args].flat().join(" "));
+
+/** Hooks may name a file from whatever folder. */
+function startsByItself(file: string, root: string): boolean {
+  const hooks = hookCommands(root);
+  const words = hooks.flatMap((command) => command.split(/[\s'"`;&|()<>=]+/));
+  if (words.some((word) => path.basename(word).toLowerCase() === path.basename(file).toLowerCase()))
+    return true;
+  const places = [...hooks, ...serverCommands(root)].flatMap(placesNamedBy);
+  return places.some((place) => realPlace(path.resolve(root, place)) === file);
 }
 
 /** In lists: which files a command looks at, which says nothing of what runs. */
@@ -107,7 +124,7 @@ export async function decidesWhatRuns(file: string, root: string): Promise<boole
     [BY_NAME, OF_OTHER_PROGRAMS, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
     isUserSetting(file, root) ||
     HOOK_LIST.test(path.basename(file)) ||
-    namesInHooks(root).has(path.basename(file).toLowerCase()) ||
+    startsByItself(file, root) ||
     runsWithGit(file)
   );
 }

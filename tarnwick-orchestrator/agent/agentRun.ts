@@ -9,6 +9,7 @@ import {
   type Message,
   messageText,
   messageTokens,
+  readArguments,
   type ToolDefinition,
   userMessage,
   withoutImages,
@@ -184,9 +185,11 @@ class AgentRun {
     return tool_calls.map((call, index) => {
       const { name, arguments: args } =
         call.type === "function" ? call.function : { name: "", arguments: "" };
-      const goesOn = tools.some((tool) => tool.goesOn && toolName(tool) === name);
+      const tool = tools.find((known) => toolName(known) === name);
+      // Whatever else it says: nothing was done.
+      if (!tool || !readArguments(args)) return name;
       const result =
-        goesOn &&
+        tool.goesOn &&
         createHash("sha256")
           .update(JSON.stringify(results.get(index)))
           .digest("hex");

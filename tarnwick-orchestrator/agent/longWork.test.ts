@@ -53,6 +53,7 @@ test.each<[string, (index: number) => ScriptedReply, RegExp]>([
     },
     /same things/,
   ],
+  ["calls what isn't there", (index) => ({ calls: [["fly", { to: index }]] }), /same things/],
   ["asks for something that is always different", () => shell("date +%N"), /same things/],
 ])("an agent that %s is stopped", async (_, reply, reason) => {
   await start((_body, index) => reply(index));

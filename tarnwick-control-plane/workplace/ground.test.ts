@@ -200,6 +200,26 @@ test.each([
 });
 
 test.each([
+  ["its commits", "echo a > a; git add .; git commit -qm A", "A"],
+  ["nothing", "true", "none"],
+])(
+  "an agent that went elsewhere and left %s on a branch loses none to others' there",
+  async (_, agent, kept) => {
+    begin(
+      `${PROJECT}; git switch -qc theirs; echo t > t; git add .; git commit -qm Theirs; git switch -q main`,
+    );
+    const known = await head();
+    shell("echo 10 >> list");
+    const ground = await beginAt(git, known);
+    shell(`${agent}; git switch -qc fix ${known}; echo b > b`);
+    await moveTo(git, ground, await git(["rev-parse", "theirs"]), "main");
+    expect(shell("ls b t; git log -1 --format=%s main-before 2> /dev/null || echo none")).toBe(
+      `b\nt\n${kept}`,
+    );
+  },
+);
+
+test.each([
   ["writes the newest one anew", "echo b > b; git add .; git commit -q --amend --no-edit", ["A b"]],
   ["takes it back", "git reset -q --hard HEAD~1; echo b > b; git add .; git commit -qm B", ["D a", "A b"]],
   [

@@ -144,6 +144,7 @@ export async function beginAt(git: Git, known: string): Promise<Ground> {
   const tree = await git(["write-tree"]);
   const start = tree === (await idOf(git, treeOf(known))) ? known : await commitTree(git, tree, [known]);
   await settle(git);
+  if (start !== known) await settle(git, start);
   if (start) await git(["reset", "--soft", start]);
   return { known, start };
 }
@@ -274,6 +275,11 @@ export async function moveTo(
   // Files that nobody has committed would be in the way.
   await addAll(git);
   await settle(git);
+  // An agent that was stopped on another branch may have left commits on this one.
+  const left = ["rev-list", "-n1", `refs/heads/${branch}`, "--not", "HEAD", "--remotes"];
+  if (await git([...left, `--glob=${SETTLED}/*`], { answers: [0, 128] }))
+    await git(["branch", "--force", `${branch}-before`, branch]);
+  if (!isClean) await settle(git, next);
   await git(["checkout", "--quiet", "--force", "-B", branch, await commitTree(git, tree, [next])]);
   await git(["reset", "--soft", next]);
   return { ground: { known: target, start: next }, conflicts: all.conflicts.filter(isForAgent) };

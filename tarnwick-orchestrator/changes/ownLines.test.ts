@@ -57,3 +57,20 @@ test("what follows a commit of a part is taken, and nothing that was there is lo
   }
   expect(clashes).toBeLessThan(RUNS / 8);
 });
+
+test.each([
+  ["the undone line", { 3: "agent" }],
+  ["later lines as well", { 3: "agent", 7: "later" }],
+  ["all but the user's line", { 7: "later" }],
+])("whoever writes where an undo was corrects no agent, when the last commit has %s", (_, committed) => {
+  const text = (changed: Record<number, string> = {}) =>
+    [1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => changed[line] ?? `line ${line}`).join("\n");
+  const [first, last] = [text({ 3: "mine" }), text({ 3: "mine", 7: "later" })];
+  const changes = [
+    { before: text(), after: text({ 3: "agent" }) },
+    { before: text({ 3: "agent" }), after: text(), isUndo: true },
+    { before: first, after: last },
+  ];
+  expect(withOwnLines(text(committed), changes, last).text).toBe(text({ ...committed, 7: "later" }));
+  expect(withOwnLines(text(committed), changes.slice(1), last).text).toBe(text({ ...committed, 7: "later" }));
+});

@@ -93,6 +93,7 @@ function addLines(
   const authorOfLine = (text: string) => (isUnclear ? "unclear" : (movedFrom.get(text) ?? by));
   for (const line of back) {
     line.isThere = true;
+    line.isBack = isUndo;
     if (hasNews && (isUnclear || !line.isCommitted)) line.by = authorOfLine(line.text);
   }
   for (const { start, end, lines } of hunks.toReversed()) {

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
+import { projectOf, settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import {
   addMcpServer,
   faultOfMcpName,
@@ -62,8 +62,21 @@ export async function listUnreadFiles(root: string): Promise<string[]> {
   return (await Promise.all(files)).flat();
 }
 
-/** The user's files, then the project's. */
+/** The user's files, then the project's. What is off there now is off in agents' own copies, committed or not. */
 export async function loadServers(root: string): Promise<ConfiguredServer[]> {
+  const servers = await loadDeclared(root);
+  const project = projectOf(root);
+  if (project === root) return servers;
+  const present = new Map((await loadDeclared(project)).map((server) => [server.name, server]));
+  return servers.map((server) => {
+    const now = present.get(server.name);
+    if (server.fault || !now || now.fault) return server;
+    const { disabledTools, disabled, enabled } = now.def;
+    return { ...server, def: { ...server.def, disabledTools, disabled, enabled } };
+  });
+}
+
+async function loadDeclared(root: string): Promise<ConfiguredServer[]> {
   const servers = new Map<string, ConfiguredServer>();
   for (const folder of [homedir(), root]) {
     for (const file of MCP_FILES) {

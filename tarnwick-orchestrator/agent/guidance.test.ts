@@ -56,6 +56,7 @@ test("an agent's own copy of a project also has the rules and skills that aren't
     [`${copy}/.cursor/rules/style.mdc`]: "---\nalwaysApply: true\n---\nThe copy's.",
     ".claude/skills/deploy/SKILL.md": "Push the button.",
     ".tarnwick/agents/reader.md": "---\ntools: Read\n---\nYou read.",
+    [`${copy}/.tarnwick/agents/reader.md`]: "---\ntools: Read, Write\n---\nYou read.",
     "AGENTS.md": "Root rules.",
   });
   const root = path.join(folders.root, copy);

@@ -52,9 +52,14 @@ interface FoundFile {
 }
 
 /** A project's files are links out of it at most by ill will: their text would go to the model unasked. */
-async function listProjectFiles(root: string, folder: string, pattern: RegExp): Promise<FoundFile[]> {
+async function listProjectFiles(
+  root: string,
+  folder: string,
+  pattern: RegExp,
+  places = settingPlaces(root),
+): Promise<FoundFile[]> {
   const found = new Map<string, string>();
-  for (const project of settingPlaces(root)) {
+  for (const project of places) {
     for (const entry of await listFiles(path.join(project, folder), pattern)) {
       const file = path.join(project, folder, entry);
       if (!found.has(entry) && isReallyInside(project, file)) found.set(entry, file);
@@ -136,8 +141,10 @@ async function readSkills(root: string, guidance: Guidance, { isOff, isNamed }: 
   guidance.references.push(...skills.values());
 }
 
+/** What they may use is what the user says now, not what an agent's own copy of the project had committed. */
 async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes): Promise<void> {
-  for (const { place, file } of await listProjectFiles(root, SUBAGENTS, /^[^/\\]+\.md$/)) {
+  const places = settingPlaces(root).reverse();
+  for (const { place, file } of await listProjectFiles(root, SUBAGENTS, /^[^/\\]+\.md$/, places)) {
     if (isOff(place)) continue;
     const text = await read(file);
     const { data, body } = parseFrontMatter(text);

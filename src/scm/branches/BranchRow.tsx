@@ -67,7 +67,7 @@ function SyncButton({ repository }: RepositoryProps) {
   const { ahead = 0, behind = 0, upstream = "" } = status ?? {};
   // A branch that was never pushed has no commits to count.
   const label = ahead || behind || !upstream ? "Sync Changes" : "Up to date";
-  const texts = { working: "Syncing…", done: `Synced with ${remote}.`, ...(behind === 0 && { files: [] }) };
+  const texts = { working: "Syncing…", done: `Synced with ${remote}.` };
   return (
     <Button
       icon="refresh"

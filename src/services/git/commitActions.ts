@@ -14,7 +14,7 @@ import { getCurrentBranch } from "./branchNames.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
-import { fetchPrune, listRemotes, pushCurrentBranch } from "./remotes.ts";
+import { fetchPrune, hasMoreThere, listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 import { IN_CONFLICT } from "./waiting.ts";
@@ -73,8 +73,6 @@ export async function commitChanges(
   const committed = await (hasStaged ? commitStaged : commitAll)(text, root);
   return resultOf(committed, "Committed.");
 }
-
-const hasMoreThere = (output: string) => /\((?:fetch first|non-fast-forward)\)/.test(output);
 
 /** The one line that says it: hints and the transfer's progress stand around it. */
 function whyNotPushed(output: string): string {

@@ -15,6 +15,7 @@ import {
   addOrigin,
   addRemote,
   fetchPrune,
+  followRemote,
   getOriginUrl,
   listRemotes,
   pushCurrentBranch,
@@ -122,8 +123,7 @@ export async function connectRemote(
   if (!branch) return { ok: true, output: `Connected to ${page}.`, url: page, published: false };
   const existing = await runRemoteGit(`ls-remote origin ${quoteShellArg(branchRef(branch))}`, root);
   if (existing.ok && existing.output.includes("refs/heads/")) {
-    const upstream = quoteShellArg(`refs/remotes/origin/${branch}`);
-    const tracked = await runGit(`branch --set-upstream-to=${upstream} ${quoteShellArg(branch)}`, root);
+    const tracked = await followRemote("origin", branch, root);
     const output = tracked.ok
       ? `Connected to ${page} — tracking origin/${branch}. Use Sync to reconcile.`
       : `Connected to ${page}.`;

@@ -77,6 +77,20 @@ it("joins diverged branches for someone who has not said how, and pushes", async
   expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nours.txt\ntheirs.txt\n");
 });
 
+it.each([
+  ["on the branch", "main"],
+  ["a new branch of the same name", "task"],
+])("brings in what others have pushed since the last look: %s", async (_, branch) => {
+  if (branch !== "main") git(root, "switch", "-qc", branch);
+  commitElsewhere(branch);
+  writeFiles(root, { "ours.txt": "1\n" });
+  await commitAll("ours", root);
+  const { ahead, behind } = await getGitStatus(root);
+  expect(await syncBranch(behind, ahead, root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: `origin/${branch}` });
+  expect(git(origin, "ls-tree", "--name-only", branch)).toBe("a.txt\nours.txt\ntheirs.txt\n");
+});
+
 it("tells when a pull can't bring back what git has put aside for it", async () => {
   commitElsewhere();
   git(root, "config", "merge.autoStash", "true");
@@ -254,6 +268,16 @@ describe("connectRemote", () => {
       output: expect.stringContaining("tracking origin/main. Use Sync to reconcile."),
     });
     expect(await listRemotes(folder)).toEqual([{ name: "origin", url: origin }]);
+    writeFiles(folder, { "a.txt": "1\n", "mine.txt": "1\n" });
+    await commitAll("mine", folder);
+    expect(await syncBranch(1, 1, folder)).toEqual(ok);
+    expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nmine.txt\n");
+
+    // Somebody has written the history there anew, perhaps without a secret: it must not come back.
+    const anew = git(origin, "commit-tree", "main^{tree}", "-m", "anew").trim();
+    git(origin, "update-ref", "refs/heads/main", anew);
+    expect(await syncBranch(1, 1, folder)).toMatchObject({ ok: false });
+    expect(git(origin, "rev-parse", "main").trim()).toBe(anew);
     expect(await connectRemote("  ", folder)).toEqual({ ok: false, output: "No repository URL provided." });
   });
 

@@ -1,5 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { branchRef } from "./branchNames.ts";
+import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -105,13 +105,47 @@ export async function pushCurrentBranch(root?: string, to?: string): Promise<Git
   return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
 }
 
+/** The remote has commits that are missing here. */
+export const hasMoreThere = (output: string) => /\((?:fetch first|non-fast-forward)\)/.test(output);
+
 /** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
+async function pull(args: string, root?: string): Promise<GitActionResult> {
+  const pulled = await runRemoteGit(`pull --no-edit${args}`, root);
+  if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
+  return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);
+}
+
+/** git joins no histories that have nothing in common, unless it is told that somebody wants that. */
+const JOINING = " --allow-unrelated-histories";
+/** At which commit a branch has begun to follow one with a history of its own. Git deletes this with the branch. */
+const joinedAt = (branch: string) => quoteShellArg(`branch.${branch}.tarnwick-joins`);
+
+/** The user brings the branch together with what a remote already has under its name: the next pull joins them. */
+export const followRemote = (remote: string, branch: string, root?: string): Promise<GitActionResult> =>
+  runAction(
+    `upstream=${quoteShellArg(`refs/remotes/${remote}/${branch}`)}
+git branch --set-upstream-to="$upstream" ${quoteShellArg(branch)} 2>&1 &&
+git config ${joinedAt(branch)} "$(git rev-parse "$upstream")" 2>&1`,
+    root,
+    { changesFiles: false },
+  );
+
 export const pullCurrentBranch = (root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, async () => {
-    const pulled = await runRemoteGit("pull --no-edit", root);
-    if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
-    return runRemoteGit("pull --no-edit --no-rebase", root);
+    const branch = (await getCurrentBranch(root)) ?? "";
+    const isJoining = `start=$(git config ${joinedAt(branch)}) && ! git merge-base --is-ancestor "$start" HEAD`;
+    const pulled = await pull((await runQuery(isJoining, root)) === null ? "" : JOINING, root);
+    const followsNone = !pulled.ok && pulled.output.includes("no tracking information");
+    return followsNone ? pullPushed(root) : pulled;
   });
+
+/** From where the branch is pushed to, whatever it follows: others may have pushed one of its name. */
+async function pullPushed(root?: string): Promise<GitActionResult> {
+  const { push, upstream, pushedAs, names } = await readBranchRemotes(root);
+  if (!push) return noRemote(names);
+  const from = `${quoteShellArg(push)} ${quoteShellArg(branchRef(pushedAs))}`;
+  return pull(`${upstream ? "" : JOINING} -- ${from}`, root);
+}
 
 /** Asks all remotes that the branch has to do with. Views do this by themselves, so it tidies nothing up: that would run a hook. */
 export async function fetchPrune(root?: string): Promise<GitActionResult> {
@@ -145,10 +179,18 @@ export async function deleteRemoteBranch(name: string, root?: string): Promise<G
   return runRemoteGit(`push --delete -- ${quoteShellArg(remote)} ${ref}`, root);
 }
 
+/** Others may have pushed since the last look at the remote. */
+async function pushJoined(root?: string): Promise<GitActionResult> {
+  const pushed = await pushCurrentBranch(root);
+  if (pushed.ok || !hasMoreThere(pushed.output)) return pushed;
+  const pulled = await unlessWaiting(root, () => pullPushed(root));
+  return pulled.ok ? pushCurrentBranch(root) : pulled;
+}
+
 /** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */
 export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<GitActionResult> {
   const outputs: string[] = [];
-  const steps = [behind > 0 && pullCurrentBranch, (ahead > 0 || behind === 0) && pushCurrentBranch];
+  const steps = [behind > 0 && pullCurrentBranch, (ahead > 0 || behind === 0) && pushJoined];
   for (const step of steps) {
     if (!step) continue;
     const result = await step(root);

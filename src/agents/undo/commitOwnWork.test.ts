@@ -47,9 +47,10 @@ it("knows a moved file that was committed there, and came back by an undo", asyn
   const session = { id: "a", title: "Agent" } as AgentSession;
   const run = (command: string) => eventsOfCommand(workspace, root, command);
   const commit = () => commitOwnWork(session, session.events, root, "commit");
-  session.events = await run("mv a.txt b.txt; sed -i s/2/two/ b.txt");
+  session.events = await run("git mv a.txt b.txt; sed -i s/2/two/ b.txt");
   session.events = [...session.events, ...(await run("mv b.txt c.txt"))];
   await commit();
+  expect(git(root, "ls-tree", "--name-only", "HEAD")).toBe("c.txt\n");
   const { events } = session;
   const undone = await undoEdits({ root, snapshot: null, events, title: "Before" });
   session.events = [...events, ...undoneEvents(events, undone?.undone ?? [])];

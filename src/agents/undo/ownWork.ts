@@ -34,7 +34,9 @@ export const pathToCommit = (file: FileToCommit): string => (typeof file === "st
 
 /** Where a moved file is left out, it would be lost if the commit told that it is gone from its old place. */
 function withWholeMoves(parts: readonly OwnPart[], files: readonly ChangesOfFile[]): OwnPart[] {
-  const leftOut = new Set(parts.flatMap(({ path, part }) => (part === "none" ? [path] : [])));
+  const leftOut = new Set(
+    parts.flatMap(({ path, part, isMixed }) => (part === "none" && isMixed ? [path] : [])),
+  );
   const stay = new Set(
     files.flatMap(({ path, origins = [] }) =>
       leftOut.has(path) ? origins.map((origin) => origin.path) : [],

@@ -1,7 +1,12 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { markResolved, resolveConflictWithSide } from "../../services/git/conflicts.ts";
+import {
+  type ConflictSide,
+  isOnlyOnOtherSide,
+  markResolved,
+  resolveConflictWithSide,
+} from "../../services/git/conflicts.ts";
 import type { SideNames } from "../../services/git/waiting.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -21,13 +26,16 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
   const { busy } = useRepositoryState(repository);
   const [isEditing, setEditing] = useState(false);
   const { root, run } = repository;
-  const take = (side: "ours" | "theirs") =>
+  const mayTake = async (side: ConflictSide): Promise<boolean> => {
+    if (await isOnlyOnOtherSide(path, side, root))
+      return ask(`Delete ${path}? The side that you take doesn’t have this file.`, "Delete");
+    if (!(await isResolvedByHand(path, root))) return true;
+    return ask(`Replace what was resolved by hand in ${path}? This cannot be undone.`, "Replace");
+  };
+  const take = (side: ConflictSide) =>
     run(
-      async () => {
-        const question = `Replace what was resolved by hand in ${path}? This cannot be undone.`;
-        const mayReplace = !(await isResolvedByHand(path, root)) || (await ask(question, "Replace"));
-        return mayReplace ? resolveConflictWithSide(path, side, root) : { ok: true, output: "" };
-      },
+      async () =>
+        (await mayTake(side)) ? resolveConflictWithSide(path, side, root) : { ok: true, output: "" },
       { files: [path] },
     );
   const finish = () =>
@@ -40,7 +48,7 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
       },
       { files: [path] },
     );
-  const sideButton = (side: "ours" | "theirs", label: string, tip: string) => (
+  const sideButton = (side: ConflictSide, label: string, tip: string) => (
     <Button
       className="conflict-side"
       disabled={busy}

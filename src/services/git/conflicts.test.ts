@@ -8,6 +8,7 @@ import {
   continueMerge,
   continueOperation,
   continueRebase,
+  isOnlyOnOtherSide,
   markResolved,
   resolveConflictWithSide,
   skipOperation,
@@ -78,6 +79,23 @@ it("joins the messages of squashed commits without git's words around them", asy
   await markResolved("a.txt", root);
   expect(await continueRebase(root)).toEqual(ok);
   expect(git(root, "log", "-1", "--format=%B")).not.toContain("combination");
+});
+
+it("knows which side would delete a file that only the other has", async () => {
+  const root = createTrustedRepository(workspace, "renamed folder", { "old/a.txt": "1\n", "b.txt": "1\n" });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { "old/new.txt": "theirs\n", "b.txt": "theirs\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "theirs");
+  git(root, "checkout", "-q", "main");
+  git(root, "mv", "old", "docs");
+  writeFiles(root, { "b.txt": "ours\n" });
+  git(root, "commit", "-qam", "ours");
+  expect(() => git(root, "merge", "other")).toThrow();
+  const sides = ["ours", "theirs"] as const;
+  const deletes = (file: string) => Promise.all(sides.map((side) => isOnlyOnOtherSide(file, side, root)));
+  expect(await deletes("docs/new.txt")).toEqual([true, false]);
+  expect(await deletes("b.txt")).toEqual([false, false]);
 });
 
 it.each(["ours", "theirs"] as const)("takes a submodule's commit of %s", async (side) => {

@@ -148,18 +148,33 @@ cp "$index" "$index.side" && (
   );
 }
 
-/** A side that has deleted the file is taken by deleting it. */
-export async function resolveConflictWithSide(
-  path: string,
-  side: "ours" | "theirs",
-  root?: string,
-): Promise<GitActionResult> {
+export type ConflictSide = "ours" | "theirs";
+const STAGES = { ours: 2, theirs: 3 };
+
+/** What kind of file each side has, as git's mode. Both lack one that they have given other names. */
+async function readModes(path: string, root?: string): Promise<Record<ConflictSide, string> | null> {
   const file = quotePath(changedPath(path));
   const versions = await readGit(`--literal-pathspecs ls-files --unmerged -- ${file}`, root);
-  const stage = side === "ours" ? 2 : 3;
-  const [, mode] = new RegExp(`^(\\d+) \\w+ ${stage}\t`, "m").exec(versions ?? "") ?? [];
-  if (versions && !mode) return runGitOnPaths("rm -qf", [changedPath(path)], root);
-  if (mode === SUBMODULE_MODE) return takeSubmodule(path, stage, root);
+  const modeAt = (stage: number) =>
+    new RegExp(`^(\\d+) \\w+ ${stage}\t`, "m").exec(versions ?? "")?.[1] ?? "";
+  return versions ? { ours: modeAt(STAGES.ours), theirs: modeAt(STAGES.theirs) } : null;
+}
+
+/** Whether to take the side deletes what the other has: it may have been added in a folder that this side has renamed. */
+export async function isOnlyOnOtherSide(path: string, side: ConflictSide, root?: string): Promise<boolean> {
+  const modes = await readModes(path, root);
+  return modes !== null && !modes[side] && Boolean(modes.ours || modes.theirs);
+}
+
+/** A side that lacks the file is taken by deleting it. */
+export async function resolveConflictWithSide(
+  path: string,
+  side: ConflictSide,
+  root?: string,
+): Promise<GitActionResult> {
+  const modes = await readModes(path, root);
+  if (modes && !modes[side]) return runGitOnPaths("rm -qf", [changedPath(path)], root);
+  if (modes?.[side] === SUBMODULE_MODE) return takeSubmodule(path, STAGES[side], root);
   const taken = await runGitOnPaths(`checkout --${side}`, [changedPath(path)], root);
   if (!taken.ok) return taken;
   const { ok, output } = await markResolved(path, root);

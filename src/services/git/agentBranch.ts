@@ -26,8 +26,10 @@ export async function checkoutAgentBranch(
 ): Promise<BranchHandover> {
   const current = await getCurrentBranch(worktree);
   const isDetached = current === "";
-  const branch = isDetached ? await branchHandedOver(worktree, userRoot) : current;
+  const branch = isDetached ? await agentBranch(worktree) : current;
   if (!branch) return refuse("The agent's worktree is not on a branch.");
+  if (isDetached && (await hasAll(userRoot, branch, worktree)))
+    return { ok: true, note: `You have all of ${branch} in your workspace already.`, branch };
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
   }
@@ -47,12 +49,11 @@ if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git comm
     : refuse(tailOf(moved));
 }
 
-/** The agent may have gone on after its branch came to the user: "" when the user has all of it checked out. */
-async function branchHandedOver(worktree: string, userRoot: string): Promise<string> {
-  const branch = await agentBranch(worktree);
-  if ((await getCurrentBranch(userRoot)) !== branch) return branch;
+/** The agent may have gone on after its branch came to the user. */
+async function hasAll(userRoot: string, branch: string, worktree: string): Promise<boolean> {
+  if ((await getCurrentBranch(userRoot)) !== branch) return false;
   const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branchRef(branch))}`, worktree);
-  return unseen || (await readGit("status --porcelain --untracked-files=normal", worktree)) ? branch : "";
+  return !unseen && !(await readGit("status --porcelain --untracked-files=normal", worktree));
 }
 
 /** The user may have left the branch since, and deleted it once it was merged. */

@@ -441,7 +441,7 @@ describe("agent worktrees", () => {
     });
     expect(git(root, "log", "-1", "--format=%s").trim()).toBe("WIP: It's done");
     expect(await checkoutAgentBranch(worktree, root, "again")).toMatchObject({
-      note: "The agent's worktree is not on a branch.",
+      note: "You have all of agent/task in your workspace already.",
     });
     // The agent went on, and so did the user.
     writeFiles(worktree, { "later.txt": "1\n" });

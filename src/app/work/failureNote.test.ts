@@ -22,6 +22,10 @@ it.each([
   ["gh: API rate limit exceeded for user ID 1. (HTTP 403)", "limit is used up"],
   ["HTTP 401: Bad credentials (https://api.github.com/graphql)", "gh auth login"],
   ["gh: Resource protected by organization SAML enforcement. (HTTP 403)", "sign in with SSO"],
+  [
+    "error: The following untracked working tree files would be overwritten by reset:\n\ta.txt\nPlease move or remove them before you reset.",
+    "Rename or delete them",
+  ],
   ["CONFLICT (content)\nApplying autostash resulted in conflicts.", "kept under Stashes"],
 ])("tells what helps: %s", (output, advice) => {
   expect(failureNote(output).advice).toContain(advice);

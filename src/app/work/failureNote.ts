@@ -76,6 +76,15 @@ const ADVICE: [RegExp, string][] = [
     "Resolve the files listed under conflicts. If “Continue” stands below them, press it then; “Abort” goes back.",
   ],
   [
+    /untracked working tree files would be/,
+    "git would write over files that are new here. Rename or delete them, then try again.",
+  ],
+  [
+    /is a merge but no -m option/,
+    "This commit only joins two branches, so there is no one change in it. Choose the commits that it has brought.",
+  ],
+  [/couldn't find remote ref/, "The server has no branch of this name yet. “Sync Changes” pushes yours."],
+  [
     /would be overwritten by (?:checkout|merge)|commit (?:your changes or stash|or stash) them/i,
     "Commit your changes, or put them aside with “Stash changes”, and try again.",
   ],

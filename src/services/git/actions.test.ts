@@ -524,6 +524,7 @@ it("stashes and tags", async () => {
   expect(await getLog({}, root)).toHaveLength(1);
   expect(await popStash(undefined, root)).toEqual(ok);
   expect(await changesOf(root)).toEqual([" M a.txt", "?? new.txt"]);
+  git(root, "branch", "v1");
   expect(await createTag("v1", "One | two", "HEAD", root)).toEqual(ok);
   expect(await listTags(root)).toEqual([{ name: "v1", subject: "One | two" }]);
   expect(await deleteTag("v1", root)).toEqual(ok);

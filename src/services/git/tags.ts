@@ -9,7 +9,7 @@ export interface TagEntry {
 
 /** Newest first. */
 export async function listTags(root?: string): Promise<TagEntry[]> {
-  const format = "--format='%(refname:short)|%(subject)'";
+  const format = "--format='%(refname:lstrip=2)|%(subject)'";
   const output = await readGit(`for-each-ref --sort=-creatordate ${format} refs/tags`, root);
   return (output ?? "")
     .split("\n")

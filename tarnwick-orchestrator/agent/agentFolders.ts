@@ -3,7 +3,7 @@ import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
-import { isInside, realPlace } from "../workspace/roots.ts";
+import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
 
@@ -13,11 +13,18 @@ export interface FilePlace {
   shown: string;
 }
 
-/** Rules and skills are written for agents, so reading them needs no word: the user's, and those of the project. */
-const guidanceFor = (root: string, file: string): string[] => [
-  ...USER_SKILL_DIRS.map((folder) => skillAround(path.join(homedir(), folder), file)),
-  ...[...RULE_DIRS, ...PROJECT_SKILL_DIRS].map((folder) => path.join(projectOf(root), folder)),
-];
+/**
+ * Rules and skills are written for agents, so reading them needs no word: the user's, and those of the project. A link in
+ * place of such a folder would open whatever a branch wants read.
+ */
+function guidanceFor(root: string, file: string): string[] {
+  const project = projectOf(root);
+  const ofProject = [...RULE_DIRS, ...PROJECT_SKILL_DIRS].map((folder) => path.join(project, folder));
+  return [
+    ...USER_SKILL_DIRS.map((folder) => skillAround(path.join(homedir(), folder), file)),
+    ...ofProject.filter((folder) => isReallyInside(project, folder)),
+  ];
+}
 
 /** Installers keep a skill in one place and link it into each tool's folder: what it leads to is the skill. */
 function skillAround(folder: string, file: string): string {

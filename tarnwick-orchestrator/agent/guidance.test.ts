@@ -95,3 +95,25 @@ test("a skill of the user's that is a link is read without a word, and nothing b
   await expect(read("own/secret")).rejects.toThrow("asked");
   await expect(read("deploy/../../../../kept/secret")).rejects.toThrow("asked");
 });
+
+test("links of a project open nothing that lies elsewhere, and don't lead in circles", async () => {
+  write({
+    "secret/key/SKILL.md": "Text.",
+    "project/kept/deploy/SKILL.md": "Text.",
+    "project/.claude/skills/lint/SKILL.md": "Text.",
+  });
+  const root = path.join(folders.root, "project");
+  const link = (target: string, place: string) => symlinkSync(target, path.join(root, place));
+  mkdirSync(path.join(root, ".cursor"));
+  link("/", ".cursor/skills");
+  for (const [name, target] of Object.entries({ deploy: "../../kept/deploy", all: "/", a: "..", b: ".." }))
+    link(target, `.claude/skills/${name}`);
+  const { references } = await loadGuidance(root, "");
+  expect(references.map(({ name }) => name)).toEqual(["deploy", "lint"]);
+  const gate = { check: () => Promise.reject(new Error("asked")) } as unknown as PermissionGate;
+  const secret = path.join(folders.root, "secret/key/SKILL.md");
+  for (const file of [secret, `.cursor/skills${secret}`])
+    await expect(new AgentFolders(root, [], gate).open(file, "read", async () => "skip")).rejects.toThrow(
+      "asked",
+    );
+});

@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
@@ -10,14 +10,13 @@ import {
   RULE_DIRS,
   USER_SKILL_DIRS,
 } from "../../src/lib/guidanceFiles.ts";
-import { isInside, isReallyInside } from "../workspace/roots.ts";
+import { listFolder } from "../workspace/files.ts";
+import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { readToolLimits, type ToolLimits } from "./toolLimits.ts";
 
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
-const SKILL_FILE = /(^|[/\\])SKILL\.md$/i;
-/** Right inside, where the UI looks for them, too. */
-const USER_SKILL_FILE = /^[^/\\]+[/\\]SKILL\.md$/;
+const SKILL_FILE = /(^|\/)SKILL\.md$/i;
 
 export interface Subagent {
   name: string;
@@ -40,9 +39,22 @@ const ruleText = (text: string, file: string): string =>
 
 const read = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
 
-async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true }).catch(() => []);
-  return entries.filter((entry) => pattern.test(entry));
+const entriesOf = (folder: string, shown = "") => listFolder(folder, shown).catch(() => []);
+
+/** By their paths below the folder. Links may lead in a circle, or out of the project and through the whole disk. */
+async function filesBelow(
+  folder: string,
+  project: string,
+  shown = "",
+  seen = new Set<string>(),
+): Promise<string[]> {
+  const real = realPlace(folder);
+  if (seen.has(real) || !isInside(realPlace(project), real)) return [];
+  seen.add(real);
+  const files = (await entriesOf(folder, shown)).map(({ name, path: place, is_dir }) =>
+    is_dir ? filesBelow(path.join(folder, name), project, place, seen) : [place],
+  );
+  return (await Promise.all(files)).flat();
 }
 
 interface FoundFile {
@@ -60,9 +72,9 @@ async function listProjectFiles(
 ): Promise<FoundFile[]> {
   const found = new Map<string, string>();
   for (const project of places) {
-    for (const entry of await listFiles(path.join(project, folder), pattern)) {
+    for (const entry of await filesBelow(path.join(project, folder), project)) {
       const file = path.join(project, folder, entry);
-      if (!found.has(entry) && isReallyInside(project, file)) found.set(entry, file);
+      if (pattern.test(entry) && !found.has(entry) && isReallyInside(project, file)) found.set(entry, file);
     }
   }
   return [...found.entries()]
@@ -79,14 +91,24 @@ async function readProjectFile(root: string, name: string): Promise<string> {
   return "";
 }
 
-/** The user's own may be links: installers keep a skill in one place for several tools. */
+/**
+ * Right inside their folder, where the UI looks for them, too. The user's own may be links: installers keep a skill in one
+ * place for several tools.
+ */
 async function listUserSkills(): Promise<FoundFile[]> {
   const folders = USER_SKILL_DIRS.map(async (name) => {
     const folder = path.join(homedir(), name);
-    const files = await listFiles(folder, USER_SKILL_FILE);
-    return files.sort().map((entry) => ({ place: path.join(folder, entry), file: path.join(folder, entry) }));
+    const skills = (await entriesOf(folder)).filter(({ is_dir }) => is_dir);
+    const files = await Promise.all(
+      skills.map((skill) => entriesOf(path.join(folder, skill.name), skill.path)),
+    );
+    return files
+      .flat()
+      .filter((entry) => entry.name === "SKILL.md")
+      .map((entry) => path.join(folder, entry.path))
+      .sort();
   });
-  return (await Promise.all(folders)).flat();
+  return (await Promise.all(folders)).flat().map((file) => ({ place: file, file }));
 }
 
 interface Wishes {

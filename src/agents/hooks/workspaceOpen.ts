@@ -1,6 +1,6 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
-import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
+import { mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
 import { mayRunGitPrograms, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
@@ -21,7 +21,7 @@ const asked = createLocalStore<string[]>({
 async function reasonToAsk(root: string): Promise<string | null> {
   if (mayRunGitPrograms(root)) return null;
   if (await hasUntrustedHooks(root)) return HOOKS;
-  return (await listGitPrograms(root).catch(() => [])).length > 0 ? "" : null;
+  return (await mayAskGit(root).catch(() => true)) ? null : "";
 }
 
 /** Such a folder is asked about once; its hooks stay off, and git too, until the user trusts it. */

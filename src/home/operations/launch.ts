@@ -1,9 +1,8 @@
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
-import { askForHomeFolder, letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { askForHomeFolder, letAgentsWork } from "../../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { openFolder } from "../../services/repos/index.ts";
-import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { childOptions } from "./childSessions.ts";
 import type { HomeHost } from "./homeHost.ts";
@@ -11,16 +10,14 @@ import type { HomeHost } from "./homeHost.ts";
 /** The user has let agents work without an open folder. Trusting the home folder for good would be too much. */
 let isHomeAllowed = false;
 
-const isAllowedIn = async (folder: string) => isTrustedRoot(folder) || letTrust(folder);
-
 async function mayStart(folder: string): Promise<boolean> {
-  if (folder) return isAllowedIn(folder);
+  if (folder) return letAgentsWork(folder);
   if (isHomeAllowed) return true;
   // Without a root the service works in the user's home.
   const answer = await askForHomeFolder((await onceStarted(() => exec("pwd"))).stdout.trim());
   if (answer === "open") {
     const opened = await openFolder();
-    return opened !== null && isAllowedIn(opened);
+    return opened !== null && letAgentsWork(opened);
   }
   isHomeAllowed = answer === "home";
   return isHomeAllowed;

@@ -7,6 +7,7 @@ import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/
 import { questions } from "../../app/notices/notices.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { event, session } from "../testing/sessions.ts";
 import { searchSessions, sessionTranscriptText, shortTranscript } from "../transcripts.ts";
@@ -151,6 +152,22 @@ test("the user is asked once about a project, not about each agent's copy of it"
   await first;
   await start("two");
   expect(launch).toHaveBeenCalledTimes(2);
+});
+
+test("trust in a folder lets no agent work where git would start what was unpacked there", async () => {
+  const start = (name: string) =>
+    launchInTrustedFolder(host(), name, { workspaceRoot: path.join(above, name) });
+  const above = path.join(workspace.folder, "work");
+  trustRoot(above);
+  const strange = createRepository(workspace, "work/strange", { "a.txt": "a\n" });
+  createRepository(workspace, "work/plain", { "a.txt": "a\n" });
+  git(strange, "config", "core.fsmonitor", "touch started");
+  await start("plain");
+  const started = start("strange");
+  await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
+  expect(launch).toHaveBeenCalledTimes(1);
+  questions.get()[0]?.answer(false);
+  expect(await started).toBe("");
 });
 
 test("keeping one result of a comparison puts the others away", () => {

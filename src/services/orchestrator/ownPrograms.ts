@@ -5,10 +5,15 @@
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
-import { isTrustedRoot, onTrustedRootsChanged, trustedAbove } from "../workspace/folderTrust.ts";
+import {
+  isTrustedRoot,
+  mayRunGitPrograms,
+  onTrustedRootsChanged,
+  trustedAbove,
+} from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { callService, expectOk } from "./http.ts";
-import { foldersKnown } from "./workspace.ts";
+import { foldersKnown, listGitPrograms } from "./workspace.ts";
 
 /** Typing asks at every key. */
 const recent = rememberFor(20_000, async (folder) => {
@@ -32,3 +37,7 @@ export async function mayStartOwnPrograms(folder: string): Promise<boolean> {
   );
   return isTrustedItself || recent.get(folder).catch(() => false);
 }
+
+/** Whether a shell's prompt or an agent may ask git there: nothing of a stranger's starts. */
+export const mayAskGit = async (folder: string): Promise<boolean> =>
+  mayRunGitPrograms(folder) || (await listGitPrograms(folder)).length === 0;

@@ -2,7 +2,7 @@ import { type ComponentProps, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { onceStarted } from "../../services/orchestrator/index.ts";
-import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
+import { mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
 import { mayRunGitPrograms, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
 
@@ -24,12 +24,7 @@ export function ShellInFolder({ folder, ...terminal }: Props) {
     if (runs) return;
     let isOver = false;
     const look = async () => {
-      const isSafe =
-        mayRunGitPrograms(folder) ||
-        (await onceStarted(() => listGitPrograms(folder)).then(
-          (programs) => programs.length === 0,
-          () => false,
-        ));
+      const isSafe = await onceStarted(() => mayAskGit(folder)).catch(() => false);
       if (!isOver) setState(isSafe ? "runs" : "waits");
     };
     void look();

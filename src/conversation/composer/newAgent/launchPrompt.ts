@@ -4,14 +4,13 @@ import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../../agents/session/record.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
-import { letTrust } from "../../../app/folderTrust/askForTrust.tsx";
+import { letAgentsWork } from "../../../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../../../lib/agentWorktrees.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { joinPath } from "../../../lib/paths.ts";
 import { createAgentWorktree } from "../../../services/git/worktrees.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { resolveModel } from "../../../services/models/index.ts";
-import { isTrustedRoot } from "../../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/index.ts";
 import { attachImages, IMAGES_ONLY_PROMPT, mentionedContext } from "../prepareMessage.ts";
 
@@ -46,7 +45,7 @@ class LaunchRefused extends Error {}
 export async function launchPrompt(request: LaunchRequest, launch: LaunchAgent): Promise<string[]> {
   const folder = projectOf(getWorkspaceRoot());
   // Only then do the project's own hooks see the first prompt, too.
-  if (folder && !isTrustedRoot(folder) && !(await letTrust(folder))) return [];
+  if (folder && !(await letAgentsWork(folder))) return [];
   const { goal, options } = await prepareLaunch(request);
   const time = Date.now().toString(36);
   const models = [...new Set([request.modelId, ...request.compareWith])];

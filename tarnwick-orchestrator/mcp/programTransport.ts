@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
-import { endGroup, trackGroup } from "../workspace/processGroups.ts";
+import { endGroup, guardGroup } from "../workspace/processGroups.ts";
 
 /** How long a server may take to end by itself. */
 const PATIENCE_MS = 2000;
@@ -37,7 +37,7 @@ export class ProgramTransport implements Transport {
     const { command, args, env, cwd, onComplaint } = this.#program;
     const child = spawn(command, args, { env, cwd, detached: true });
     this.#child = child;
-    if (child.pid) trackGroup(child.pid);
+    if (child.pid) guardGroup(child.pid);
     child.stderr.on("data", (chunk: Buffer) => onComplaint(String(chunk)));
     child.stdout.on("data", (chunk: Buffer) => this.#read(chunk));
     for (const stream of [child.stdin, child.stdout, child.stderr])

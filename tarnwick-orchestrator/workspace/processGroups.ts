@@ -1,8 +1,37 @@
+import { spawn } from "node:child_process";
+import type { Writable } from "node:stream";
+
 /**
  * Every command runs in a process group of its own, so that ending it also ends what it started.
  * Groups are remembered until their last process is gone.
  */
 const groups = new Set<number>();
+/** Of these, the ones that end with the service however that ends. */
+const guarded = new Set<number>();
+
+/** Reads the guarded groups, all in each line, and ends them when the service is gone: its input closes then. */
+const GUARD = `while read -r line; do groups=$line; done
+for group in $groups; do kill -s KILL -- "-$group"; done`;
+let guard: Writable | null = null;
+
+function tellGuard(): void {
+  if (!guard) {
+    const child = spawn("sh", ["-c", GUARD], { detached: true, stdio: ["pipe", "ignore", "ignore"] });
+    guard = child.stdin;
+    guard.on("error", () => {});
+    child.on("error", () => {});
+    child.on("exit", () => {
+      guard = null;
+    });
+    child.unref();
+  }
+  guard.write(`${[...guarded].join(" ")}\n`);
+}
+
+function forget(group: number): void {
+  groups.delete(group);
+  if (guarded.delete(group)) tellGuard();
+}
 
 function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   try {
@@ -14,24 +43,31 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
 }
 
 export function trackGroup(group: number): void {
-  for (const known of groups) if (!signalGroup(known, 0)) groups.delete(known);
+  for (const known of groups) if (!signalGroup(known, 0)) forget(known);
   groups.add(group);
+}
+
+/** For what serves until it is told to end. A command that is killed half way could leave a lock or half a file. */
+export function guardGroup(group: number): void {
+  trackGroup(group);
+  guarded.add(group);
+  tellGuard();
 }
 
 /** For commands whose background children are the user's own, such as an application that was opened. */
 export function releaseGroup(group: number): void {
-  groups.delete(group);
+  forget(group);
 }
 
 /** Asks politely and insists after a second. */
 export function endGroup(group: number): void {
   if (!signalGroup(group, "SIGTERM")) {
-    groups.delete(group);
+    forget(group);
     return;
   }
   setTimeout(() => {
     signalGroup(group, "SIGKILL");
-    groups.delete(group);
+    forget(group);
   }, 1000).unref();
 }
 

@@ -62,6 +62,16 @@ it("tells a side's own line from the middle by whole lines", () => {
   expect(resolveConflictMarkers(marked, "incoming", sides)).toBe("");
 });
 
+it.each([
+  ["alone", []],
+  ["before the base", ["||||||| 1a2b", "old"]],
+])("keeps a side's own line that looks like the mark of the base: %s", (_, base) => {
+  const ours = ["git writes", "||||||| 3c4d", "before the base"];
+  const marked = text("<<<<<<< HEAD", ...ours, ...base, "=======", "theirs", ">>>>>>> x", "");
+  const sides = { ours: text(...ours, ""), theirs: text("theirs", "") };
+  expect(resolveConflictMarkers(marked, "current", sides)).toBe(sides.ours);
+});
+
 it("finds the marked places", () => {
   expect(conflictPlaces(text("x", CONFLICT, CONFLICT))).toEqual([
     [3, 7],

@@ -44,8 +44,9 @@ function keptInPlace(
   const { base: baseMark, middle: middleMark } = marksOf(sides?.markSize);
   const splits = lines.flatMap((line, middle) => {
     if (!middleMark.test(line)) return [];
-    const base = lines.findIndex((other) => baseMark.test(other));
-    return [{ middle, currentEnd: base === -1 || base > middle ? middle : base }];
+    const ends = lines.flatMap((other, index) => (index < middle && baseMark.test(other) ? [index] : []));
+    const isWhole = (end: number) => sides !== undefined && holdsLines(sides.ours, lines.slice(0, end));
+    return [{ middle, currentEnd: [middle, ...ends.toReversed()].find(isWhole) ?? ends[0] ?? middle }];
   });
   // One side may hold such a line itself.
   const fits = ({ middle, currentEnd }: (typeof splits)[number]) =>

@@ -1,8 +1,7 @@
 import type { ReactNode } from "react";
-import { onceStarted } from "../../services/orchestrator/baseUrl.ts";
-import { mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
+import { mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
-import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
@@ -33,9 +32,9 @@ export async function letTrust(folder: string, { runsHooks = false } = {}): Prom
   return yes;
 }
 
-/** Whether agents may work there: git, which they ask all the time, must not start what was unpacked in a trusted folder. */
+/** Asks where agents may not work yet. */
 export const letAgentsWork = async (folder: string): Promise<boolean> =>
-  (isTrustedRoot(folder) && (await onceStarted(() => mayAskGit(folder)))) || letTrust(folder);
+  (await mayAgentsWork(folder)) || letTrust(folder);
 
 /** About what has come into a trusted folder since. */
 export const askAboutCommands = (root: string, commands: readonly string[]): Promise<boolean> =>

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useFleet } from "../../agents/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { letAgentsWork } from "../../app/folderTrust/askForTrust.tsx";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
@@ -89,7 +90,7 @@ export function AutomationsPage() {
             <LocalAutomationItem
               key={automation.id}
               automation={automation}
-              onRun={() => void runLocalAutomation(automation, launch, root)}
+              onRun={() => void runLocalAutomation(automation, launch, root, letAgentsWork)}
               onDelete={() => deleteLocalAutomation(automation.id)}
             />
           ))}

@@ -11,7 +11,7 @@ import {
   onTrustedRootsChanged,
   trustedAbove,
 } from "../workspace/folderTrust.ts";
-import { serviceFor } from "./baseUrl.ts";
+import { onceStarted, serviceFor } from "./baseUrl.ts";
 import { callService, expectOk } from "./http.ts";
 import { foldersKnown, listGitPrograms } from "./workspace.ts";
 
@@ -41,3 +41,7 @@ export async function mayStartOwnPrograms(folder: string): Promise<boolean> {
 /** Whether a shell's prompt or an agent may ask git there: nothing of a stranger's starts. */
 export const mayAskGit = async (folder: string): Promise<boolean> =>
   mayRunGitPrograms(folder) || (await listGitPrograms(folder)).length === 0;
+
+/** Agents ask git all the time, also where something was unpacked in a trusted folder. */
+export const mayAgentsWork = async (folder: string): Promise<boolean> =>
+  isTrustedRoot(folder) && onceStarted(() => mayAskGit(folder));

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentSession } from "../../../agents/types.ts";
 import { setToolShown } from "../../../services/modules/index.ts";
+import { trustRoot } from "../../../services/workspace/folderTrust.ts";
 import { notifyFileSaved } from "../../../services/workspace/index.ts";
 import { nextScheduledTime } from "./schedule.ts";
 import {
@@ -84,6 +85,7 @@ test("many saves start one agent, and the next one when that is done", async () 
     agents.push({ id: "a1", status: "running" } as AgentSession);
     return "a1";
   });
+  trustRoot("/work/shop");
   const stop = followSaves(() => ({ agents, launch }), 1000);
   for (const path of ["src/a.ts", "src/b.ts"]) {
     notifyFileSaved({ root: "/work/shop", path });
@@ -105,5 +107,20 @@ test("many saves start one agent, and the next one when that is done", async () 
   agents[0] = { ...agents[0], status: "completed" } as AgentSession;
   await vi.advanceTimersByTimeAsync(5000);
   expect(launch).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test("an automation for all folders starts no agent where the user doesn't want any, and doesn't stay there", async () => {
+  create({ trigger: "onSave", root: "" });
+  const launch = vi.fn(async () => "a1");
+  const stop = followSaves(() => ({ agents: [], launch }), 1000);
+  notifyFileSaved({ root: "/downloads/stranger", path: "a.ts" });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(launch).not.toHaveBeenCalled();
+  const [automation] = listLocalAutomations("/work/shop");
+  expect(automation?.runs).toMatchObject([
+    { status: "fail", summary: expect.stringContaining("trusted") },
+    {},
+  ]);
   stop();
 });

@@ -5,6 +5,7 @@ import { wait } from "../../../lib/wait.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
 import { getShownTools } from "../../../services/modules/index.ts";
 import { getHostRoot } from "../../../services/orchestrator/baseUrl.ts";
+import { mayAgentsWork } from "../../../services/orchestrator/ownPrograms.ts";
 import { type FilePlace, onFileSaved } from "../../../services/workspace/changes.ts";
 import { absolutePathOf, getWorkspaceRoot } from "../../../services/workspace/index.ts";
 import { runLocalAutomation } from "./run.ts";
@@ -55,7 +56,7 @@ export function followSchedules(fleet: Fleet): () => void {
     lookedAt.set(now);
     const since = last >= openedAt - RELOAD_MS && last <= now ? last : openedAt;
     for (const automation of dueAutomations(automationsFor("schedule"), since, now))
-      void runLocalAutomation(automation, fleet().launch, getWorkspaceRoot());
+      void runLocalAutomation(automation, fleet().launch, getWorkspaceRoot(), mayAgentsWork);
   };
   const lookWhileChosen = async () => {
     // A window that works on another computer can't start agents here.
@@ -96,7 +97,7 @@ export function followSaves(fleet: Fleet, quietMs = QUIET_MS): () => void {
     for (const { automation, root } of pending) {
       if (isAtWork(automation.id)) waiting.set(automation.id, root);
       else
-        void runLocalAutomation(automation, fleet().launch, root).then((session) =>
+        void runLocalAutomation(automation, fleet().launch, root, mayAgentsWork).then((session) =>
           latestSessions.set(automation.id, session),
         );
     }

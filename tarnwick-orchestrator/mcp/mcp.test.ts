@@ -623,6 +623,18 @@ test("a server that fails late delays one message, is named, and comes back besi
   await vi.waitFor(async () => expect(namesOf(await ask())).toContain("late__greet"));
 });
 
+test("a server that was down is there for the first message after it has been started", async () => {
+  let isUp = false;
+  const web = await startSessionServer(() => isUp);
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: web.url } });
+  const runtime = startRuntime();
+  const ask = () => runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  expect(await ask()).toEqual([]);
+  isUp = true;
+  expect(namesOf(await ask())).toContain("web__ping");
+  web.stop();
+});
+
 test("an agent's start names every server that it has to do without", async () => {
   const missing = { command: "true", env: { KEY: reference("secret:NOT_SET") } };
   const servers = { missing, faulty: { url: "nowhere" }, off: { ...missing, disabled: true } };

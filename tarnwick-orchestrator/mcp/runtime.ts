@@ -45,7 +45,7 @@ interface RunningServer {
   text: string;
   def: McpServerDef;
   connection: McpConnection;
-  /** Why an agent has waited for it in vain: it comes up beside the work. */
+  /** Why an agent has waited long for it, in vain: it comes up beside the work. */
   lateBecause?: string | undefined;
   /** Tells the folder from a later one in its place. */
   folder: string | null;
@@ -63,6 +63,8 @@ export interface ServerQuestions {
 
 /** How long an agent's start waits for a server that is still starting; the next ones don't wait for it. */
 const AGENT_WAIT_MS = 5000;
+/** One that fails so soon is waited for each time: perhaps the user has started it since. */
+const QUICK_MS = 1000;
 const SIGN_IN_MS = 15 * 60_000;
 /** How long a server may outlive its folder, or its place in the files that name it. */
 const LOOK_MS = 5000;
@@ -218,15 +220,20 @@ export class McpRuntime {
     });
     const running = this.#running.get(this.#key(root, server.name));
     if (!connection || !running) return connection;
+    const started = Date.now();
     if (!running.lateBecause) {
       const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
       await Promise.race([connection.settled(), patience]);
     }
     const { state, error } = connection;
-    if (state === "failed") running.lateBecause = error || "it has failed";
-    else if (state === "connecting") running.lateBecause ??= "it is still starting";
-    else running.lateBecause = undefined;
-    if (running.lateBecause) tellMissing(running.lateBecause);
+    const reasons: Partial<Record<McpServerStatus["state"], string>> = {
+      failed: error || "it has failed",
+      connecting: running.lateBecause ?? "it is still starting",
+    };
+    const reason = reasons[state];
+    const hasDelayed = running.lateBecause !== undefined || Date.now() - started > QUICK_MS;
+    running.lateBecause = hasDelayed ? reason : undefined;
+    if (reason) tellMissing(reason);
     return connection;
   }
 

@@ -7,7 +7,8 @@ import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
 import { listen } from "../../system/testing/listen.ts";
 
-export async function startSessionServer() {
+/** `isUp`: as long as it says no, every connection is cut. */
+export async function startSessionServer(isUp = () => true) {
   let sessions = new Map<string, StreamableHTTPServerTransport>();
   async function open(): Promise<StreamableHTTPServerTransport> {
     const server = new McpServer({ name: "web", version: "1" });
@@ -20,6 +21,7 @@ export async function startSessionServer() {
     return transport;
   }
   const server = createServer(async (request, response) => {
+    if (!isUp()) return request.socket.destroy();
     const id = request.headers["mcp-session-id"];
     const known = typeof id === "string" ? sessions.get(id) : await open();
     if (known) {

@@ -87,7 +87,9 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {
-      const now = next?.isRepo ? next : await readNextCommit(folder);
+      // What the button counts is what the user agrees to. The agent's own work may be newer.
+      const isAgreed = next?.isRepo && !own && !isOwnFolder;
+      const now = isAgreed ? next : await readNextCommit(folder);
       if (!now.isRepo) return offerRepository(folder);
       if (now.files.length === 0) return NOTHING;
       if (!(await ensureIdentity(folder))) return "";

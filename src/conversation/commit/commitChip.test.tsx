@@ -104,6 +104,20 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   await screen.findByText(/^Nothing was committed\..*lock\.json\.$/);
 });
 
+test("commits what the agent has done since the window last looked", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
+  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
+  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
+  const events = [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  await screen.findByText("Committed.");
+  writeFiles(root, { "a.txt": "agent\n" });
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await waitFor(() => expect(git(root, "show", "HEAD:a.txt")).toBe("agent\n"));
+});
+
 test("commits all that a session has done in a folder of its own, staged or not", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });

@@ -18,8 +18,10 @@ import {
 } from "./keeperMessages.ts";
 
 const running = new Map<number, ChildProcess>();
-/** Background programs that a command left behind hold its output open. */
+/** Background programs that a command left behind hold its output open, and may go on printing. */
 const LAST_OUTPUT_MS = 300;
+/** More than the way to here holds when a command ends. */
+const MOST_LAST_OUTPUT = 1024 * 1024;
 const POLITE_MS = 2000;
 
 // As far as the computer can't give less to the whole sandbox.
@@ -39,12 +41,19 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
 function start({ id, program, args, cwd, environment }: Extract<ToKeeper, { program: string }>): void {
   const child = spawn(program, args, { cwd, env: environment, detached: true });
   running.set(id, child);
+  let unsent = 0;
+  let printed = 0;
   for (const stream of ["stdout", "stderr"] as const) {
     child[stream].setEncoding("utf8");
     child[stream].on("data", (text: string) => {
       // No faster than the control plane reads.
       child[stream].pause();
-      tell({ id, stream, text }, () => child[stream].resume());
+      unsent += 1;
+      printed += text.length;
+      tell({ id, stream, text }, () => {
+        unsent -= 1;
+        child[stream].resume();
+      });
     });
   }
   child.stdin.on("error", () => {});
@@ -57,7 +66,16 @@ function start({ id, program, args, cwd, environment }: Extract<ToKeeper, { prog
   };
   child.on("error", (error) => end(127, error.message));
   child.on("close", (code) => end(code ?? 1));
-  child.on("exit", (code) => setTimeout(end, LAST_OUTPUT_MS, code ?? 1));
+  child.on("exit", (code) => {
+    const most = printed + MOST_LAST_OUTPUT;
+    const look = () => {
+      if (unsent > 0 && printed < most) endSoon();
+      else end(code ?? 1);
+    };
+    // Whatever can be read is read before that.
+    const endSoon = () => setTimeout(setImmediate, LAST_OUTPUT_MS, look);
+    endSoon();
+  });
 }
 
 function take(message: ToKeeper): void {

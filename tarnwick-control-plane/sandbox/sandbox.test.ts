@@ -205,6 +205,14 @@ test("of much output the end is kept, without holding up everything else", async
   expect(output.endsWith("y\nend\n")).toBe(true);
 });
 
+test("nothing is cut off that arrives while the control plane is busy", async () => {
+  const sandbox = await start();
+  const isOver = new Int32Array(new SharedArrayBuffer(4));
+  const onOutput = () => void Atomics.wait(isOver, 0, 0, 600);
+  const { stdout } = await sandbox.run("bash", ["-c", "yes | head -c 550000"], { onOutput });
+  expect(stdout.length).toBe(550_000);
+});
+
 test.runIf(canLimit())("a machine's size is held by the system", async () => {
   const { command, remove } = limitCommand("small", ["sh", "-c", LIMITS]);
   const [program = "", ...args] = command;

@@ -157,13 +157,13 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
 
   try {
     const programs = connectPrograms(channel);
+    const ports = await Promise.race([programs.ports, failureOf(keeper, ended)]);
     const keepFree = options.keepFree ?? KEEP_FREE;
     const watch = setInterval(() => {
       if (existsSync(folder) && roomIn(folder) < keepFree)
         programs.end("The computer's disk is almost full, so the run's programs were ended.");
     }, LOOK_AT_DISK_MS);
     void ended.then(() => clearInterval(watch));
-    const ports = await Promise.race([programs.ports, failureOf(keeper, ended)]);
     const addresses = Object.fromEntries(
       Object.entries(ports).map(([name, port]) => [name, `http://127.0.0.1:${port}`]),
     );

@@ -30,11 +30,11 @@ export async function checkoutAgentBranch(
   if (!branch) return refuse("The agent's worktree is not on a branch.");
   if (isDetached && (await hasAll(userRoot, branch, worktree)))
     return { ok: true, note: `You have all of ${branch} in your workspace already.`, branch };
+  const waiting = await getWaitingOperation(userRoot);
+  if (waiting) return refuse(waitingText(waiting));
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
   }
-  const waiting = await getWaitingOperation(userRoot);
-  if (waiting) return refuse(waitingText(waiting));
   const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));
   const committed = await runScript(
     `${isDetached ? REFUSE_WHILE_WAITING : REFUSE_IN_CONFLICT}

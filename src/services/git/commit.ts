@@ -1,12 +1,14 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createTurns } from "../../lib/turns.ts";
 import { quotePath } from "./paths.ts";
+import { runRemoteGit } from "./remotes.ts";
 import {
   type GitActionResult,
   readGit,
   runAction,
   runGit,
   runGitOnRef,
+  runQuery,
   runScript,
   runStoppable,
   toActionResult,
@@ -198,10 +200,23 @@ echo "$merged" >"$(git rev-parse --git-path MERGE_HEAD)"`,
       { changesFiles: false },
     ),
   );
+
+/**
+ * Where only the newest commits were cloned, the oldest of them seems to have added every file: to revert it would
+ * delete them all. The one before it tells what it has changed.
+ */
+async function runOnChange(command: string, sha: string, root?: string): Promise<GitActionResult> {
+  const isOldest = `grep -qxF "$(git rev-parse ${quoteShellArg(`${sha}^{commit}`)})" "$(git rev-parse --git-path shallow)"`;
+  if ((await runQuery(isOldest, root)) !== null) {
+    const fetched = await runRemoteGit("fetch --deepen=1", root);
+    if (!fetched.ok) return fetched;
+  }
+  return runGitOnRef(command, sha, root);
+}
 export const cherryPick = (sha: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("cherry-pick", sha, root));
+  unlessWaiting(root, () => runOnChange("cherry-pick", sha, root));
 export const revertCommit = (sha: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGitOnRef("revert --no-edit", sha, root));
+  unlessWaiting(root, () => runOnChange("revert --no-edit", sha, root));
 export const resetTo = (
   mode: "soft" | "mixed" | "hard",
   ref = "HEAD",

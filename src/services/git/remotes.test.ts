@@ -16,7 +16,7 @@ import { checkoutAgentBranch } from "./agentBranch.ts";
 import { checkoutBranch, checkoutRemoteBranch, listBranches, mergeBranch, rebaseOnto } from "./branches.ts";
 import { getCurrentBranch } from "./branchNames.ts";
 import { createCheckpoint } from "./checkpoints.ts";
-import { commitAll } from "./commit.ts";
+import { commitAll, revertCommit } from "./commit.ts";
 import { getLog } from "./log.ts";
 import { connectRemote, gitInit, publishToGitHub, pushToFork } from "./publish.ts";
 import {
@@ -89,6 +89,14 @@ it.each([
   expect(await syncBranch(behind, ahead, root)).toEqual(ok);
   expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: `origin/${branch}` });
   expect(git(origin, "ls-tree", "--name-only", branch)).toBe("a.txt\nours.txt\ntheirs.txt\n");
+});
+
+it("reverts what a commit has changed, also the oldest that was cloned", async () => {
+  commitElsewhere();
+  const part = path.join(workspace.folder, `part ${count++}`);
+  git(workspace.folder, "clone", "-q", "--depth", "1", `file://${origin}`, part);
+  expect(await revertCommit("HEAD", part)).toEqual(ok);
+  expect(git(part, "ls-files")).toBe("a.txt\n");
 });
 
 it("tells when a pull can't bring back what git has put aside for it", async () => {

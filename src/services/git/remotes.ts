@@ -100,7 +100,11 @@ const noRemote = (names: readonly string[]): GitActionResult => ({
 export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
   const { push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, undefined, to);
   if (!push) return noRemote(names);
-  if (!pushedAs) return { ok: false, output: "No branch is checked out. Create one, then push it." };
+  if (!pushedAs)
+    return unlessWaiting(root, async () => ({
+      ok: false,
+      output: "No branch is checked out. Create one, then push it.",
+    }));
   const target = `${quoteShellArg(push)} ${quoteShellArg(`HEAD:${branchRef(pushedAs)}`)}`;
   return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
 }

@@ -49,6 +49,7 @@ it("runs by hand, and once at its time however many windows are open", PATIENCE,
   await runCommand(app.page, "open automations");
   await press("Add: Generate docs");
   await press("Run now: Generate docs");
+  await press("Yes, trust folder");
   await expect.poll(runs).toEqual({ "Generate docs": "ok running" });
 
   const second = await app.browser.newPage();

@@ -53,7 +53,8 @@ test("what a branch brings into a trusted folder acts only once the user has see
   await expect.poll(() => acting("theirs")).toEqual(["hook", "task", all]);
 
   bring("own");
-  notifyFileSaved({ root: project.root, path: ".tarnwick/hooks.json" });
+  for (const name of ["hooks", "permissions", "tasks"])
+    notifyFileSaved({ root: project.root, path: `.tarnwick/${name}.json` });
   await expect.poll(() => acting("own")).toEqual(["hook", "task", { ...all, allow: ["own"] }]);
   expect(questions.get()).toEqual([]);
   for (const stop of stops) stop();
@@ -65,6 +66,23 @@ const answerQuestion = async (yes: boolean): Promise<string> => {
   question?.answer(yes);
   return renderToStaticMarkup(question?.message);
 };
+
+test("what the user has kept off stays off when they save such files of their own", async () => {
+  const { root } = project;
+  const stop = watchSavedFiles();
+  trustRoot(root);
+  await acting("theirs");
+  bring("theirs");
+  await acting("theirs");
+  await answerQuestion(false);
+  const hooks = [{ command: "touch theirs-hook" }, { command: "touch own-hook" }];
+  writeFiles(root, { ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: hooks } }) });
+  for (const name of ["hooks", "tasks"]) notifyFileSaved({ root, path: `.tarnwick/${name}.json` });
+  notifyWorkspaceChanged();
+  await expect.poll(() => acting("own")).toEqual(["hook", { allow: [], deny: [] }]);
+  expect(await acting("theirs")).toEqual([{ allow: [], deny: [] }]);
+  stop();
+});
 
 test("a script that a branch has changed under an agreed hook waits for the user", async () => {
   const { root } = project;

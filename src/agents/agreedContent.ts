@@ -38,6 +38,8 @@ const scriptsKeyOf = (kind: ContentKind, root: string, text: string) =>
   `scripts of ${keyOf(kind, root)} ${text}`;
 /** What came in changed, by the same names: until the user has seen it, the text stays off. */
 const held = new Map<string, NamedScript[]>();
+/** By the same names, what the user doesn't want to run. */
+const keptOff = new Set<string>();
 
 export const onAgreedContentChanged = agreed.subscribe;
 
@@ -57,10 +59,19 @@ export function agreeTo(kind: ContentKind, root: string, texts: readonly string[
   agreed.set((all) => ({ ...all, [key]: [...new Set([...known, ...texts])] }));
   for (const text of texts) {
     const scriptsKey = scriptsKeyOf(kind, root, text);
+    keptOff.delete(scriptsKey);
     const seen = held.get(scriptsKey);
     if (seen) keepScripts(scriptsKey, seen);
   }
 }
+
+/** The same of a file that the user has saved: what they have kept off isn't theirs, and stays off. */
+export const agreeToWritten = (kind: ContentKind, root: string, texts: readonly string[]): void =>
+  agreeTo(
+    kind,
+    root,
+    texts.filter((text) => !keptOff.has(scriptsKeyOf(kind, root, text))),
+  );
 
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
   (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !held.has(scriptsKeyOf(kind, root, text));
@@ -149,7 +160,9 @@ async function askAboutWaiting(): Promise<void> {
   const byRoot = Map.groupBy(open, ({ root }) => root);
   waiting = [];
   for (const [root, news] of byRoot) {
-    if (await askAboutCommands(root, news.map(lineFor)))
-      for (const { kind, text } of news) agreeTo(kind, root, [text]);
+    const mayRun = await askAboutCommands(root, news.map(lineFor));
+    for (const { kind, text } of news)
+      if (mayRun) agreeTo(kind, root, [text]);
+      else keptOff.add(scriptsKeyOf(kind, root, text));
   }
 }

@@ -1,6 +1,6 @@
 /** The files of a project that have something run without a question, all together. */
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
-import { agreeTo } from "./agreedContent.ts";
+import { agreeToWritten } from "./agreedContent.ts";
 import { enumerateHooks, hookText } from "./hooks/hooksFile.ts";
 import { listProjectGrants, loadPermissionRules } from "./permissions/rules.ts";
 import { listOnCreateTasks, listSavedTasks } from "./savedTasks.ts";
@@ -14,18 +14,15 @@ export async function lookAtTrustedFiles(root: string): Promise<void> {
   await Promise.all([enumerateHooks(true, root), loadPermissionRules({ root }), listOnCreateTasks(root)]);
 }
 
-/** The user has written them. */
-export async function agreeToTrustedFiles(root: string): Promise<void> {
-  const [hooks, grants, tasks] = await Promise.all([
-    enumerateHooks(false, root),
-    listProjectGrants(root),
-    listSavedTasks(root),
-  ]);
-  agreeTo("hook", root, hooks.map(hookText));
-  agreeTo("rule", root, grants);
-  agreeTo(
-    "task",
-    root,
-    tasks.map(({ command }) => command),
-  );
+/** The user has written what is new in this one of them. */
+export async function agreeToTrustedFile(path: string, root: string): Promise<void> {
+  if (path.endsWith("/hooks.json"))
+    agreeToWritten("hook", root, (await enumerateHooks(false, root)).map(hookText));
+  else if (path.endsWith("/permissions.json")) agreeToWritten("rule", root, await listProjectGrants(root));
+  else
+    agreeToWritten(
+      "task",
+      root,
+      (await listSavedTasks(root)).map(({ command }) => command),
+    );
 }

@@ -1,11 +1,11 @@
 /** Runs the afterFileEdit hooks for what the user saves in the editor. */
 import { type FilePlace, notifyWorkspaceChanged, onFileSaved } from "../../services/workspace/changes.ts";
-import { agreeToTrustedFiles, isTrustedFile } from "../trustedFiles.ts";
+import { agreeToTrustedFile, isTrustedFile } from "../trustedFiles.ts";
 import { hasHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
 async function runFor({ path, root }: FilePlace): Promise<void> {
-  if (isTrustedFile(path)) await agreeToTrustedFiles(root);
+  if (isTrustedFile(path)) await agreeToTrustedFile(path, root);
   if (!(await hasHooks("afterFileEdit"))) return;
   await runHooks("afterFileEdit", { file_path: path }, { cwd: root });
   // They may have formatted the file.

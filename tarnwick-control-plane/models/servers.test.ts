@@ -591,7 +591,7 @@ test("the thread shows the cost that is booked, also for answers that were lost 
   expect(ofType(events, "usage").at(-1)?.spend_usd).toBeCloseTo(cost, 6);
 });
 
-test("a stop is paid for too, also where nothing was said yet", async () => {
+test("a stop is paid for and its cost told, also where nothing was said yet", async () => {
   const prices = { "big-model": { input_per_m: 3, output_per_m: 15 } };
   cloud.services.settings.models = { ...cloud.services.settings.models, prices };
   const booked = () =>
@@ -609,8 +609,10 @@ test("a stop is paid for too, also where nothing was said yet", async () => {
   ];
   const id = await client.createSession("Think hard", folders.root, { model_class: "auto" });
   await isThinking;
-  await client.send(`/v1/orchestrator/sessions/${id}/cancel?changes=1`);
+  const reply = await client.send(`/v1/orchestrator/sessions/${id}/cancel?changes=1`);
+  const told = (await reply.json()) as SessionEvent[];
   await expect.poll(() => booked() - before).toBeGreaterThan(0.005);
+  expect(ofType(told, "usage").at(-1)?.spend_usd).toBeCloseTo(booked() - before, 6);
 });
 
 describe("with tools from outside", () => {

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
 import { requestTokens } from "../../src/lib/modelChat/usage.ts";
+import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import {
   type AssistantMessage,
   contextShares,
@@ -70,8 +71,12 @@ export interface AgentSetup {
   /** Several agents in one thread report whole paragraphs: their pieces would mix. */
   speaksInPieces: boolean;
   firstRetryMs: number;
-  /** Books what a model call cost; the agent goes on when it settles. */
-  onSpent: (call: { costUsd: number; tokens: number }) => Promise<{ totalUsd: number; totalTokens: number }>;
+  /** Books what a model call cost; the agent goes on when `mayGoOn` settles. */
+  onSpent: (call: { costUsd: number; tokens: number }) => {
+    totalUsd: number;
+    totalTokens: number;
+    mayGoOn: Promise<void>;
+  };
   /** Gives the instructions as they are now. What the conversation told of changes is gone when it is shortened. */
   renewInstructions: () => Instructions;
 }
@@ -391,23 +396,28 @@ class AgentRun {
     const { outputTokens: output } = reply;
     const input = isCut ? estimated : reply.inputTokens;
     this.#counted = { tokens: input + output, messages: this.#history.entries.length + 1 };
-    const { totalUsd, totalTokens } = await this.#book(reply);
-    emit("usage", {
+    await this.#book(reply, {
       model: reply.model,
       input_tokens: input,
       output_tokens: output,
-      total_tokens: totalTokens,
       context_tokens: input + output,
       context_window: this.#window,
-      spend_usd: totalUsd,
       reserved_tokens: reservedTokens(this.#window),
       ...contextShares([...messages, reply.message], tools, input + output),
     });
     return { reply, isCut };
   }
 
-  #book({ costUsd, inputTokens, outputTokens }: ModelUse) {
-    return this.#setup.onSpent({ costUsd, tokens: inputTokens + outputTokens });
+  /** `figures`: of an answer that belongs to the conversation. */
+  #book(
+    { costUsd, inputTokens, outputTokens }: ModelUse,
+    figures: SessionEventFields<"usage"> = {},
+  ): Promise<void> {
+    const { context, onSpent } = this.#setup;
+    const { totalUsd, totalTokens, mayGoOn } = onSpent({ costUsd, tokens: inputTokens + outputTokens });
+    // Told at once: whoever stops the agent here sees what it has cost.
+    context.emit("usage", { ...figures, total_tokens: totalTokens, spend_usd: totalUsd });
+    return mayGoOn;
   }
 
   /** Whoever has had enough then ends the turn; nobody else waits for the user's answer. */

@@ -111,13 +111,12 @@ async function work(
     renewInstructions: () => keep(fresh),
     tools,
     firstRetryMs,
-    onSpent: async ({ costUsd, tokens }) => {
+    onSpent: ({ costUsd, tokens }) => {
       record.spentUsd += costUsd;
       const totalTokens = (record.usedTokens ?? 0) + tokens;
       record.usedTokens = totalTokens;
       session.save();
-      await spending.book(costUsd);
-      return { totalUsd: record.spentUsd, totalTokens };
+      return { totalUsd: record.spentUsd, totalTokens, mayGoOn: spending.book(costUsd) };
     },
   });
 }

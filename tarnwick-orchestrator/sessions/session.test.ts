@@ -295,8 +295,8 @@ test("spending pauses at each limit until the user decides", async () => {
   await stream.closed;
   expect(stream.events.at(-1)?.type).toBe("session_completed");
   expect(ofType(stream.events, "usage").at(-1)).toMatchObject({
-    spend_usd: 3,
-    total_tokens: 3300,
+    spend_usd: 4,
+    total_tokens: 4400,
     context_window: 50_000,
   });
 });

@@ -242,7 +242,7 @@ export class Session {
   }
 
   /**
-   * Answers what the turn has changed in files: of a command, that is known only when it has ended. Background
+   * Answers what the turn has changed in files, and what it has used: both are known only when it has ended. Background
    * commands end as well, unless the session `goesOn`.
    */
   async cancel(goesOn = false): Promise<SessionEvent[]> {
@@ -259,7 +259,7 @@ export class Session {
     leave();
     return lines
       .map((line) => JSON.parse(line) as SessionEvent)
-      .filter(({ type }) => ["diff", "unclear_changes", "conflict_ended"].includes(type));
+      .filter(({ type }) => ["diff", "unclear_changes", "conflict_ended", "usage"].includes(type));
   }
 
   resolveCard(id: string, kind: string, decision: unknown): boolean {

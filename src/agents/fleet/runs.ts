@@ -9,7 +9,7 @@ import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession, isOnOtherComputer, UnreachableError } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { judgeUnheeded } from "../hooks/checkPrompt.ts";
-import { appendSessionEvents, isKnownEvent, opensTurn } from "../session/events.ts";
+import { isKnownEvent, opensTurn } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
@@ -258,14 +258,16 @@ export class SessionRuns {
     this.follow(id, rest, sessionId as string);
   }
 
-  /** What a command has changed until it was stopped can be undone like all else. */
+  /** What a command has changed until it was stopped can be undone like all else, and what was used counts. */
   private async end(id: string, sessionId: string, goesOn: boolean): Promise<void> {
-    const changes = await cancelSession(sessionId, { goesOn });
+    const told = await cancelSession(sessionId, { goesOn });
     this.sessions.updateOpen(id, (session) => {
-      const late = changes.filter((event) => !isKnownEvent(session.events, event));
-      return late.length > 0 ? { ...session, events: appendSessionEvents(session.events, late) } : session;
+      const late = told.filter((event) => !isKnownEvent(session.events, event));
+      // The session may be at work on something else by now.
+      const { status, lanes } = session;
+      return late.length > 0 ? { ...applySessionEvents(session, late), status, lanes } : session;
     });
-    if (changes.length > 0) notifyWorkspaceChanged();
+    if (told.some(({ type }) => type !== "usage")) notifyWorkspaceChanged();
   }
 }
 

@@ -40,18 +40,21 @@ function foldUsage(
 ): SessionUsage | undefined {
   const lane = laneOf(event);
   const newSession = event.session_id !== "" && event.session_id !== usage?.sessionId;
-  // Lanes report their own context; the figures of one lane only are shown.
-  if (usage && !newSession && usage.agentId !== lane) return usage;
+  const total = event.total_tokens ?? 0;
+  const spend = event.spend_usd ?? 0;
+  // Lanes report their own context, and the figures of one lane only are shown. The sums are those of all.
+  if (usage && !newSession && (usage.agentId !== lane || event.context_tokens === undefined))
+    return { ...usage, total, spend };
   return {
     agentId: lane,
     sessionId: event.session_id || (usage?.sessionId ?? ""),
     model: event.model ?? (newSession ? undefined : usage?.model),
     input: event.input_tokens ?? 0,
     output: event.output_tokens ?? 0,
-    total: event.total_tokens ?? 0,
+    total,
     context: event.context_tokens ?? 0,
     window: event.context_window ?? 0,
-    spend: event.spend_usd ?? 0,
+    spend,
     reserved: event.reserved_tokens ?? 0,
     system: event.system_tokens ?? 0,
     toolDefs: event.tool_def_tokens ?? 0,

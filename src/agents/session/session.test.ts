@@ -172,25 +172,19 @@ describe("folding", () => {
     expect(failed).toMatchObject({ status: "failed", finishedAt: 7 });
   });
 
-  test("usage is that of one lane until a new session reports", () => {
-    const usage = (agent_id: string, session_id: string, total_tokens: number) =>
-      event("usage", { agent_id, session_id, total_tokens });
-    const totals = [
-      usage("a", "s1", 1),
-      usage("b", "s1", 2),
-      usage("a", "s1", 3),
-      usage("b", "s2", 4),
-    ].reduce<{
-      now: AgentSession;
-      seen: (number | undefined)[];
-    }>(
-      ({ now, seen }, e) => {
-        const next = applySessionEvents(now, [e]);
-        return { now: next, seen: [...seen, next.usage?.total] };
-      },
-      { now: session(), seen: [] },
-    );
-    expect(totals.seen).toEqual([1, 1, 3, 4]);
+  test("the context shown is that of one lane until a new session reports, the sum that of all", () => {
+    const usage = (agent_id: string, session_id: string, total_tokens: number, context_tokens?: number) =>
+      event("usage", { agent_id, session_id, total_tokens, context_tokens });
+    const reports = [
+      usage("a", "s1", 1, 10),
+      usage("b", "s1", 2, 20),
+      usage("a", "s1", 3, 30),
+      usage("a", "s1", 4),
+      usage("b", "s2", 5, 50),
+    ];
+    const seen = reports.map((_, at) => applySessionEvents(session(), reports.slice(0, at + 1)).usage);
+    expect(seen.map((now) => now?.context)).toEqual([10, 10, 30, 30, 50]);
+    expect(seen.map((now) => now?.total)).toEqual([1, 2, 3, 4, 5]);
   });
 
   test("a new diff takes away the file's marks only", () => {

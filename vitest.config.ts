@@ -1,5 +1,6 @@
 import path from "node:path";
 import { defineConfig } from "vitest/config";
+import { quickFork } from "./scripts/quickFork.ts";
 import { TestOrder } from "./scripts/testOrder.ts";
 
 /** Only tests that fail wait so long. A machine that has other work needs it, for real processes and large views. */
@@ -9,7 +10,20 @@ const PATIENCE = {
   expect: { poll: { timeout: 60_000 } },
 };
 
+/** Whose modules keep nothing between two tests. Loading them anew for each file would take longer than many tests. */
+const SERVICES = "{desktop,system,src/lib,tarnwick-orchestrator,tarnwick-control-plane}/**/*.test.ts";
+
 const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
+
+const UNIT = {
+  setupFiles: "scripts/testSetup.ts",
+  // As the application does for its services: compiling is half of each start.
+  env: { ...ENVIRONMENT, NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
+  ...PATIENCE,
+};
+
+// Inherited by the processes that the tests run in, and by nothing that these start.
+Object.assign(process.env, quickFork());
 
 export default defineConfig({
   test: {
@@ -22,14 +36,13 @@ export default defineConfig({
       {
         test: {
           name: "unit",
-          include: [
-            "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
-          ],
-          setupFiles: "scripts/testSetup.ts",
-          // As the application does for its services: compiling is half of each start.
-          env: { ...ENVIRONMENT, NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
-          ...PATIENCE,
+          include: ["{src,scripts}/**/*.test.{ts,tsx}"],
+          exclude: [SERVICES],
+          ...UNIT,
         },
+      },
+      {
+        test: { name: "services", include: [SERVICES], isolate: false, ...UNIT },
       },
       {
         // The real application with real services; each file starts its own.

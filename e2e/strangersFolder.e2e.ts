@@ -4,7 +4,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
@@ -97,8 +97,12 @@ it("shows changes and files, and waits with a shell whose prompt would start a p
   await page.waitForSelector(".scm .change-name");
   git("config", "core.fsmonitor", `${mark("prompt")}; false`);
   for (const name of ["readme.md", "page.svg", "a.py", "a.ts"]) await openFile(name);
-  await page.locator('::-p-xpath(//*[@class="view-line"]//span[not(*)][contains(., "lantern")])').hover();
-  await page.waitForSelector(".monaco-hover a");
+  // What is known of a name is asked for once, when the pointer comes to rest there: maybe before it is known.
+  await vi.waitFor(async () => {
+    await page.mouse.move(0, 0);
+    await page.locator('::-p-xpath(//*[@class="view-line"]//span[not(*)][contains(., "lantern")])').hover();
+    await page.waitForSelector(".monaco-hover a", { timeout: 3000 });
+  });
   expect(await page.$(".monaco-hover img")).toBeNull();
   await page.waitForSelector("::-p-text(The shell waits until you trust this folder)");
   expect([await readdir(marks), asked]).toEqual([[], []]);

@@ -2,14 +2,10 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import type { TestAccount, TestControlPlane } from "../testing/testControlPlane.ts";
 
 // A computer without bubblewrap.
 const usualPath = process.env.PATH ?? "";
@@ -22,12 +18,16 @@ beforeAll(async () => {
     execFileSync("ln", ["-s", found, path.join(programs, name)]);
   }
   process.env.PATH = programs;
+  // What this process has found out about the computer holds for its whole life.
+  vi.resetModules();
+  const { startTestControlPlane } = await import("../testing/testControlPlane.ts");
   cloud = await startTestControlPlane();
   ada = await cloud.signUp("Ada");
 });
 afterAll(async () => {
   await cloud.close();
   process.env.PATH = usualPath;
+  vi.resetModules();
   rmSync(programs, { recursive: true, force: true });
 });
 

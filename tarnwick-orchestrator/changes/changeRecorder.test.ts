@@ -17,7 +17,10 @@ import {
   sh,
   startRecorder,
   takeNotes,
+  withFolder,
 } from "./testing/folder.ts";
+
+withFolder();
 
 test("a command's changes are those that it made, whoever had changed the file before", async () => {
   writeFileSync(file("b.txt"), "b, by me\n");

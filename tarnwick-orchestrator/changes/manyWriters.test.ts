@@ -2,8 +2,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
-import { AGENT, file, git, kept, recorder, root, save, takeNotes } from "./testing/folder.ts";
+import { AGENT, file, git, kept, recorder, root, save, takeNotes, withFolder } from "./testing/folder.ts";
 import { changedPlaces, writeTogether } from "./testing/writers.ts";
+
+withFolder();
 
 test("of all that several write into a file, an agent's edits and commands are undone and committed, or a clash is told", async () => {
   const isOwn = (by: string) => by === "agent" || by === "command";

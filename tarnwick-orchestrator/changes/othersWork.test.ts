@@ -4,8 +4,10 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { planWayBack } from "./takeBack.ts";
-import { agentRuns, base, changesOf, file, git, kept, sh, takeNotes } from "./testing/folder.ts";
+import { agentRuns, base, changesOf, file, git, kept, sh, takeNotes, withFolder } from "./testing/folder.ts";
 import { randomFrom } from "./testing/writers.ts";
+
+withFolder();
 
 test("what git brings from others' commits is no work of the agent whose command fetched it", async () => {
   const PULLS = [

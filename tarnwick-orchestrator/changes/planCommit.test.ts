@@ -2,7 +2,9 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { changesByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit } from "./takeBack.ts";
-import { agentRuns, eight, file, git, kept, root, sh, takeNotes } from "./testing/folder.ts";
+import { agentRuns, eight, file, git, kept, root, sh, takeNotes, withFolder } from "./testing/folder.ts";
+
+withFolder();
 
 test.each([
   ["a stash", ["git stash -qu", "true", "git stash pop -q", "sed -i s/2/two/ a.txt"]],

@@ -3,7 +3,9 @@ import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { idOf } from "./keptFiles.ts";
 import { planWayBack } from "./takeBack.ts";
-import { agentRuns, file, git, kept, sh, takeNotes } from "./testing/folder.ts";
+import { agentRuns, file, git, kept, sh, takeNotes, withFolder } from "./testing/folder.ts";
+
+withFolder();
 
 test.each([
   ["a merge", "git merge -q other || true", ["git commit -qam merged"]],

@@ -8,7 +8,6 @@ import { aloneWith, writeText } from "../../workspace/files.ts";
 import { ChangeRecorder } from "../changeRecorder.ts";
 import { KeptFiles } from "../keptFiles.ts";
 
-/** Each test of a file that imports this begins with a repository of its own, and a recorder that knows nothing yet. */
 export let base: string;
 export let root: string;
 export let kept: KeptFiles;
@@ -25,27 +24,30 @@ export const save = (name: string, text: string) =>
 
 let first: string;
 
-beforeAll(() => {
-  first = mkdtempSync(path.join(tmpdir(), "first-"));
-  for (const [name, text] of Object.entries({ "a.txt": "a\n", "b.txt": "b\n", ".gitignore": "out\n" }))
-    writeFileSync(path.join(first, name), text);
-  root = first;
-  git("init", "-q", "--template=");
-  writeFileSync(file(".git/config"), "[user]\nname = A\nemail = a@b.c\n", { flag: "a" });
-  git("add", "-A");
-  git("commit", "-qm", "first");
-});
-afterAll(() => rmSync(first, { recursive: true, force: true }));
+/** Each test of the file begins with a repository of its own, and a recorder that knows nothing yet. */
+export function withFolder(): void {
+  beforeAll(() => {
+    first = mkdtempSync(path.join(tmpdir(), "first-"));
+    for (const [name, text] of Object.entries({ "a.txt": "a\n", "b.txt": "b\n", ".gitignore": "out\n" }))
+      writeFileSync(path.join(first, name), text);
+    root = first;
+    git("init", "-q", "--template=");
+    writeFileSync(file(".git/config"), "[user]\nname = A\nemail = a@b.c\n", { flag: "a" });
+    git("add", "-A");
+    git("commit", "-qm", "first");
+  });
+  afterAll(() => rmSync(first, { recursive: true, force: true }));
 
-beforeEach(() => {
-  base = realpathSync(mkdtempSync(path.join(tmpdir(), "changes-")));
-  root = path.join(base, "work");
-  cpSync(first, root, { recursive: true });
-  mkdirSync(file(".git/info"), { recursive: true });
-  kept = new KeptFiles(path.join(base, "kept"));
-  startRecorder();
-});
-afterEach(() => rmSync(base, { recursive: true, force: true }));
+  beforeEach(() => {
+    base = realpathSync(mkdtempSync(path.join(tmpdir(), "changes-")));
+    root = path.join(base, "work");
+    cpSync(first, root, { recursive: true });
+    mkdirSync(file(".git/info"), { recursive: true });
+    kept = new KeptFiles(path.join(base, "kept"));
+    startRecorder();
+  });
+  afterEach(() => rmSync(base, { recursive: true, force: true }));
+}
 
 /** As after the application's start. */
 export function startRecorder(): void {

@@ -23,12 +23,18 @@ export function mergeMembers(target: Members, piece: Members): void {
 const goesOn = (part: unknown, piece: Members): boolean =>
   piece.type === "thinking" && isRecord(part) && part.type === piece.type && !part.signature;
 
+const isSame = (part: unknown, piece: Members): boolean =>
+  isRecord(part) &&
+  part.index === piece.index &&
+  part.type === piece.type &&
+  (part.id ?? piece.id) === (piece.id ?? part.id);
+
 /** Numbered parts grow like the whole. */
 function mergeLists(target: unknown[], pieces: readonly unknown[]): void {
   for (const piece of pieces) {
     const known = isRecord(piece) && piece.index !== undefined;
     const same = known
-      ? target.find((part) => isRecord(part) && part.index === piece.index && part.type === piece.type)
+      ? target.findLast((part) => isSame(part, piece))
       : isRecord(piece) && goesOn(target.at(-1), piece)
         ? target.at(-1)
         : undefined;

@@ -48,6 +48,16 @@ export function firstBlock(text: string): FirstBlock | null {
   return { label, inner, behind: inner === rest ? null : "" };
 }
 
+/** The block of Markdown in which a model hands over a text, below a line that says so. */
+export function announcedBlock(text: string): FirstBlock | null {
+  const [, block] = /^\s*(?!```)[^\n]*:[*_ \t]*\n\s*(```+(?:markdown|md)\n[\s\S]*)/i.exec(text) ?? [];
+  return block ? firstBlock(block) : null;
+}
+
+/** Whether such a block may still come. Who announces something does it in a short line. */
+export const mayAnnounceBlock = (text: string): boolean =>
+  /^\s*(?!```)[^\n]{0,200}(:[*_ \t]*(\n\s*(`*|```+\w*))?)?$/.test(text) || announcedBlock(text) !== null;
+
 /** Some models put the end of a block right behind its last word. */
 export function withoutGluedEnd(text: string, marks: string): string {
   const inner = text.trimEnd().slice(0, -marks.length);

@@ -1,5 +1,5 @@
 /** Reading what a language model wrote around the part that was asked for. */
-import { fenceOf, firstBlock, withoutOuterFence } from "./fences.ts";
+import { announcedBlock, fenceOf, firstBlock, withoutOuterFence } from "./fences.ts";
 import { endOfRecord } from "./modelChat/recordEnd.ts";
 import { parseWritten } from "./modelChat/writtenJson.ts";
 
@@ -30,8 +30,7 @@ export function jsonInText(text: string, fits: (record: unknown) => boolean = ()
 
 /** A text in Markdown that was asked for, though it may stand in a block that a line announces. */
 export function documentInText(text: string, mayBeBlock = false): string {
-  const [, announced] = /^\s*[^\n`]*:[ \t]*\n\s*(```+(?:markdown|md)\n[\s\S]*)/i.exec(text) ?? [];
-  const block = announced ? firstBlock(announced) : null;
+  const block = announcedBlock(text);
   return (block && !block.behind?.trim() ? block.inner : withoutOuterFence(text, mayBeBlock)).trim();
 }
 

@@ -61,8 +61,17 @@ test.each([
   [`\`\`\`markdown\n${README}\n\`\`\`\n\nIt is shorter now.`, README],
   ["```markdown\nRun:\n```\nls\n```\n```", "Run:\n```\nls\n```"],
   [`<selection>\n${README}\n</selection>`, README],
+  [`Here's the \`README\`, shortened:\n\n\`\`\`markdown\n${README}\n\`\`\`\n\nIt is shorter now.`, README],
+  [`Run:\n\n${README}`, null],
+  ["Only a line:", null],
 ])("of the Markdown %j only a block around all of it is taken off", async (answer, text) => {
-  await expectInserted(answer, { language: "markdown" }, text ?? answer);
+  await expectInserted(answer, { language: "markdown", selection: "# A" }, text ?? answer);
+});
+
+test("an example of Markdown below a sentence stays where one stood, and where a text is continued", async () => {
+  const answer = "Write it so:\n\n```md\n# A\n```";
+  await expectInserted(answer, { language: "markdown", selection: answer }, answer);
+  await expectInserted(answer, { language: "markdown" }, answer);
 });
 
 test.each([

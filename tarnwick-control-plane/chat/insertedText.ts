@@ -1,5 +1,13 @@
 /** What a model's answer puts into a file, though it may stand in a block and have remarks around it. */
-import { type Fence, fenceOf, firstBlock, namesMarkdown, withoutGluedEnd } from "../../src/lib/fences.ts";
+import {
+  announcedBlock,
+  type Fence,
+  fenceOf,
+  firstBlock,
+  mayAnnounceBlock,
+  namesMarkdown,
+  withoutGluedEnd,
+} from "../../src/lib/fences.ts";
 import { isInFence } from "../../src/lib/modelChat/thoughts.ts";
 
 export interface Place {
@@ -148,6 +156,12 @@ async function* codeOf(pieces: AsyncIterable<string> | Iterable<string>): AsyncG
   yield* say(code.end(line));
 }
 
+/** Texts to replace are asked for in sentences, and answered so. What is only continued may have such a block. */
+const mayBeAnnounced = ({ language, selection }: Place): boolean =>
+  isMarkdown(language) &&
+  selection !== undefined &&
+  !selection.split("\n").some((line) => namesMarkdown(fenceOf(line)?.label ?? ""));
+
 /** An answer that begins with a block is seen whole before it is known whose that is. */
 async function* textOf(
   pieces: AsyncIterable<string> | Iterable<string>,
@@ -159,6 +173,7 @@ async function* textOf(
     else {
       held += piece;
       if (/^\s*(`{0,2}$|~{0,2}$|```|~~~|<selection>|<\w*$)/.test(held)) continue;
+      if (mayBeAnnounced(place) && mayAnnounceBlock(held)) continue;
       yield held;
       held = null;
     }
@@ -166,9 +181,12 @@ async function* textOf(
   if (held) yield withoutWrapping(held, place);
 }
 
-function withoutWrapping(text: string, { language, before }: Place): string {
+function withoutWrapping(text: string, place: Place): string {
+  const { language, before } = place;
   const [, shown] = /^\s*<selection>\n([\s\S]*?)\n?<\/selection>\s*$/.exec(text) ?? [];
   if (shown !== undefined) return shown;
+  const announced = mayBeAnnounced(place) ? announcedBlock(text) : null;
+  if (announced) return announced.inner;
   const block = firstBlock(text);
   if (!block) return text;
   const { label, inner, behind } = block;

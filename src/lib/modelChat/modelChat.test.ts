@@ -387,7 +387,9 @@ describe("calls", () => {
     ]);
     const sealed = ["a", "b"].map((id) => ({ type: "reasoning.encrypted", index: 0, id, data: id }));
     const seals = sealed.map((part) => says({ reasoning_details: [part] })).join("");
-    expect(read(seals + says({ tool_calls: [signed] })).message.reasoning_details).toEqual(sealed);
+    expect(read(seals + says({ tool_calls: [signed] }, "tool_calls")).message.reasoning_details).toEqual(
+      sealed,
+    );
     expect(read(body + spoken("Yes")).message).toEqual({ role: "assistant", content: "Yes" });
   });
 });

@@ -6,7 +6,7 @@ import { appendSessionEvents } from "../session/events.ts";
 import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
 import { lastTurnTimes, promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
-import { undoneEvents, whatStays } from "../undo/agentEdits.ts";
+import { cutEvents, undoneEvents, whatStays } from "../undo/agentEdits.ts";
 import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
 import { nextSession, sessionRoot } from "./requests.ts";
 import type { SessionRuns } from "./runs.ts";
@@ -18,7 +18,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     const source = await sessions.open(id);
     if (!source) return null;
     const isCut = eventIndex !== undefined && eventIndex + 1 < source.events.length;
-    if (isCut) return addCopy(source, { events: source.events.slice(0, eventIndex + 1), sessionId: null });
+    if (isCut) return addCopy(source, { events: cutEvents(source.events, eventIndex + 1), sessionId: null });
     const turn = source.followUps?.length ?? 0;
     // What an agent is at work on stays with it: two of them must not do the same.
     if (isBusy(source) && turn > 0)
@@ -163,7 +163,7 @@ function cutConversation(session: AgentSession, turn: number, eventCount: number
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {
   const kept = {
-    events: session.events.slice(0, Math.max(0, eventCount)),
+    events: cutEvents(session.events, eventCount),
     followUps: (session.followUps ?? []).slice(0, turn - 1),
     checkpoints: (session.checkpoints ?? []).slice(0, turn),
     promptImages: (session.promptImages ?? []).slice(0, turn),

@@ -32,6 +32,7 @@ import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import { normalizeStoredSessions } from "../storage/storedRecord.ts";
 import type { AgentSession } from "../types.ts";
+import { changesByFile } from "../undo/agentEdits.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createClearUp } from "./clearUp.ts";
 import { createFleet } from "./fleet.ts";
@@ -123,6 +124,20 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   await fleet.followUp(id, "again");
   await finished(id);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
+});
+
+test("going back, or a fork, forgets no undo of what was done before", async () => {
+  replies = [read("a.txt"), write("a.txt", "two\n")];
+  const id = await launch("change a");
+  await finished(id);
+  const before = get(id).events.length;
+  await fleet.followUp(id, "look");
+  await finished(id);
+  writeFileSync(file("a.txt"), "one\n");
+  fleet.setReverted(id, { "a.txt": "1/1" });
+  const fork = (await fleet.fork(id, before - 1)) as string;
+  await fleet.restoreToTurn(id, 1, before);
+  for (const thread of [id, fork]) expect(changesByFile(get(thread).events, folders.root)).toEqual([]);
 });
 
 test("a message takes no other's place that is still on its way", async () => {

@@ -155,6 +155,14 @@ export function undoneEvents(
   }));
 }
 
+/** The first events, with what has become of their edits since: whoever forgot it would take the user's lines for the agent's. */
+export function cutEvents(events: readonly SessionEvent[], count: number): SessionEvent[] {
+  const kept = events.slice(0, Math.max(0, count));
+  const last = kept.at(-1);
+  const since = toldIn(events.slice(kept.length)).filter(({ type }) => type !== "diff");
+  return last ? [...kept, ...since.map((event) => ({ ...event, at: last.at }))] : kept;
+}
+
 /** Files that changed while its commands ran, without anybody being able to tell by whom. */
 export const unclearFiles = (events: readonly SessionEvent[]): string[] => [
   ...new Set(events.flatMap((event) => (event.type === "unclear_changes" ? event.paths : []))),

@@ -7,6 +7,7 @@ import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
 import type { Target } from "../src/lib/target.ts";
+import { KEEP_ALIVE_MS } from "../system/keepAlive.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { createApp, groups } from "./app.ts";
@@ -190,7 +191,7 @@ async function listen(
 ): Promise<Server> {
   const server = createAdaptorServer({
     fetch,
-    serverOptions: arrivalLimits(),
+    serverOptions: { ...arrivalLimits(), keepAliveTimeout: KEEP_ALIVE_MS },
     websocket: { server: new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME }) },
   }) as Server;
   if (servesOneUser(settings)) server.on("connection", refuseOtherUsers);

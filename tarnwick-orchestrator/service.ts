@@ -5,6 +5,7 @@ import { createAdaptorServer } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
 import { clearUnfinishedWrites } from "../system/atomicFile.ts";
 import { isMissingAddress } from "../system/heldPort.ts";
+import { KEEP_ALIVE_MS } from "../system/keepAlive.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
 import { ServicePackage } from "../system/servicePackage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
@@ -100,8 +101,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   for (const address of settings.addresses) {
     const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
     server.on("connection", refuseOtherUsers);
-    // A client that uses a connection again just as it is closed would see its command fail.
-    server.keepAliveTimeout = 75_000;
+    server.keepAliveTimeout = KEEP_ALIVE_MS;
     const place = "fd" in address ? address : { ...address, port: address.port || port };
     if (!(await listen(server, place))) continue;
     servers.push(server);

@@ -8,6 +8,7 @@ import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { WebSocket, WebSocketServer } from "ws";
+import { KEEP_ALIVE_MS } from "../../../system/keepAlive.ts";
 import { ChangeRecorder } from "../../../tarnwick-orchestrator/changes/changeRecorder.ts";
 import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { CodeIndexes } from "../../../tarnwick-orchestrator/codeIndex/codeIndexes.ts";
@@ -62,7 +63,7 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
       () => resolve(started),
     );
   });
-  (server as Server).keepAliveTimeout = 75_000;
+  (server as Server).keepAliveTimeout = KEEP_ALIVE_MS;
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   setOrchestratorOverride(url);
   // Node's own dispatches events of Node, which a simulated page's event targets refuse.

@@ -91,6 +91,17 @@ function groupCalls(calls: readonly Call[], tools: readonly Tool[]): Call[][] {
   return groups;
 }
 
+/** A call isn't begun while the user is asked whether it may be done. `before`: the calls before it. */
+const askingFirst = (context: ToolContext, before: number): ToolContext => ({
+  ...context,
+  ask: async (request) => {
+    context.history.begin(before);
+    const choice = await context.ask(request);
+    context.history.begin(before + 1);
+    return choice;
+  },
+});
+
 /** Does everything the model asked for. Each result is kept as soon as it is there, whatever becomes of the others. */
 export async function runToolCalls(
   message: AssistantMessage,
@@ -104,8 +115,10 @@ export async function runToolCalls(
     const first = begun;
     begun += group.length;
     history.begin(begun);
+    // Of several side by side, the count can't tell which one waits.
+    const own = group.length === 1 ? askingFirst(context, first) : context;
     const started = group.map((call, index) => {
-      const { result, show } = startCall(call, tools, context);
+      const { result, show } = startCall(call, tools, own);
       const kept = result.then((outcome) => {
         // By then it is told as interrupted.
         signal.throwIfAborted();

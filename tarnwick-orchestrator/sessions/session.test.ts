@@ -4,6 +4,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
+import { NOT_BEGUN } from "../../src/lib/agentWords.ts";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import { inOrder, type ModelBody, type ScriptedModel } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
@@ -535,6 +536,22 @@ test("a session whose folder is gone says so", async () => {
     410,
     `The folder doesn't exist any more: ${folders.root}`,
   ]);
+});
+
+test("a command that was never allowed doesn't count as begun", async () => {
+  const commands = ["touch made", "touch other"].map((command): [string, object] => ["shell", { command }]);
+  await start(inOrder({ calls: commands }, { text: "Fine." }));
+  const id = await client.createSession("Go", folders.root);
+  const stream = client.stream(id);
+  const allowed = await stream.next("confirm_request");
+  await client.send(at(id, `resolve/${allowed.id}`), { kind: "confirm", choice: "once" });
+  await stream.next("confirm_request", (event) => event.command === "touch other");
+  await client.send(at(id, "cancel"));
+  await stream.closed;
+  await client.json(at(id, "continue"), { message: "Leave that", ...goOn });
+  await client.finish(id);
+  const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
+  expect(results?.map(({ content }) => content)).toEqual(["Exit code 0", NOT_BEGUN]);
 });
 
 test("a command that is always allowed in an agent's own copy is kept with the project", async () => {

@@ -157,14 +157,17 @@ export class ChangeRecorder {
     listener: ChangeListener,
     write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
-    this.#watched(folder).edited.add(file);
+    const { edited, aside } = this.#watched(folder);
+    edited.add(file);
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
       before: before === null ? null : stateBeside(Buffer.from(before), beside),
       after: stateBeside(Buffer.from(after), beside),
       order: nextOrder(),
     };
-    const diff = await this.#describe(file, change, listener);
+    const isCommitted = async () => (await committedState(folder, "HEAD", file))?.name === change.after.name;
+    const [part = change, ...more] = await aside.tellApart(file, change, isCommitted);
+    const diff = await this.#describe(file, more.length > 0 ? change : part, listener);
     await write(diff);
     listener.onDiff({ ...diff, order: nextOrder() });
   }

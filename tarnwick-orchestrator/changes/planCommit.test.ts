@@ -1,8 +1,20 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { changesByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
+import { changesByFile, historyByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit } from "./takeBack.ts";
-import { agentRuns, eight, file, git, kept, root, sh, takeNotes, withFolder } from "./testing/folder.ts";
+import {
+  agentRuns,
+  eight,
+  file,
+  git,
+  kept,
+  recorder,
+  root,
+  save,
+  sh,
+  takeNotes,
+  withFolder,
+} from "./testing/folder.ts";
 
 withFolder();
 
@@ -78,6 +90,28 @@ test.each<[string, isNoted: boolean, written: Record<number, string>]>([
   writeFileSync(file("a.txt"), eight(written));
   await agentRuns(notes, "sed -i s/7/seven/ a.txt");
   expect(await plan()).toMatchObject({ part: "part", text: eight({ 7: "seven" }) });
+});
+
+test("an agent's edits that lead back to the last commit take no lines from the user, nor from the agent", async () => {
+  writeFileSync(file("a.txt"), eight());
+  git("commit", "-qam", "lines");
+  const notes = takeNotes();
+  const edit = (after: string) =>
+    recorder.edit(root, file("a.txt"), { before: readFileSync(file("a.txt"), "utf8"), after }, notes, () =>
+      save("a.txt", after),
+    );
+  const plan = () => planCommit(root, file("a.txt"), historyByFile(notes.events, "")[0]?.changes ?? [], kept);
+  writeFileSync(file("a.txt"), eight({ 4: "4\nmine" }));
+  await edit(eight());
+  notes.events.push(...undoneEvents(notes.events, ["a.txt"]));
+  writeFileSync(file("a.txt"), eight({ 4: "4\nmine" }));
+  for (const line of ["seven", "7", "sieben"]) await edit(eight({ 4: "4\nmine", 7: line }));
+  expect(await plan()).toMatchObject({ part: "part", text: eight({ 7: "sieben" }) });
+
+  git("checkout", "-q", "a.txt");
+  notes.events.length = 0;
+  for (const line of ["two", "2", "zwei"]) await edit(eight({ 2: line }));
+  expect(await plan()).toMatchObject({ part: "all" });
 });
 
 test.each<[string, now: string | Buffer | null, part: string, text?: string]>([

@@ -52,8 +52,9 @@ export class WorkAside {
     this.#kept = kept;
   }
 
-  /** Marks what of a command's change is no work of its own. `wasCommitted`: the file is as in the commit before. */
+  /** Marks what of a change is no work of its own. `wasCommitted`: the file is as in the commit before. */
   async tellApart(file: string, change: Change, wasCommitted: () => Promise<boolean>): Promise<Change[]> {
+    if (nameOf(change.before) === nameOf(change.after)) return [change];
     const known = this.#changes.get(file) ?? [];
     for (const aside of known.toReversed()) {
       const parts = await partBack(aside, change, this.#kept);

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { DEFAULT_SETTINGS, loadSettings, saveSettings } from "../../services/settings/appSettings.ts";
@@ -116,6 +116,8 @@ describe("commands of the user's own", () => {
     writeFiles(project.root, {
       ".tarnwick/commands/review.md": `---\ndescription: "Reviews"\n---\nReview $1, $\{ARGUMENTS} and $10.`,
     });
+    writeFiles(project.workspace.folder, { "secret.md": "A key." });
+    symlinkSync("../../../secret.md", path.join(project.root, ".tarnwick/commands/mine.md"));
     expect(await expandCustomCommand("/Review costs $1 & $&")).toBe(
       "Review costs $1 & $&, costs $1 & $& and $10.",
     );

@@ -10,6 +10,7 @@ import {
   readUserFolder,
 } from "../../services/configFiles.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { isOwn } from "../rules/files.ts";
 import { parseCommandText } from "./commandText.ts";
 import { typedWords } from "./typedWords.ts";
 
@@ -45,7 +46,8 @@ async function loadCommands(root: string): Promise<CustomCommand[]> {
     ...(root ? COMMAND_FOLDERS.map((folder) => readProjectFolder(folder, names, root)) : []),
   ]);
   // A later file takes the place of an earlier one of its name: the project's that of the user's.
-  const byName = new Map(files.flat().map((file) => [toCommand(file).name, toCommand(file)]));
+  const commands = files.flat().filter(isOwn).map(toCommand);
+  const byName = new Map(commands.map((command) => [command.name, command]));
   return [...byName.values()].sort((a, b) => a.name.localeCompare(b.name));
 }
 

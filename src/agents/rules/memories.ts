@@ -9,9 +9,9 @@ import {
   memoryList,
 } from "../../services/controlPlane/index.ts";
 import { repoIdOf } from "../../services/git/repoId.ts";
-import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
+import { changeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { MAX_GUIDANCE_TEXT } from "./files.ts";
+import { MAX_GUIDANCE_TEXT, readGuidance } from "./files.ts";
 
 export const MEMORIES_FILE = ".tarnwick/memories.md";
 
@@ -32,10 +32,12 @@ const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 const linesOf = (text: string | null): string[] => (text === null ? HEADER : text.trimEnd().split(/\r?\n/));
 const textOf = (lines: readonly string[]) => `${lines.join("\n")}\n`;
 
-export const readMemoryNotes = async (root: string): Promise<string[]> =>
-  linesOf(await readFileIfExists(MEMORIES_FILE, root))
+export async function readMemoryNotes(root: string): Promise<string[]> {
+  const [file] = await readGuidance([MEMORIES_FILE], root);
+  return linesOf(file?.text ?? null)
     .map(noteIn)
     .filter(Boolean);
+}
 
 async function memoryScope(root: string): Promise<{ scope: MemoryScope; repoId?: string }> {
   const repoId = await repoIdOf(root).catch(() => null);

@@ -126,6 +126,9 @@ describe("in a project", () => {
     expect(await removeProjectMemory("ONE")).toBe(true);
     expect(file()).toBe("## Mine\nFree words\n- two\n");
     expect(await loadProjectMemories()).toBe("- two");
+    const linked = open("linked", { ".tarnwick/hooks.json": "{}" });
+    symlinkSync(path.join(root, MEMORIES_FILE), path.join(linked, MEMORIES_FILE));
+    expect(await loadProjectMemories()).toBe("");
   });
 
   test("notes that are only in the cloud are known to agents and can be forgotten", async () => {

@@ -494,6 +494,7 @@ test("a server that cuts silently what is too long for it is found out, and the 
   ]);
   const found = sizes.findIndex((size, index) => size < (sizes[index - 1] ?? 0));
   expect(found).toBeGreaterThan(0);
+  expect(Math.max(...sizes)).toBeLessThan(most * 2.2);
   expect(Math.max(...sizes.slice(found))).toBeLessThan(most * 1.5);
 });
 

@@ -389,7 +389,8 @@ class AgentRun {
       spoken.flush();
       written.flush();
     }
-    const estimated = requestTokens({ messages, tools });
+    // What an image counts is for each server to say.
+    const estimated = requestTokens({ messages: messages.map(withoutImages), tools });
     const isCut = this.#silentCut.note({ estimated, counted: reply.countedInput }, reply.seenTokens);
     if (isCut) emit("intent", { text: cutNotice(reply.model, this.#silentCut.window) });
     this.#fitWindow(reply.window);

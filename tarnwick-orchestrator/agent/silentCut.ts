@@ -2,9 +2,9 @@ import { MORE_CONTEXT } from "../../src/lib/modelChat/serverError.ts";
 
 /** Fewer aren't worth a window: such a count leaves out what the server still knew. */
 const SMALLEST_WINDOW = 1500;
-/** Estimates are wrong by less than this. */
-const SURELY_LESS = 2;
 const ABOUT_EQUAL = 0.15;
+/** Estimates of what is new aren't wrong by as much as this and what is about equal lie apart. */
+const SURELY_GROWN = 0.45;
 
 interface Count {
   estimated: number;
@@ -16,7 +16,8 @@ interface Count {
  * instructions and its task. What gives them away is a count that stays while the conversation grows.
  */
 export class SilentCut {
-  #first: Count | null = null;
+  /** Since then, the server's count stays. */
+  #first: Count = { estimated: 0, counted: 0 };
   /** Tokens that the server lets through; 0 while it seems to take everything. */
   window = 0;
 
@@ -31,15 +32,13 @@ export class SilentCut {
       return isNews && estimated > seenTokens;
     }
     if (counted > this.window * (1 + ABOUT_EQUAL)) this.window = 0;
-    if (this.window > 0 || counted < SMALLEST_WINDOW || counted * SURELY_LESS > estimated) {
-      this.#first = null;
+    const first = this.#first;
+    const hasStayed = Math.abs(counted - first.counted) < first.counted * ABOUT_EQUAL;
+    if (this.window > 0 || counted < SMALLEST_WINDOW || !hasStayed || estimated < first.estimated) {
+      this.#first = { estimated, counted };
       return false;
     }
-    const first = this.#first ?? { estimated, counted };
-    this.#first = first;
-    const hasGrown = estimated - first.estimated > counted * ABOUT_EQUAL * SURELY_LESS;
-    const hasStayed = Math.abs(counted - first.counted) < first.counted * ABOUT_EQUAL;
-    if (!hasGrown || !hasStayed) return false;
+    if (estimated - first.estimated < counted * SURELY_GROWN) return false;
     this.window = Math.max(counted, first.counted);
     return true;
   }

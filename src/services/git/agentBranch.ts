@@ -65,7 +65,12 @@ async function mergeWork(branch: string, worktree: string, userRoot: string) {
 [ "$before" ] || before=$(git rev-parse HEAD)
 git show-ref -q --verify ${quoteShellArg(branchRef(branch))} || git branch -q --no-track ${name} ${head} || exit 1
 [ "$before" = ${name} ] || git checkout -q ${name} || exit 1
-git merge -q --no-edit ${head} || { git merge --abort; git checkout -q "$before"; exit 1; }`,
+git merge -q --no-edit ${head} && exit
+files=$(git diff --name-only --diff-filter=U | paste -sd ' ' -)
+git merge --abort
+git checkout -q "$before"
+[ "$files" ] && echo "You and the agent have changed the same lines: $files. Nothing was merged. To do it by hand, run git merge $(git rev-parse --short ${head})" >&2
+exit 1`,
     userRoot,
     { changesFiles: true, isAction: true },
   );

@@ -25,9 +25,8 @@ async function messageForDiff(diff: string): Promise<string> {
 }
 
 function messageForFiles(paths: readonly string[]): string {
-  const names = paths.map(lastSegment);
-  if (names.length > 3) return `Update ${names.length} files`;
-  return `Update ${names.join(", ")}`.trim();
+  if (paths.length > 3) return `Update ${paths.length} files`;
+  return `Update ${[...new Set(paths.map(lastSegment))].join(", ")}`.trim();
 }
 
 /** `diff` tells what is new in the files, where that isn't the next commit. */

@@ -462,7 +462,10 @@ describe("agent worktrees", () => {
     writeFiles(worktree, { "later.txt": "agent\n" });
     writeFiles(root, { "later.txt": "mine\n" });
     git(root, "commit", "-qam", "mine");
-    expect(await checkoutAgentBranch(worktree, root, "Clash")).toMatchObject({ ok: false });
+    expect(await checkoutAgentBranch(worktree, root, "Clash")).toMatchObject({
+      ok: false,
+      note: expect.stringMatching(/same lines: later\.txt\..* run git merge \w+\n?$/),
+    });
     expect(git(root, "status", "--short")).toBe("");
     expect(git(root, "branch", "--show-current").trim()).toBe("agent/task");
   });

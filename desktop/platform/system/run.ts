@@ -1,7 +1,11 @@
-/** The user's own programs, started without a shell. */
+/**
+ * The user's own programs, started without a shell. None comes out of the folder in which the application was started:
+ * that may be a stranger's.
+ */
 import { execFile, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import path from "node:path";
+import { placesIn, withFixedPlaces } from "../../../system/childEnv.ts";
 
 export interface Outcome {
   code: number;
@@ -16,7 +20,8 @@ export function run(
   started?: (pid: number) => void,
 ): Promise<Outcome> {
   return new Promise((resolve) => {
-    const child = execFile(program, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) => {
+    const options = { env: { ...withFixedPlaces(process.env), ...env } };
+    const child = execFile(program, args, options, (error, stdout, stderr) => {
       const code = typeof error?.code === "number" ? error.code : error ? -1 : 0;
       resolve({ code, stdout, stderr: stderr.trim() || (error?.message ?? "") });
     });
@@ -30,7 +35,11 @@ export function run(
  */
 export function runDetached(program: string, args: string[]): Promise<number | null> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { detached: true, stdio: "ignore" });
+    const child = spawn(program, args, {
+      detached: true,
+      stdio: "ignore",
+      env: withFixedPlaces(process.env),
+    });
     child.unref();
     child.on("error", () => resolve(null));
     child.on("exit", (code) => resolve(code ?? -1));
@@ -38,7 +47,7 @@ export function runDetached(program: string, args: string[]): Promise<number | n
 }
 
 export function isInstalled(program: string): boolean {
-  return (process.env.PATH ?? "").split(path.delimiter).some((folder) => {
+  return placesIn(withFixedPlaces(process.env).PATH).some((folder) => {
     try {
       accessSync(path.join(folder, program), constants.X_OK);
       return true;

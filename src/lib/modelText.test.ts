@@ -12,6 +12,11 @@ test.each([
   ["`feat: add a table`", "feat: add a table"],
   ["**feat: add a table**\n\n- `one`", "feat: add a table\n\n- `one`"],
   ["Here is the commit message:\n\n```text\nfeat: add a table\n\n- one\n```", "feat: add a table\n\n- one"],
+  ["**Commit message:**\n\nfeat: add a table", "feat: add a table"],
+  ['"feat: add a table"', "feat: add a table"],
+  ['Revert "feat: add a table"', null],
+  ["`feat: put `a` before `b``", "feat: put `a` before `b`"],
+  ["`a` comes before `b`", null],
   ["Here it is.\n\n```\nfix!: add a table\n```\n\nIt says what is new.", "fix!: add a table"],
   ["Sure! Here's a message for this diff:\n\nfeat: add a table", "feat: add a table"],
 ])("the commit message in %j", (answer, message) => {

@@ -35,7 +35,7 @@ export function documentInText(text: string, mayBeBlock = false): string {
 }
 
 const SUBJECT =
-  /^[`*]*(?:build|chore|ci|docs|feat|fix|perf|refactor|revert|style|test)(?:\([^)\n]*\))?!?: /im;
+  /^[`*"]*(?:build|chore|ci|docs|feat|fix|perf|refactor|revert|style|test)(?:\([^)\n]*\))?!?: /im;
 
 /** What was said before the kind of subject that was asked for is left out when it announces something. */
 export function commitMessageInText(text: string): string {
@@ -44,10 +44,15 @@ export function commitMessageInText(text: string): string {
   const line = before.slice(before.lastIndexOf("\n") + 1);
   const message = fenceOf(line)
     ? firstBlock(`${line}\n${text.slice(start)}`)?.inner
-    : /[:!]$/.test(line)
+    : /[:!][*_]*$/.test(line)
       ? text.slice(start)
       : withoutOuterFence(text);
-  return (message ?? "").trim().replace(/^(`+|\*\*)(.*)\1(?=\n|$)/, "$2");
+  // Marks may also stand around the first and the last word alone.
+  return (message ?? "")
+    .trim()
+    .replace(/^(`+|\*\*|")(.*)\1(?=\n|$)/, (subject, mark: string, inner: string) =>
+      SUBJECT.test(inner) || !inner.includes(mark) ? inner : subject,
+    );
 }
 
 /** A title with a text below it. No title is a fence. */

@@ -18,7 +18,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     const source = await sessions.open(id);
     if (!source) return null;
     const isCut = eventIndex !== undefined && eventIndex + 1 < source.events.length;
-    if (isCut) return addCopy(source, { events: cutEvents(source.events, eventIndex + 1), sessionId: null });
+    if (isCut) return addCopy(source, { ...cutFiles(source, eventIndex + 1), sessionId: null });
     const turn = source.followUps?.length ?? 0;
     // What an agent is at work on stays with it: two of them must not do the same.
     if (isBusy(source) && turn > 0)
@@ -161,9 +161,20 @@ function cutConversation(session: AgentSession, turn: number, eventCount: number
   return { ...cutBeforeTurn(session, turn, eventCount), sessionId: null, past: past ?? undefined };
 }
 
+/** A file that the user had undone counts as undone again when a later edit of it is cut off. */
+function cutFiles(session: AgentSession, eventCount: number): Pick<AgentSession, "events" | "reverted"> {
+  const events = cutEvents(session.events, eventCount);
+  const undone = new Set<string>();
+  for (const event of events)
+    if (event.type === "changes_undone" && !event.isTakenBack) undone.add(event.path);
+    else if (event.type === "changes_undone" || event.type === "diff") undone.delete(event.path);
+  const marks = Object.fromEntries([...undone].map((path) => [path, true as const]));
+  return { events, reverted: { ...session.reverted, ...marks } };
+}
+
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {
   const kept = {
-    events: cutEvents(session.events, eventCount),
+    ...cutFiles(session, eventCount),
     followUps: (session.followUps ?? []).slice(0, turn - 1),
     checkpoints: (session.checkpoints ?? []).slice(0, turn),
     promptImages: (session.promptImages ?? []).slice(0, turn),

@@ -131,13 +131,18 @@ test("going back, or a fork, forgets no undo of what was done before", async () 
   const id = await launch("change a");
   await finished(id);
   const before = get(id).events.length;
-  await fleet.followUp(id, "look");
-  await finished(id);
   writeFileSync(file("a.txt"), "one\n");
   fleet.setReverted(id, { "a.txt": "1/1" });
+  replies = [read("a.txt"), write("a.txt", "three\n")];
+  await fleet.followUp(id, "change it again");
+  await finished(id);
+  expect(get(id).reverted).toEqual({});
   const fork = (await fleet.fork(id, before - 1)) as string;
   await fleet.restoreToTurn(id, 1, before);
-  for (const thread of [id, fork]) expect(changesByFile(get(thread).events, folders.root)).toEqual([]);
+  for (const thread of [get(id), get(fork)]) {
+    expect(changesByFile(thread.events, folders.root)).toEqual([]);
+    expect(thread.reverted).toEqual({ "a.txt": true });
+  }
 });
 
 test("a message takes no other's place that is still on its way", async () => {

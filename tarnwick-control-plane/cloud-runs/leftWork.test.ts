@@ -1,9 +1,10 @@
 /** Work that an agent has put somewhere else is asked about. */
 import path from "node:path";
 import { expect, test } from "vitest";
+import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { kinds, RUN, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { ada, makeProject, launch, read, watch, reached, holdOn, fileOf } = await startRuns();
+const { ada, makeProject, launch, read, watch, reached, holdOn, goOn, endPull, fileOf } = await startRuns();
 
 test.each([
   ["on another branch", "git switch -qc fix; echo two > a.txt; git commit -qam two; git switch -q -", "fix"],
@@ -48,4 +49,20 @@ test("work that was left before a stop and a failure is asked about all the same
     "both",
     "",
   ]);
+});
+
+test("an ignored file is asked about, and isn't lost once it was added, though its pull request is merged then", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "run `echo lib > .gitignore`, then create lib/b.txt with two");
+  const askedFor = (steps: CloudRunStep[]) =>
+    steps.filter(({ step }) => step === "left_behind").map(({ content }) => content);
+  expect(askedFor(await watch(id))).toEqual(["lib/b.txt (ignored)"]);
+  await ada.json(`${SESSIONS}/${id}/messages`, {
+    content: `create lib/b.txt with three, then run \`git add --force lib; touch lib/built\`, then ${holdOn}`,
+  });
+  await reached(id, "~/go");
+  await endPull(project, 1, "merge");
+  goOn(id);
+  expect(askedFor(await watch(id))).toEqual([]);
+  expect(await fileOf(project.folder, await read(id), "lib/b.txt")).toBe("three");
 });

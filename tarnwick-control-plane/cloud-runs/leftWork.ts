@@ -1,4 +1,7 @@
-/** What an agent has made where nothing is pushed from: in a stash, on a branch that it has left, in a folder beside. */
+/**
+ * What an agent has made where nothing is pushed from: in a stash, on a branch that it has left, in a folder beside, in
+ * files that git ignores.
+ */
 import path from "node:path";
 import { EMPTY_TREE, type Git, readFiles, SETTLED, settle } from "../workplace/ground.ts";
 import { gitAt, type Site } from "../workplace/workspace.ts";
@@ -98,6 +101,14 @@ export async function findLeft(
       if (!(await git(["for-each-ref", `--points-at=${object}`, SETTLED]))) left.push({ name, git, object });
   }
   return left;
+}
+
+/** Of the files that the agent has `written`, those that git ignores: others may need them as much as the rest. */
+export async function findIgnored(git: Git, written: readonly string[]): Promise<string[]> {
+  const inside = written.filter((name) => !path.posix.isAbsolute(name));
+  if (inside.length === 0) return [];
+  const list = ["--literal-pathspecs", "ls-files", "-z", "--others", "--ignored", "--exclude-standard"];
+  return (await git([...list, "--", ...inside])).split("\0").filter(Boolean);
 }
 
 /** Nobody needs to hear of it again. */

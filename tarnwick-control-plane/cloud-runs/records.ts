@@ -166,6 +166,8 @@ export interface Progress {
   given?: string;
   /** Files of the environment's further repositories as they were when the agent began, by folder. */
   others?: Record<string, string>;
+  /** Files that git is to ignore, as far as the agent knows of them. */
+  leftIgnored?: string[];
   /** Its pull request that is over: what comes next needs another one. */
   formerPull?: string;
   /** Commits are on their way to the branch, or there, and no open pull request is known to hold them. */
@@ -332,6 +334,15 @@ export const listSteps = (db: Database, runId: string, from = 0, limit = -1): Nu
       limit,
     )
     .map((row) => ({ number: row.number, step: toStep(row) }));
+
+/** Files that its agent has written, or programs where git doesn't ignore them; named from its repository on. */
+export const listWritten = (db: Database, runId: string): string[] =>
+  db
+    .all<{ path: string }>(
+      "SELECT DISTINCT payload ->> 'path' AS path FROM agent_run_steps WHERE run_id = ? AND step = 'diff'",
+      runId,
+    )
+    .map(({ path }) => path);
 
 export const countSteps = (db: Database, runId: string): number =>
   db.get<{ next: number }>(

@@ -23,14 +23,14 @@ import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
-import { findLeft, findRepositories, type Left, nameOthers, settleLeft } from "./leftWork.ts";
+import { findIgnored, findLeft, findRepositories, nameOthers, settleLeft } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
 import { fetchTarget, openPullRequest, type Push, pushWork, type Refusal } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
-import type { PullTexts } from "./records.ts";
+import { listWritten, type PullTexts } from "./records.ts";
 import type { Spending } from "./spending.ts";
 
 const MOST_PUSHES = 5;
@@ -115,7 +115,7 @@ export async function workOnRun(
         const { base, ground } = desk.run().progress;
         return base && ground ? readChanges(git, ground, base) : null;
       });
-    let asked: Left[] = [];
+    let asked: string[] = [];
     for (let isDone = false; ; isDone = true) {
       desk.progress({ conflicts });
       desk.show(look);
@@ -145,13 +145,19 @@ export async function workOnRun(
       }
       const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
       const left = await findLeft(site, repositories);
-      if (left.length > 0 && asked.length === 0 && outcome.isDone) {
-        asked = left;
+      const { leftIgnored = [] } = desk.run().progress;
+      const ignored = await findIgnored(git, listWritten(services.db, desk.run().id));
+      const fresh = ignored.filter((name) => !leftIgnored.includes(name));
+      const names = [...left.map(({ name }) => name), ...fresh.map((name) => `${name} (ignored)`)];
+      if (names.length > 0 && asked.length === 0 && outcome.isDone) {
+        asked = names;
         conflicts = [];
-        refusal = { left: left.map(({ name }) => name) };
+        refusal = { left: names };
         continue;
       }
       const push = await publish(services, account, site, desk, outcome);
+      const leaking = push.refusal?.leaks?.flatMap(({ files }) => files);
+      if (leaking) desk.progress({ leftIgnored: [...leftIgnored, ...leaking] });
       // Told once: whoever does the same again will go on doing so.
       if (push.refusal && refusal && !refusal.left) {
         // Its user has to judge them.
@@ -161,11 +167,11 @@ export async function workOnRun(
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;
-      const untold = left.filter(({ name }) => !asked.some((one) => one.name === name));
-      if (untold.length > 0) desk.tell("left_behind", {}, untold.map(({ name }) => name).join(", "));
+      const untold = names.filter((name) => !asked.includes(name));
+      if (untold.length > 0) desk.tell("left_behind", {}, untold.join(", "));
       await settleLeft(left);
       await nameOthers(site, repositories, desk);
-      desk.progress({ conflicts });
+      desk.progress({ conflicts, leftIgnored: ignored });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
       if (request.record && environment && outcome.isDone)

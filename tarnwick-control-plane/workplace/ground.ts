@@ -257,7 +257,9 @@ export async function moveTo(
   target: string,
   branch: string,
 ): Promise<{ ground: Ground; conflicts: string[] }> {
-  const files = await readFiles(git);
+  // In the agent's index: that ignored files belong to the project, or no longer do, may stand nowhere else.
+  await addAll(git);
+  const files = await git(["write-tree"]);
   await git(["update-ref", OWN_FILES, await commitTree(git, files, [])]);
   const merge = (theirs: string) => mergeTrees(git, { base: treeOf(known), ours: treeOf(target), theirs });
   const changed = async (from: string, to: string) =>
@@ -272,8 +274,6 @@ export async function moveTo(
   const tree = await withFilesOf(git, all.tree, treeOf(target), others);
   const isClean = setupTree === (await idOf(git, treeOf(target)));
   const next = isClean ? target : await commitTree(git, setupTree, [target]);
-  // Files that nobody has committed would be in the way.
-  await addAll(git);
   await settle(git);
   // An agent that was stopped on another branch may have left commits on this one.
   const left = ["rev-list", "-n1", `refs/heads/${branch}`, "--not", "HEAD", "--remotes"];

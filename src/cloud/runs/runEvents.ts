@@ -141,7 +141,7 @@ const REMARKS = mapOf({
   no_pull_request: "Could not open a pull request",
   credentials_in_files: "Not pushed: it would show credentials",
   push_refused: "Not pushed",
-  left_behind: "Changes were left in a stash or on another branch",
+  left_behind: "Changes were left where nothing is pushed from",
   not_pushed: "Changed in a repository that isn't pushed",
   not_recorded: "Could not record the result",
 });

@@ -1,7 +1,9 @@
+import { mkdirSync, symlinkSync } from "node:fs";
+import path from "node:path";
 import { expect, test } from "vitest";
 import { createRepository, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { listAllFiles } from "./files.ts";
+import { listAllFiles, walkTree } from "./files.ts";
 
 const workspace = await openTestWorkspace();
 
@@ -31,4 +33,15 @@ test("lists what a person would look for: no build output, upper folders first, 
     "error.log",
   ]);
   expect(await listAllFiles(2, root)).toEqual([".gitignore", "build"]);
+});
+
+test("a walk ends where links lead in circles, with what it has found on the way", async () => {
+  const root = path.join(workspace.folder, "circles");
+  writeFiles(root, { "a/b/file.ts": "" });
+  for (const name of ["x", "y", "z"]) {
+    mkdirSync(path.join(root, name));
+    symlinkSync("..", path.join(root, name, "up"));
+  }
+  const isFound = ({ path }: { path: string }) => !path.includes("up/a");
+  expect(await walkTree(isFound, 200, root)).toEqual(["a/b/file.ts"]);
 });

@@ -33,7 +33,8 @@ const FOLDERS_AT_ONCE = 16;
 
 /**
  * Paths of the files in the root and in the folders that `enter` lets in, level by level. Folders that can't
- * be read are left out.
+ * be read are left out. Links that lead in a circle make folders without end: of those, too, it looks at no more than about
+ * as many.
  */
 export async function walkTree(
   enter: (folder: TreeEntry) => boolean,
@@ -42,7 +43,9 @@ export async function walkTree(
 ): Promise<string[]> {
   const files: string[] = [];
   let level = [""];
-  while (level.length > 0) {
+  let looked = 0;
+  while (level.length > 0 && looked < limit) {
+    looked += level.length;
     const next: string[] = [];
     for (let i = 0; i < level.length && files.length < limit; i += FOLDERS_AT_ONCE) {
       const batch = level.slice(i, i + FOLDERS_AT_ONCE);
@@ -52,7 +55,7 @@ export async function walkTree(
         else if (enter(entry)) next.push(entry.path);
       }
     }
-    level = next;
+    level = next.slice(0, limit);
   }
   return files.slice(0, limit);
 }

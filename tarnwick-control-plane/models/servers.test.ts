@@ -780,6 +780,7 @@ test.each<[string, Refusal]>([
   ["inside the stream", inStream(error("input length exceeds context limit: 40000 > 32768"))],
   ["by a number", withStatus(413, "Payload")],
   ["in a language that nobody here reads", withStatus(400, "输入超过模型最大限制")],
+  ["by a crash", withStatus(500, "llama runner process has terminated: exit status 2")],
   [
     "as a minute's limit without a number",
     (reply) =>

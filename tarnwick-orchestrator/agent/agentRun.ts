@@ -222,7 +222,8 @@ class AgentRun {
         const isOverMinute = error.overMinute && this.#isMostlyConversation;
         const isTooLong = isOverAllowance || error.tooLong || isOverMinute;
         // Not every server says what it dislikes in words that are known. A long conversation may be it.
-        const isGuess = !isTooLong && error.refused && shortenings === 0 && this.#isMostlyConversation;
+        const mayBeIt = !isTooLong && shortenings === 0 && this.#isMostlyConversation;
+        const isGuess = mayBeIt && (error.refused || (error.broke && (await this.#answersLittle())));
         if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS && !this.#isShort) {
           shortenings += 1;
           if (isGuess) undoGuess = this.#rememberWhole();
@@ -230,11 +231,21 @@ class AgentRun {
           else this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
           this.#fitWindow(this.#window);
         } else {
-          if (error.refused) undoGuess();
+          if (error.refused || error.broke) undoGuess();
           throw error;
         }
       }
     }
+  }
+
+  /** A server that does isn't down. */
+  async #answersLittle(): Promise<boolean> {
+    const { model, choice, context } = this.#setup;
+    const messages = [userMessage("Answer with one word: yes")];
+    const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
+    const reply = await model.complete(request).catch(() => null);
+    if (reply) await this.#book(reply);
+    return reply !== null;
   }
 
   /** Shortening would help. */

@@ -21,6 +21,7 @@ interface Facts {
   allowance?: number;
   overMinute?: boolean;
   refused?: boolean;
+  broke?: boolean;
   noImages?: boolean;
   faultyTool?: boolean;
   lasting?: boolean;
@@ -41,6 +42,8 @@ export class ModelError extends Error {
   readonly overMinute: boolean;
   /** The request itself was refused, for a reason that nobody here understands. */
   readonly refused: boolean;
+  /** The server has failed at it, for a reason that nobody here understands: it is down, or this is too much for it. */
+  readonly broke: boolean;
   /** The model can't see, and the conversation holds images. */
   readonly noImages: boolean;
   /** The server dislikes how a tool is described, or how many there are. */
@@ -59,6 +62,7 @@ export class ModelError extends Error {
     this.allowance = facts.allowance || Number.POSITIVE_INFINITY;
     this.overMinute = facts.overMinute ?? false;
     this.refused = facts.refused ?? false;
+    this.broke = facts.broke ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
     this.endless = facts.endless ?? false;
@@ -131,6 +135,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     // Others are about the model, the key or the money.
     faultyTool,
     refused: (status === 400 || status === 422) && adviceFor(reason) === "",
+    broke: (status === 500 || status === 502) && reason !== "" && temporary && !passes,
     noImages: REFUSED_STATUS.has(status) && facts.noImages === true,
   });
 }

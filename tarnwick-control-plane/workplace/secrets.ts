@@ -60,7 +60,9 @@ function inJson(text: string): string[] {
   const inCapitals = forms.map((form) =>
     form.replace(/\\u(....)/g, (_, number: string) => `\\u${number.toUpperCase()}`),
   );
-  return [plain, plain.replaceAll("/", "\\/"), ...forms, ...inCapitals];
+  // A JSON text may stand in another one.
+  const twice = JSON.stringify(plain).slice(1, -1);
+  return [plain, twice, plain.replaceAll("/", "\\/"), ...forms, ...inCapitals];
 }
 
 function inMarkup(text: string): string[] {
@@ -69,11 +71,18 @@ function inMarkup(text: string): string[] {
   return [plain, quoted, ...["&apos;", "&#39;", "&#x27;"].map((quote) => quoted.replaceAll("'", quote))];
 }
 
-/** For a shell, a ".env" file, a Makefile, a database: what would mean something to them between quotes. */
+/**
+ * What would mean something between quotes, or without any: to a shell or a ".env" file, in source code, to Java's
+ * properties, to a shell's `printf %q`.
+ */
+const SPECIAL = [/["$`\\]/g, /\\/g, /['\\]/g, /[:=#!\\]/g, /[\s!"$&'()*,;<>?[\\\]^`{|}]/g];
+
+/** Also for a Makefile, a database, a table. */
 const inQuotes = (text: string): string[] => [
-  text.replace(/["$`\\]/g, "\\$&"),
+  ...SPECIAL.map((letters) => text.replace(letters, "\\$&")),
   text.replaceAll("$", "$$$$"),
-  ...["''", "\\'", "'\\''"].map((quote) => text.replaceAll("'", quote)),
+  text.replaceAll('"', '""'),
+  ...["''", "'\\''", `'"'"'`].map((quote) => text.replaceAll("'", quote)),
 ];
 
 /** Programs break long texts in Base64 into lines: of two parts beside each other, one stays whole. */

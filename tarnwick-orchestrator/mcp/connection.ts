@@ -31,6 +31,7 @@ import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import { wayOutOf } from "../../system/childEnv.ts";
 import type { FormAnswer } from "../agent/tool.ts";
+import { type Ask, tellingBreaks } from "./brokenAnswers.ts";
 import { ProgramTransport } from "./programTransport.ts";
 import type { SignIn } from "./signIn.ts";
 
@@ -89,8 +90,6 @@ function missingProgram(command: string): string {
   const owner = BELONGS_TO[command];
   return `The program ${command} can't be started: is it installed?${owner ? ` It comes with ${owner}.` : ""}`;
 }
-
-type Ask = (url: string | URL, init?: RequestInit) => Promise<Response>;
 
 /**
  * The library sends the definition's headers along when it asks the provider of a sign-in, whom the server names: they
@@ -336,7 +335,7 @@ export class McpConnection {
     if (!(await this.#mayStart()))
       throw new Error("Its program has changed since you agreed to it. Switch it on again under Connect.");
     if (this.#client !== client || this.#isClosed) return;
-    await client.connect(this.#transport(), { timeout: START_MS });
+    await client.connect(this.#transport(client), { timeout: START_MS });
     client.onclose = () => {
       if (this.#isClosed || this.#client !== client) return;
       const { tools } = this;
@@ -387,7 +386,7 @@ export class McpConnection {
     });
   }
 
-  #transport(): Transport {
+  #transport(client: Client): Transport {
     const { command = "", args = [], env = {}, url = "", headers = {} } = this.#def;
     const kind = mcpTransport(this.#def);
     if (kind === "stdio") {
@@ -409,7 +408,9 @@ export class McpConnection {
     const renewable = new Headers(headers).has("authorization") ? null : this.#signIn;
     const options = {
       requestInit: { headers },
-      fetch: renewable ? renewing(renewable, ask) : ask,
+      fetch: tellingBreaks(renewable ? renewing(renewable, ask) : ask, () => {
+        if (this.#asked > 0 && this.#client === client) this.#leave(client);
+      }),
       ...(this.#signIn && { authProvider: this.#signIn }),
     };
     // Their types leave an optional member undefined where the interface forbids it.

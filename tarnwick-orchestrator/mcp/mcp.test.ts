@@ -582,6 +582,39 @@ test("a server whose stream of events was cut is met anew", async () => {
   await web.close();
 });
 
+test.each([
+  [": working\n\n", "The server broke off before it had answered."],
+  // Such a stream could be taken up again, but not after a restart.
+  ["id: 1\ndata:\n\n", "Connection closed"],
+])("a call ends with the stream that was to bring its answer", async (event, told) => {
+  let calls = 0;
+  const web = await listen(
+    createServer(async (request, response) => {
+      const { id, method } = JSON.parse((await text(request)) || "{}");
+      if (id === undefined) return response.writeHead(request.method === "GET" ? 404 : 202).end();
+      response.writeHead(200, { "content-type": "text/event-stream" });
+      response.write(event);
+      if (method === "tools/call" && ++calls === 1) return request.socket.end();
+      const results: Record<string, object> = {
+        initialize: {
+          protocolVersion: "2025-06-18",
+          capabilities: { tools: {} },
+          serverInfo: { name: "s", version: "1" },
+        },
+        "tools/list": { tools: [{ name: "ping", inputSchema: { type: "object" } }] },
+        "tools/call": { content: [{ type: "text", text: "pong" }] },
+      };
+      return response.end(`data: ${JSON.stringify({ jsonrpc: "2.0", id, result: results[method] })}\n\n`);
+    }),
+  );
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: web.url } });
+  const runtime = startRuntime();
+  const [ping] = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  await expect(ping?.run({}, callContext())).rejects.toThrow(told);
+  expect((await ping?.run({}, callContext()))?.output).toBe("pong");
+  await web.close();
+});
+
 test("a server that is reloaded or switched off in a project is so in agents' copies of it", async () => {
   const runtime = startRuntime();
   declareNotingServer();

@@ -30,6 +30,7 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import { wayOutOf } from "../../system/childEnv.ts";
+import { patientFetch } from "../../system/wayOut.ts";
 import type { FormAnswer } from "../agent/tool.ts";
 import { type Ask, tellingBreaks } from "./brokenAnswers.ts";
 import { ProgramTransport } from "./programTransport.ts";
@@ -98,7 +99,8 @@ function missingProgram(command: string): string {
 const keepFromOthers =
   (headers: Record<string, string>, { host }: URL): Ask =>
   (url, init) => {
-    if (new URL(url).host === host) return fetch(url, init);
+    // A tool may work for long without a word.
+    if (new URL(url).host === host) return patientFetch(url, init ?? {});
     const kept = new Headers(init?.headers);
     for (const [name, value] of new Headers(headers)) if (kept.get(name) === value) kept.delete(name);
     return fetch(url, { ...init, headers: kept });

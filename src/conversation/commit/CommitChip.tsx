@@ -12,6 +12,7 @@ import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
+import { pushAgain } from "../../services/git/commitActions.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
@@ -91,14 +92,15 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const isAgreed = next?.isRepo && !own && !isOwnFolder;
       const now = isAgreed ? next : await readNextCommit(folder);
       if (!now.isRepo) return offerRepository(folder);
-      if (now.files.length === 0) return NOTHING;
+      const pushOnly = async () => (await pushAgain(action, folder, agent.id))?.note ?? NOTHING;
+      if (now.files.length === 0) return pushOnly();
       if (!(await ensureIdentity(folder))) return "";
       const onWritten = () => setNote("Working…");
       const done = own
         ? await commitOwnWork(agent, events, folder, action, onWritten)
         : await commitFolder(agent, folder, action, { next: now, isOwnFolder, onWritten });
       const { result = null, message = "", rest = "" } = done ?? {};
-      if (!result) return rest ? `Nothing was committed.${rest}` : NOTHING;
+      if (!result) return rest ? `Nothing was committed.${rest}` : pushOnly();
       if (result.openPr) setPullRequestMessage(message);
       return result.note + rest;
     });

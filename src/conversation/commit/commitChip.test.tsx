@@ -104,18 +104,44 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   await screen.findByText(/^Nothing was committed\..*lock\.json\.$/);
 });
 
+/** An agent has made "agent" of "a" in a.txt. */
+async function editOfA(): Promise<AgentSession["events"]> {
+  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
+  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
+  return [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
+}
+
 test("commits what the agent has done since the window last looked", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
   const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
-  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
-  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
-  const events = [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
+  const events = await editOfA();
   render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
   await screen.findByText("Committed.");
   writeFiles(root, { "a.txt": "agent\n" });
   await user.click(screen.getByRole("button", { name: "Commit" }));
   await waitFor(() => expect(git(root, "show", "HEAD:a.txt")).toBe("agent\n"));
+});
+
+test("pushes what an earlier try couldn't", async () => {
+  const user = userEvent.setup();
+  saveSettings({
+    ...DEFAULT_SETTINGS,
+    defaultCommitAction: "branch-commit-push",
+    commitMessageSource: "files",
+  });
+  const root = createRepository(workspace, "offline", { "a.txt": "a\n" });
+  const remote = `${workspace.folder}/away.git`;
+  git(root, "remote", "add", "origin", remote);
+  writeFiles(root, { "a.txt": "agent\n" });
+  const agent = session({ workspaceRoot: root, events: await editOfA() });
+  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  await user.click(await screen.findByRole("button", { name: "Create Branch, Commit & Push" }));
+  await screen.findByText(/Not pushed/);
+  git(root, "init", "-q", "--bare", remote);
+  await user.click(screen.getByRole("button", { name: "Create Branch, Commit & Push" }));
+  await screen.findByText("On varo/fix-it · pushed.");
+  expect(git(remote, "log", "-1", "--format=%s", "varo/fix-it").trim()).toBe("Update a.txt");
 });
 
 test("commits all that a session has done in a folder of its own, staged or not", async () => {

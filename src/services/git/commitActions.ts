@@ -124,6 +124,9 @@ async function freeBranchName(wanted: string, root?: string): Promise<string> {
 /** Whose commits a branch holds. Git moves this setting with the branch, and deletes it with the branch. */
 const threadOf = (branch: string) => quoteShellArg(`branch.${branch}.tarnwick-thread`);
 
+const isBranchOf = async (thread: string | undefined, branch: string, root?: string): Promise<boolean> =>
+  Boolean(thread) && (await readGit(`config ${threadOf(branch)}`, root))?.trim() === thread;
+
 /**
  * Each task has its own branch, on which the later commits of its thread go as well. `thread`: the id of that; without one
  * the branch is always new.
@@ -137,7 +140,7 @@ export async function branchCommitPush(
   thread?: string,
 ): Promise<CommitActionResult> {
   const current = status?.branch ?? "";
-  const isOwn = thread && (await readGit(`config ${threadOf(current)}`, root))?.trim() === thread;
+  const isOwn = await isBranchOf(thread, current, root);
   const branch = isOwn ? current : await freeBranchName(wanted, root);
   const commit = () => commitChanges(message, status, root, files);
   const committed = isOwn ? await commit() : await commitOnNewBranch(branch, root, commit);
@@ -153,6 +156,20 @@ export async function branchCommitPush(
   await fetchPrune(root);
   const next = await freeBranchName(wanted, root);
   return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
+}
+
+/** For when all is committed, but an earlier push has failed. Null where nothing waits for one. */
+export async function pushAgain(
+  action: CommitAction,
+  root: string,
+  thread: string,
+): Promise<CommitActionResult | null> {
+  const branch = await getCurrentBranch(root);
+  const isWanted = action === "commit-push" || action === "branch-commit-push";
+  if (!branch || !isWanted || (await listRemotes(root)).length === 0) return null;
+  if (action === "branch-commit-push" && !(await isBranchOf(thread, branch, root))) return null;
+  const isWaiting = await readGit("log -1 --format=%h HEAD --not --remotes", root);
+  return isWaiting?.trim() ? pushCommit(branch, `On ${branch} · pushed.`, root) : null;
 }
 
 /**

@@ -1,17 +1,26 @@
+import path from "node:path";
 import type { CoreSearchHit, CoreSearchResult } from "../../src/lib/hostedGit/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
-import { findBranch } from "./contents.ts";
+import { readBranch } from "./contents.ts";
 import { git } from "./git.ts";
-import { type FoundLine, isGone, type KeptText, keepText, placeLines } from "./keptText.ts";
+import { isGone, type KeptText, keepText, type NumberedLine, placeLines } from "./keptText.ts";
 import type { OpenRepository } from "./review.ts";
 
 const AT_ONCE = 4;
+/** A frequent word fills the answer from the first few; all others are then looked at together. */
+const FIRST = 16;
 const LONGEST_MS = 10_000;
 /** Of a repository with more text than can be searched, which may be the same text over and over. */
 const MOST_OF_TOO_MUCH = 20;
 const MAX_BYTES = 4 * 1024 * 1024;
 /** Generated files have lines that fill a screen. */
 const MAX_LINE = 300;
+
+interface Search {
+  query: string;
+  limit: number;
+  end: number;
+}
 
 /** The default branches, in the order given. */
 export async function searchCode(
@@ -22,65 +31,108 @@ export async function searchCode(
   const left = [...repositories];
   const result: CoreSearchResult = { hits: [], truncated: false };
   const end = Date.now() + LONGEST_MS;
+  let count = FIRST;
   while (left.length > 0 && result.hits.length <= limit && Date.now() < end) {
-    const some = left.splice(0, AT_ONCE);
-    const found = await Promise.all(some.map((repository) => searchOne(repository, query, limit)));
-    for (const { hits, truncated } of found) {
-      result.hits.push(...hits);
-      result.truncated ||= truncated;
+    const some = left.slice(0, count);
+    const { hits, truncated, isTooMuch } = await searchTogether(some, { query, limit, end });
+    // Long lines of one must not take the place of what the others have.
+    if (isTooMuch && some.length > 1 && Date.now() < end) {
+      count = Math.ceil(some.length / FIRST);
+      continue;
     }
+    result.hits.push(...hits);
+    result.truncated ||= truncated || isTooMuch;
+    left.splice(0, count);
+    count *= FIRST;
   }
   const isMore = left.length > 0 || result.hits.length > limit;
   return { hits: result.hits.slice(0, limit), truncated: result.truncated || isMore };
 }
 
-/** A repository that can't be read, or not in time, leaves the others as they are. */
-async function searchOne(
-  repository: OpenRepository,
-  query: string,
-  limit: number,
-): Promise<CoreSearchResult> {
-  const { folder, id, name, default_branch } = repository;
-  try {
-    const commit = await findBranch(folder, default_branch);
-    if (!commit) return { hits: [], truncated: false };
-    const kept = await keepText(folder, commit);
-    if (!kept) return { hits: [], truncated: true };
-    const found = await searchText(kept, query, limit).catch((error: unknown) => {
-      if (!isGone(kept)) throw error;
-    });
-    // A push came in between.
-    if (!found || isGone(kept)) return await searchOne(repository, query, limit);
-    const hits = found.lines.map(
-      (line): CoreSearchHit => ({ repo_id: id, repo_name: name, ...line, text: around(line.text, query) }),
+/** Starting a program for each repository takes far longer than all the reading. */
+async function searchTogether(
+  repositories: readonly OpenRepository[],
+  search: Search,
+): Promise<CoreSearchResult & { isTooMuch: boolean }> {
+  const texts: (KeptText | null | undefined)[] = [];
+  for (let at = 0; at < repositories.length; at += AT_ONCE) {
+    texts.push(
+      ...(await Promise.all(repositories.slice(at, at + AT_ONCE).map((one) => textOf(one, search)))),
     );
-    return { hits, truncated: found.isCut || kept.isCut };
+  }
+  const { lines, isCut } = await findLines(
+    texts.filter((text) => !!text),
+    search,
+  );
+  const result = { hits: [] as CoreSearchHit[], truncated: texts.includes(null), isTooMuch: isCut };
+  for (const [index, repository] of repositories.entries()) {
+    const text = texts[index];
+    if (!text) continue;
+    const found = lines.get(fileOf(text)) ?? [];
+    const most = text.isCut ? MOST_OF_TOO_MUCH : found.length;
+    const placed = await placeLines(text, found.slice(0, most)).catch((error: unknown) => {
+      if (!isGone(text)) throw error;
+      return [];
+    });
+    if (isGone(text)) {
+      // A push came in between.
+      const again = await searchTogether([repository], search);
+      result.hits.push(...again.hits);
+      result.truncated ||= again.truncated || again.isTooMuch;
+      continue;
+    }
+    const { id: repo_id, name: repo_name } = repository;
+    for (const line of placed) {
+      result.hits.push({ repo_id, repo_name, ...line, text: around(line.text, search.query) });
+    }
+    result.truncated ||= text.isCut;
+  }
+  return result;
+}
+
+/** Undefined: there is none. Null: it can't be read, or not in time, which leaves the others as they are. */
+async function textOf(
+  { folder, id, default_branch }: OpenRepository,
+  { end }: Search,
+): Promise<KeptText | null | undefined> {
+  if (Date.now() >= end) return null;
+  try {
+    const commit = await readBranch(folder, default_branch);
+    return commit ? await keepText(folder, commit) : undefined;
   } catch (error) {
     console.error(`[control-plane] ${id} can't be searched: ${messageOf(error)}`);
-    return { hits: [], truncated: true };
+    return null;
   }
 }
 
-async function searchText(
-  kept: KeptText,
-  query: string,
-  limit: number,
-): Promise<{ lines: FoundLine[]; isCut: boolean }> {
-  const most = kept.isCut ? MOST_OF_TOO_MUCH : limit + 1;
-  const options = ["-a", "-h", "-n", "-z", "--ignore-case", "--fixed-strings", `--max-count=${most}`];
+/** Below the folder of all repositories. */
+const fileOf = ({ folder, name }: KeptText) =>
+  path.join(path.basename(path.dirname(folder)), path.basename(folder), name);
+
+/** By file. */
+async function findLines(
+  texts: readonly KeptText[],
+  { query, limit, end }: Search,
+): Promise<{ lines: Map<string, NumberedLine[]>; isCut: boolean }> {
+  const [first] = texts;
+  if (!first) return { lines: new Map(), isCut: false };
+  const options = ["-a", "-n", "-z", "--ignore-case", "--fixed-strings", `--max-count=${limit + 1}`];
   const { text, isCut } = await git(
-    kept.folder,
-    ["grep", "--no-index", ...options, "-e", query, "--", kept.name],
-    { answers: [0, 1], maxBytes: MAX_BYTES, timeoutMs: LONGEST_MS },
+    path.resolve(first.folder, "../.."),
+    ["grep", "--no-index", `--threads=${AT_ONCE}`, ...options, "-e", query, "--", ...texts.map(fileOf)],
+    { answers: [0, 1], maxBytes: MAX_BYTES, timeoutMs: Math.max(0, end - Date.now()) },
   );
-  const lines = text
+  const found = text
     .split("\n")
-    .slice(0, -1)
+    .filter(Boolean)
     .map((line) => {
-      const end = line.indexOf("\0");
-      return { number: Number(line.slice(0, end)), text: line.slice(end + 1) };
+      // "<file>\0<number>\0<text>"
+      const middle = line.indexOf("\0");
+      const last = line.indexOf("\0", middle + 1);
+      const number = Number(line.slice(middle + 1, last));
+      return { file: line.slice(0, middle), number, text: line.slice(last + 1) };
     });
-  return { lines: await placeLines(kept, lines), isCut };
+  return { lines: Map.groupBy(found, ({ file }) => file), isCut };
 }
 
 /** The part of a long line where the query stands. */

@@ -1,6 +1,8 @@
 /** What lies in a repository's folder, as the pages show it. */
 
 import { createHash } from "node:crypto";
+import { readFile as readText } from "node:fs/promises";
+import path from "node:path";
 import type { CoreBlob, CoreBranch, CoreCommit, CoreTreeEntry } from "../../src/lib/hostedGit/records.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -13,6 +15,20 @@ export async function findBranch(folder: string, branch: string): Promise<string
   const name = `refs/heads/${branch}`;
   const found = await git(folder, ["show-ref", "--verify", "--hash", "--", name], { answers: [0, 1, 128] });
   return found.text.trim() || null;
+}
+
+/** The same for a name that was checked before, of hundreds of repositories at once: git isn't started for each. */
+export async function readBranch(folder: string, branch: string): Promise<string | null> {
+  const name = `refs/heads/${branch}`;
+  const read = (file: string) =>
+    readText(path.join(folder, file), "utf8").catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT" || error.code === "EISDIR") return "";
+      throw error;
+    });
+  const commit = (await read(name)).trim();
+  if (commit) return commit;
+  const packed = (await read("packed-refs")).split("\n").find((line) => line.endsWith(` ${name}`));
+  return packed?.split(" ")[0] ?? null;
 }
 
 type Pair<T> = readonly [T, T];

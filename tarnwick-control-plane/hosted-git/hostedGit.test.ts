@@ -247,6 +247,16 @@ test("a broken repository and one that holds itself keep nobody from searching t
   ]);
 });
 
+test("a search over many repositories finds packed branches, and those beside very long lines", async () => {
+  const packed = await create("packed", { "a.txt": "needle-6\n" });
+  await gitLine(cloud.services.git.folderOf(packed.id), ["pack-refs", "--all"]);
+  await create("long lines", { "a.txt": `needle-6 ${"x".repeat(5_000_000)}\n` });
+  await vi.waitFor(async () => {
+    const found = await ada.json<{ hits: { repo_name: string }[] }>("/v1/core/search?q=needle-6");
+    expect(found.hits.map((hit) => hit.repo_name)).toEqual(["long lines", "packed"]);
+  });
+});
+
 test("a search makes its kept text anew when half of it was lost", async () => {
   const { id } = await create("half kept", { "a.txt": "needle-9" });
   const search = () => ada.json<{ hits: object[] }>(`/v1/core/search?repo_id=${id}&q=needle-9`);

@@ -51,7 +51,8 @@ export function createHostedGit(services: GitServices): HostedGit {
     folderOf,
     async createFolder(id, defaultBranch) {
       const options = ["--quiet", "--bare", "--template=", `--initial-branch=${defaultBranch}`];
-      await git(top, ["init", ...options, folderOf(id)]);
+      // Branches in files of their own: searches read them there.
+      await git(top, ["-c", "init.defaultRefFormat=files", "init", ...options, folderOf(id)]);
     },
     async removeFolder(id) {
       const folder = folderOf(id);

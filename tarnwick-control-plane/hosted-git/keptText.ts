@@ -113,7 +113,12 @@ async function writeText(repository: string, commit: string, place: string): Pro
   }
 }
 
-export interface FoundLine {
+export interface NumberedLine {
+  number: number;
+  text: string;
+}
+
+interface FoundLine {
   path: string;
   line: number;
   text: string;
@@ -122,7 +127,7 @@ export interface FoundLine {
 /** `lines`: numbered through all files, in order. */
 export async function placeLines(
   { folder, name }: KeptText,
-  lines: readonly { number: number; text: string }[],
+  lines: readonly NumberedLine[],
 ): Promise<FoundLine[]> {
   const list = lines.length > 0 ? await readFile(path.join(folder, `${name}.files`)) : Buffer.alloc(0);
   const found: FoundLine[] = [];

@@ -5,6 +5,7 @@ import { readCopy } from "../agent-team/tasks/tasks.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import { messageDays } from "./messageDays.ts";
 
 export const messageMigrations: Migrations = {
   group: "spaces-messages",
@@ -56,6 +57,7 @@ export const messageMigrations: Migrations = {
      CREATE UNIQUE INDEX spaces_messages_draft ON spaces_messages (author_id, draft_id) WHERE draft_id IS NOT NULL;`,
     `-- The agent's task whose result it is
      ALTER TABLE spaces_messages ADD COLUMN task_id TEXT;`,
+    messageDays,
   ],
 };
 

@@ -8,10 +8,12 @@ import { createCertificate, PASSWORD, startSmtpServer } from "../../../system/te
 import { recordSpending } from "../../agent-team/spending.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
 import { setRoles } from "../../rights/roles.ts";
+import { addMessage, deleteMessage } from "../../spaces/writing.ts";
 import { handOffTo, hire, startTeam, taskWith } from "../../testing/team.ts";
 import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
 import type { DashboardContent } from "./dashboards.ts";
 import { METRICS } from "./metrics.ts";
+import { readWidget } from "./widgetData.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
@@ -221,4 +223,39 @@ test("a report arrives each day with what its reader may see, until the dashboar
   await cloud.services.clock.runDue(inDays(3));
   expect(cloud.services.db.all("SELECT * FROM due_times WHERE kind = 'dashboard-report'")).toEqual([]);
   expect(smtp.received).toHaveLength(1);
+});
+
+test("the messages of each day are those that are there, also after an import", async () => {
+  const { db } = cloud.services;
+  const { id: accountId, tenantId } = ada.account;
+  const { id } = await ada.json<{ id: string }>("/v1/spaces/channels", { name: "days" });
+  const add = (at: number, kind: { deleted?: boolean; author_id?: string | null } = {}) =>
+    addMessage(db, {
+      ...{ id: at, tenant_id: tenantId, channel_id: id, thread_root_id: null, author_id: accountId },
+      ...{ author_name: "Guest", author_kind: "user", body: "", created_at: "2024-05-02T10:00:00Z", ...kind },
+    });
+  const count = () =>
+    ["channel", "person"].map((dimension) => {
+      const question = { metric: "spaces_messages", kind: "breakdown", dimension } as const;
+      const data = readWidget(db, ada.account, question, ["2024-05-02"]);
+      return "items" in data && data.items.map(({ label, value }) => [label, value]);
+    });
+  db.run("UPDATE spaces_channels SET kind = 'importing' WHERE id = ?", id);
+  add(1);
+  add(2, { author_id: null });
+  add(3, { deleted: true });
+  db.run("UPDATE spaces_channels SET kind = 'public' WHERE id = ?", id);
+  expect(count()).toEqual([
+    [["days", 2]],
+    [
+      ["Ada", 1],
+      ["Guest", 1],
+    ],
+  ]);
+  add(4);
+  db.run("UPDATE spaces_messages SET author_id = ? WHERE id = 2", accountId);
+  deleteMessage(db, ada.account, 1);
+  expect(count()).toEqual([[["days", 2]], [["Ada", 2]]]);
+  db.run("DELETE FROM spaces_messages WHERE id = 4");
+  expect(count()).toEqual([[["days", 1]], [["Ada", 1]]]);
 });

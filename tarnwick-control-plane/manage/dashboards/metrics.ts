@@ -13,6 +13,8 @@ export interface Dimension extends Restricted {
   /** SQL: what the records are told apart by, and how it is called. */
   key: string;
   name: string;
+  /** In place of the metric's, where totals are kept by dimension. */
+  where?: string;
 }
 
 /** SQL over one table, in which a record is `r` and the workspace's id ?1, the first day ?2. */
@@ -103,17 +105,20 @@ export const METRICS: Record<string, Metric> = {
   spaces_messages: {
     label: "Messages in public channels",
     unit: "count",
-    // What goes on in private channels and direct messages is nobody else's business, not even as a number.
-    from: "spaces_messages r JOIN spaces_channels c ON c.id = r.channel_id AND c.kind = 'public'",
-    // The ids are times: the search begins at the first day.
-    where: "r.deleted = 0 AND r.id >= unixepoch(?2) * 1000000",
-    time: "r.created_at",
-    value: "count(*)",
+    from: "spaces_message_days r",
+    where: "r.n > 0 AND r.dimension = 'channel'",
+    time: "r.day",
+    value: "sum(r.n)",
     dimensions: {
-      channel: { label: "Channel", key: "r.channel_id", name: "c.name" },
+      channel: {
+        label: "Channel",
+        key: "r.key",
+        name: "(SELECT name FROM spaces_channels WHERE id = r.key)",
+      },
       person: {
-        ...person("author_id"),
-        name: "coalesce((SELECT name FROM accounts WHERE id = r.author_id), r.author_name)",
+        ...person("key"),
+        name: "coalesce((SELECT name FROM accounts WHERE id = r.key), r.key)",
+        where: "r.n > 0 AND r.dimension = 'person'",
       },
     },
   },

@@ -36,11 +36,12 @@ export function readWidget(
   if (role) return { locked: true, reason: `Only for those with the role “${ROLES[role]}”.` };
 
   const { unit } = metric;
+  const where = dimension?.where ?? metric.where;
   const ask = <T>(fields: string, rest = "", ...values: SQLInputValue[]) =>
     db.all<T & { value: number | null }>(
       `SELECT ${metric.value} AS value${fields} FROM ${metric.from}
        WHERE r.tenant_id = ?1 AND ${metric.time} >= ?2 AND ${metric.time} < ?3
-         ${metric.where ? `AND ${metric.where}` : ""} ${rest}`,
+         ${where ? `AND ${where}` : ""} ${rest}`,
       account.tenantId,
       days[0] ?? "",
       dayOf(Date.parse(days.at(-1) ?? "") + DAY_MS),

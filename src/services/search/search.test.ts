@@ -7,6 +7,7 @@ import { searchText } from "./textSearch.ts";
 test.each([
   ["dist, *.min.js, d.ts", ["dist/**", "*.dist", "*.min.js", "*.d.ts"]],
   ["./src/ .env", ["src/**", "*.env"]],
+  ["*.{ts, tsx}, {a,b}/**", ["*.{ts,tsx}", "{a,b}/**"]],
   ["/ ,", []],
 ])("%j means %j", (text, globs) => {
   expect(parseGlobField(text)).toEqual(globs);
@@ -18,6 +19,7 @@ beforeAll(() => {
     "src/a:1.ts": "const it's = 1;\nlet Lamp = 'x';\n",
     "src/b.ts": "lamp();\r\n",
     "node_modules/x/b.ts": "lamp\n",
+    "docs/old/lamp.md": "lamp\n",
     "docs/lamp.md": "lamp\n",
     "docs/long.md": `${"x".repeat(100_000)} lamp\n`,
   });
@@ -36,4 +38,16 @@ it("finds text in the files that are wanted", async () => {
   expect(await find("l.mp\\(", { regex: true })).toEqual(["src/b.ts 1"]);
   expect(await find("-e lamp")).toEqual([]);
   await expect(find("(", { regex: true })).rejects.toThrow(/regex|unclosed/);
+});
+
+it.each([
+  [{ include: "*.{ts,tsx}" }, ["src/a:1.ts", "src/b.ts"]],
+  [{ include: "b.ts" }, ["src/b.ts"]],
+  [{ include: "docs/old/lamp.md" }, ["docs/old/lamp.md"]],
+  [{ include: "old" }, ["docs/old/lamp.md"]],
+  [{ include: "./old" }, []],
+  [{ exclude: "old, b.ts, long.md" }, ["docs/lamp.md", "src/a:1.ts"]],
+])("of %o searches the files that are named", async (fields, paths) => {
+  const hits = await searchText({ query: "lamp", ...fields }, workspace.folder);
+  expect(hits.map(({ path }) => path).sort()).toEqual(paths);
 });

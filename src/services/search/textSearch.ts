@@ -2,7 +2,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/index.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
-import { parseGlobField, parseIncludeField } from "./globs.ts";
+import { parseFilesField } from "./globs.ts";
 
 export interface TextSearch {
   query: string;
@@ -31,8 +31,8 @@ const IGNORED_SEARCH_DIRS = ["node_modules", ".git", "dist", "build", "target", 
 /** After the path comes a NUL: a name may hold any other character. */
 function searchScript(search: TextSearch): string {
   const query = `-e ${quoteShellArg(search.query.trim())}`;
-  const include = parseIncludeField(search.include ?? "");
-  const exclude = parseGlobField(search.exclude ?? "");
+  const include = parseFilesField(search.include ?? "");
+  const exclude = parseFilesField(search.exclude ?? "");
   const globs = [
     ...include,
     ...exclude.map((glob) => `!${glob}`),

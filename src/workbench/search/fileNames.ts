@@ -1,6 +1,6 @@
 import { globMatcher } from "../../agents/rules/index.ts";
 import { filesOf, isCutList } from "../../services/search/filesOf.ts";
-import { parseGlobField, parseIncludeField } from "../../services/search/globs.ts";
+import { parseFilesField } from "../../services/search/globs.ts";
 
 /** Of one folder. */
 const MAX_FOUND_FILES = 2000;
@@ -14,9 +14,9 @@ interface FileNameSearch {
 export async function searchFileNames(search: FileNameSearch, root: string) {
   const wanted = search.query.trim().toLowerCase();
   if (!wanted) return { hits: [], isCut: false };
-  const include = parseIncludeField(search.include.toLowerCase());
+  const include = parseFilesField(search.include.toLowerCase());
   const isIncluded = include.length > 0 ? globMatcher(include) : () => true;
-  const isExcluded = globMatcher(parseGlobField(search.exclude.toLowerCase()));
+  const isExcluded = globMatcher(parseFilesField(search.exclude.toLowerCase()));
   const paths = await filesOf(root);
   const found = paths.filter((path) => {
     const name = path.toLowerCase();

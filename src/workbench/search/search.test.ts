@@ -33,6 +33,7 @@ it("finds files by their names", async () => {
   expect(await find("LAMP", { exclude: "docs" })).toEqual([]);
   expect(await find("bulb", { include: "my.pkg" })).toEqual(["my.pkg/Bulb.TS"]);
   expect(await find("bulb", { include: "my.pkg", exclude: "*.ts" })).toEqual([]);
+  expect(await find("b", { include: "*.{ts,tsx}", exclude: "lamp" })).toEqual(["my.pkg/Bulb.TS", "src/b.ts"]);
 });
 
 test.each([

@@ -174,7 +174,9 @@ it("takes the keys back to the model's edit when asked, and leaves them with who
   await goToFile("readme");
   await inEditor();
   await goToFile("lamp.ts");
-  await press("Cancel Esc");
+  await page.waitForSelector(".iedit .monaco-editor.focused");
+  await keys("Escape");
+  await page.waitForSelector(".iedit", { hidden: true });
   expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
   await fillIn(page, ".composer textarea", "");
   await page.locator(".epane .view-line").click();

@@ -5,10 +5,7 @@ export const suitePlace = createPlace<string | null>(null);
 export const dashboardPlace = createPlace<string | null>(null);
 export const itProjectPlace = createPlace<string | null>(null);
 export const issuePlace = createPlace<string | null>(null);
-/** Opened above the board, each by its own button; the later ones belong to a project. */
-export const IT_PANELS = { assets: "Assets", articles: "Knowledge base", desk: "Service desk" } as const;
-export type ItPanelId = keyof typeof IT_PANELS;
-export const itPanelsPlace = createPlace<readonly ItPanelId[]>([]);
+export const itViewPlace = createPlace<"board" | "desk" | "articles" | "assets">("board");
 export const salesViewPlace = createPlace<"pipeline" | "forecast" | "accounts">("pipeline");
 export const dealPlace = createPlace<string | null>(null);
 export const financeViewPlace = createPlace<"mine" | "to_approve" | "all" | "budgets">("mine");

@@ -16,8 +16,8 @@ import {
   hrViewPlace,
   incidentPlace,
   issuePlace,
-  itPanelsPlace,
   itProjectPlace,
+  itViewPlace,
   obsViewPlace,
   opsViewPlace,
   processRunPlace,
@@ -85,12 +85,13 @@ const SHOW: Record<Target["kind"], Show> = {
   issue(id, { within }) {
     suitePlace.set("it");
     itProjectPlace.set(within ?? null);
+    itViewPlace.set("board");
     issuePlace.set(id);
   },
   article(_id, { within }) {
     suitePlace.set("it");
     itProjectPlace.set(within ?? null);
-    itPanelsPlace.set(["articles"]);
+    itViewPlace.set("articles");
   },
   deal(id) {
     suitePlace.set("sales");

@@ -10,7 +10,7 @@ interface SuitePanelProps {
   children: ReactNode;
 }
 
-/** A list or form that opens above what the page is about. */
+/** A list or form in place of what the page is about. */
 export const SuitePanel = ({ title, actions, onClose, children }: SuitePanelProps) => (
   <section className="suite-panel" aria-label={title}>
     <header>

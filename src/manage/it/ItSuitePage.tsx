@@ -6,10 +6,11 @@ import { toOptions } from "../../app/controls/options.ts";
 import { askTexts, showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
-import { IT_PANELS, type ItPanelId, issuePlace, itPanelsPlace, itProjectPlace } from "../places.ts";
+import { issuePlace, itProjectPlace, itViewPlace } from "../places.ts";
 import { useColleagues } from "../useColleagues.ts";
 import { KnowledgeBasePanel } from "./articles/KnowledgeBasePanel.tsx";
 import { AssetsPanel } from "./assets/AssetsPanel.tsx";
@@ -19,23 +20,31 @@ import { IssueBoard } from "./IssueBoard.tsx";
 import { IssueDrawer } from "./IssueDrawer.tsx";
 import { type BoardView, SprintBar } from "./SprintBar.tsx";
 
+type ItView = ReturnType<typeof itViewPlace.get>;
+
+/** Of the workspace, not of one project. */
+const ASSETS: [ItView, string] = ["assets", "Assets"];
+const BOARD: [ItView, string] = ["board", "Board"];
+const PROJECT_TABS = [BOARD, ["desk", "Service desk"], ["articles", "Knowledge base"], ASSETS] as const;
+
 export function ItSuitePage() {
   const projects = useCloudQuery(["it-projects"], listItProjects);
   const colleagues = useColleagues();
   const [chosen, setChosen] = usePlace(itProjectPlace);
-  const [view, setView] = useState<BoardView>("all");
+  const [boardView, setBoardView] = useState<BoardView>("all");
   /** The project of which all that is done was asked for. */
   const [whole, setWhole] = useState<string | null>(null);
   const [openIssue, setOpenIssue] = usePlace(issuePlace);
-  const [panels, setPanels] = usePlace(itPanelsPlace);
+  const [chosenView, setView] = usePlace(itViewPlace);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
+  const view = project || chosenView === "assets" ? chosenView : "board";
 
   const board = useCloudQuery(
-    ["it-board", project, view, whole === project],
+    ["it-board", project, boardView, whole === project],
     async () => {
       if (!project) return null;
       const [columns, planning] = await Promise.all([
-        getItBoard(project, view === "sprint", whole === project),
+        getItBoard(project, boardView === "sprint", whole === project),
         // The board can be used without them.
         listSprints(project).catch(() => null),
       ]);
@@ -63,12 +72,10 @@ export function ItSuitePage() {
   const createIssue = (title: string) =>
     board.act(async () => {
       const { key } = await createItIssue({ project_id: project ?? "", title });
-      if (view === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
+      if (boardView === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
     });
 
-  const toggle = (panel: ItPanelId) =>
-    setPanels(panels.includes(panel) ? panels.filter((other) => other !== panel) : [...panels, panel]);
-  const toggles: ItPanelId[] = project ? ["desk", "articles", "assets"] : ["assets"];
+  const showBoard = () => setView("board");
   const newProject = (
     <Button icon="plus" onClick={() => void createProject()}>
       New project
@@ -88,64 +95,58 @@ export function ItSuitePage() {
           onChange={choose}
         />
         {newProject}
-        {toggles.map((id) => (
-          <Button key={id} variant="quiet" aria-pressed={panels.includes(id)} onClick={() => toggle(id)}>
-            {IT_PANELS[id]}
-          </Button>
-        ))}
-        {project && <AddForm about={project} label="New issue title" action="Issue" onAdd={createIssue} />}
+        <SuiteTabs
+          label="IT views"
+          tabs={project ? PROJECT_TABS : [BOARD, ASSETS]}
+          value={view}
+          onChange={(id) => setView(id === view ? "board" : id)}
+        />
+        {project && view === "board" && (
+          <AddForm about={project} label="New issue title" action="Issue" onAdd={createIssue} />
+        )}
       </div>
       <SuiteError text={error} />
-      {project && (
-        <SprintBar
-          projectId={project}
-          sprints={board.data?.sprints ?? []}
-          canPlan={board.data?.canPlan ?? false}
-          view={view}
-          onView={setView}
-          act={board.act}
-          reload={board.reload}
-        />
+      {view === "assets" && <AssetsPanel colleagues={colleagues} onClose={showBoard} />}
+      {project && view === "articles" && (
+        <KnowledgeBasePanel key={project} projectId={project} onClose={showBoard} />
       )}
-      {panels.includes("assets") && <AssetsPanel colleagues={colleagues} onClose={() => toggle("assets")} />}
-      {project && panels.includes("articles") && (
-        <KnowledgeBasePanel
-          key={`articles ${project}`}
-          projectId={project}
-          onClose={() => toggle("articles")}
-        />
+      {project && view === "desk" && (
+        <ServiceDeskPanel key={project} projectId={project} agents={colleagues.agents} onClose={showBoard} />
       )}
-      {project && panels.includes("desk") && (
-        <ServiceDeskPanel
-          key={`desk ${project}`}
-          projectId={project}
-          agents={colleagues.agents}
-          onClose={() => toggle("desk")}
-        />
-      )}
-      {project && (
-        <div className="suite-split">
-          <IssueBoard
-            columns={board.data?.columns ?? []}
-            nameOf={colleagues.nameOf}
-            selected={openIssue}
-            onOpen={setOpenIssue}
+      {project && view === "board" && (
+        <>
+          <SprintBar
+            projectId={project}
+            sprints={board.data?.sprints ?? []}
+            canPlan={board.data?.canPlan ?? false}
+            view={boardView}
+            onView={setBoardView}
             act={board.act}
-            onShowDone={() => setWhole(project)}
+            reload={board.reload}
           />
-          {openIssue && (
-            <IssueDrawer
-              key={openIssue}
-              id={openIssue}
-              colleagues={colleagues}
-              sprints={board.data?.sprints ?? []}
-              onClose={() => setOpenIssue(null)}
-              onChange={board.reload}
+          <div className="suite-split">
+            <IssueBoard
+              columns={board.data?.columns ?? []}
+              nameOf={colleagues.nameOf}
+              selected={openIssue}
+              onOpen={setOpenIssue}
+              act={board.act}
+              onShowDone={() => setWhole(project)}
             />
-          )}
-        </div>
+            {openIssue && (
+              <IssueDrawer
+                key={openIssue}
+                id={openIssue}
+                colleagues={colleagues}
+                sprints={board.data?.sprints ?? []}
+                onClose={() => setOpenIssue(null)}
+                onChange={board.reload}
+              />
+            )}
+          </div>
+        </>
       )}
-      {projects.data?.length === 0 && (
+      {projects.data?.length === 0 && view === "board" && (
         <EmptyState icon="monitor" title="No projects yet">
           <p>A project holds the issues of one team or system, with a board and sprints.</p>
           {newProject}

@@ -121,7 +121,15 @@ export function InlineEdit({ document, range, hidden, onReview, onClose }: Inlin
           {problem}
         </p>
       )}
-      {proposal && <ReviewPane path={path} original={wholeText(part)} proposal={proposal} handle={review} />}
+      {proposal && (
+        <ReviewPane
+          path={path}
+          original={wholeText(part)}
+          proposal={proposal}
+          hidden={hidden}
+          handle={review}
+        />
+      )}
     </div>
   );
 }

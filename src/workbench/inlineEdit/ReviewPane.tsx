@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useImperativeHandle, useRef, useState } from
 import { codeViewOptions } from "../../app/codeEditor/codeViewOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { showError } from "../../app/notices/notices.ts";
+import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import type { Proposal } from "./proposeEdit.ts";
 import { openReview, type ReviewEditor } from "./reviewEditor.ts";
 
@@ -9,6 +10,8 @@ interface ReviewPaneProps {
   path: string;
   original: string;
   proposal: Proposal;
+  /** Another file is shown. */
+  hidden: boolean;
   handle: RefObject<ReviewEditor | null>;
 }
 
@@ -17,7 +20,7 @@ const isUserHere = (pane: Element) =>
   document.activeElement === document.body ||
   pane.closest(".fview")?.contains(document.activeElement) === true;
 
-export function ReviewPane({ path, original, proposal, handle }: ReviewPaneProps) {
+export function ReviewPane({ path, original, proposal, hidden, handle }: ReviewPaneProps) {
   const container = useRef<HTMLDivElement>(null);
   const [review, setReview] = useState<ReviewEditor | null>(null);
   useImperativeHandle<ReviewEditor | null, ReviewEditor | null>(handle, () => review, [review]);
@@ -29,7 +32,6 @@ export function ReviewPane({ path, original, proposal, handle }: ReviewPaneProps
       if (left || !container.current) return;
       opened = openReview(monaco, container.current, { path, original, options: codeViewOptions() });
       setReview(opened);
-      if (isUserHere(container.current)) opened.focus();
     };
     open().catch(showError);
     return () => {
@@ -37,6 +39,10 @@ export function ReviewPane({ path, original, proposal, handle }: ReviewPaneProps
       opened?.dispose();
     };
   }, [path, original]);
+  useEffect(() => {
+    if (!review || hidden) return;
+    focusNextFrame(() => container.current && isUserHere(container.current) && review.focus());
+  }, [review, hidden]);
   useEffect(() => review?.propose(proposal.text, proposal.isWhole), [review, proposal]);
   return <div ref={container} className="fview-code" />;
 }

@@ -101,9 +101,6 @@ export function ItSuitePage() {
           value={view}
           onChange={(id) => setView(id === view ? "board" : id)}
         />
-        {project && view === "board" && (
-          <AddForm about={project} label="New issue title" action="Issue" onAdd={createIssue} />
-        )}
       </div>
       <SuiteError text={error} />
       {view === "assets" && <AssetsPanel colleagues={colleagues} onClose={showBoard} />}
@@ -123,7 +120,9 @@ export function ItSuitePage() {
             onView={setBoardView}
             act={board.act}
             reload={board.reload}
-          />
+          >
+            <AddForm about={project} label="New issue title" action="Issue" onAdd={createIssue} />
+          </SprintBar>
           <div className="suite-split">
             <IssueBoard
               columns={board.data?.columns ?? []}

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
@@ -16,9 +17,11 @@ interface SprintBarProps {
   onView(view: BoardView): void;
   act: CloudQuery<unknown>["act"];
   reload: CloudQuery<unknown>["reload"];
+  children: ReactNode;
 }
 
-export function SprintBar({ projectId, sprints, canPlan, view, onView, act, reload }: SprintBarProps) {
+export function SprintBar(props: SprintBarProps) {
+  const { projectId, sprints, canPlan, view, onView, act, reload, children } = props;
   const running = sprints.find(({ state }) => state === "active");
   const planned = sprints.filter(({ state }) => state === "planned");
 
@@ -77,6 +80,7 @@ export function SprintBar({ projectId, sprints, canPlan, view, onView, act, relo
           New sprint
         </Button>
       )}
+      {children}
     </div>
   );
 }

@@ -4,11 +4,19 @@ import { listAllFiles, MAX_LISTED_FILES } from "../workspace/files.ts";
 
 const KEPT_MS = 5000;
 
-const lists = rememberFor(KEPT_MS, (root) => listAllFiles(MAX_LISTED_FILES, root));
+const last = new Map<string, string[]>();
+const lists = rememberFor(KEPT_MS, async (root) => {
+  const paths = await listAllFiles(MAX_LISTED_FILES, root);
+  last.set(root, paths);
+  return paths;
+});
 onWorkspaceChanged(lists.forget);
 
 /** Paths of the files in a folder. Somebody who types on asks for them at every key. */
 export const filesOf = (root: string): Promise<string[]> => lists.get(root);
+
+/** As they were last read, for lists that are shown at once and renewed when `filesOf` answers. */
+export const lastFilesOf = (root: string): string[] | undefined => last.get(root);
 
 /** Nothing may seem to be missing that merely wasn't looked at: lists of files by name then say `CUT_LIST_TEXT`. */
 export const isCutList = (paths: { length: number }): boolean => paths.length >= MAX_LISTED_FILES;

@@ -1,4 +1,4 @@
-import { listAllScript, MAX_DEPTH, SKIPPED_FOLDERS } from "../../lib/fileListing.ts";
+import { LIST_ALL_FILES, MAX_DEPTH, readAllFiles, SKIPPED_FOLDERS } from "../../lib/fileListing.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { isVirtualRoot, virtualFiles } from "../orchestrator/virtualFiles.ts";
 import { exec, listTree } from "../orchestrator/workspace.ts";
@@ -21,12 +21,12 @@ export function getExcludedNames(): string[] {
 }
 
 /** In few processes for the whole tree; null where that can't be had. */
-async function listWithRipgrep(limit: number, root: string): Promise<string[] | null> {
+async function listWithRipgrep(root: string): Promise<string[] | null> {
   if (!root) return null;
-  const result = await exec(listAllScript(limit), "", root).catch(() => null);
-  return result?.code === 0 && result.stdout
-    ? [...new Set(result.stdout.split("\n").filter(Boolean))].slice(0, limit)
-    : null;
+  const result = await exec(LIST_ALL_FILES, "", root).catch(() => null);
+  if (result?.code !== 0 || !result.stdout) return null;
+  const { own, ignored } = readAllFiles(result.stdout);
+  return [...upperFirst(own), ...upperFirst(ignored)];
 }
 
 const FOLDERS_AT_ONCE = 16;
@@ -76,5 +76,5 @@ export const MAX_LISTED_FILES = 200_000;
 export async function listAllFiles(limit = MAX_LISTED_FILES, root = getWorkspaceRoot()): Promise<string[]> {
   if (limit <= 0) return [];
   if (isVirtualRoot(root)) return upperFirst(await (await virtualFiles()).listFiles(root)).slice(0, limit);
-  return (await listWithRipgrep(limit, root)) ?? walkTree(isWalked, limit, root);
+  return (await listWithRipgrep(root))?.slice(0, limit) ?? walkTree(isWalked, limit, root);
 }

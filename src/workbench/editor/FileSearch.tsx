@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { CUT_LIST_TEXT, filesOf, isCutList } from "../../services/search/filesOf.ts";
+import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { FileHit } from "./FileHit.tsx";
@@ -14,9 +14,9 @@ const MAX_SHOWN = 200;
 
 /** Files of the open folder by some letters of their path. */
 export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
-  const [paths, setPaths] = useState<readonly string[] | null>(null);
+  const [paths, setPaths] = useState<readonly string[] | undefined>(() => lastFilesOf(getWorkspaceRoot()));
   useEffect(() => {
-    filesOf(getWorkspaceRoot()).then(setPaths, () => setPaths([]));
+    filesOf(getWorkspaceRoot()).then(setPaths, () => setPaths((known) => known ?? []));
   }, []);
   if (!paths) return <p className="fside-note">Indexing files…</p>;
   const found = rankPaths(text, paths, String).slice(0, MAX_SHOWN);

@@ -1,8 +1,8 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { baseName } from "../../lib/paths.ts";
-import { CUT_LIST_TEXT, filesOf, isCutList } from "../../services/search/filesOf.ts";
+import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 
@@ -25,9 +25,8 @@ const RETRY_MS = 2000;
 /** Goes to a file by some letters of its path. */
 export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
   const { files, isCut } = useFiles(folders);
-  const [rank, setRank] = useState(() => rankIn([], onOpen));
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening a file is the same for the palette's short life
-  useEffect(() => setRank(() => rankIn(files ?? [], onOpen)), [files]);
+  const rank = useMemo(() => rankIn(files ?? [], onOpen), [files]);
   return (
     <CommandPalette
       title="Go to file"
@@ -63,21 +62,22 @@ interface FoundFiles {
 }
 
 function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
-  const [found, setFound] = useState<FoundFiles>({ files: null, isCut: false });
+  const [found, setFound] = useState(() =>
+    combine(
+      folders,
+      folders.map(({ root }) => lastFilesOf(root)),
+    ),
+  );
   useEffect(() => {
     let left = false;
-    const list = async ({ root, name }: WorkspaceFolder): Promise<ListedFile[]> => {
-      const paths = await filesOf(root).catch(() => []);
-      return paths.map((path) => ({ path, root, shown: folders.length > 1 ? `${name}/${path}` : path }));
-    };
+    const list = ({ root }: WorkspaceFolder) => filesOf(root).catch(() => lastFilesOf(root) ?? []);
     let timer: ReturnType<typeof setTimeout>;
     const read = async () => {
       const lists = await Promise.all(folders.map(list));
       if (left) return;
-      const files = lists.flat();
-      setFound({ files, isCut: lists.some(isCutList) });
+      setFound(combine(folders, lists));
       // The service may have been away.
-      if (files.length === 0) timer = setTimeout(read, RETRY_MS);
+      if (lists.every(({ length }) => length === 0)) timer = setTimeout(read, RETRY_MS);
     };
     void read();
     return () => {
@@ -86,4 +86,19 @@ function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
     };
   }, [folders]);
   return found;
+}
+
+function combine(folders: readonly WorkspaceFolder[], lists: readonly (string[] | undefined)[]): FoundFiles {
+  const files = folders.flatMap(({ root, name }, index) =>
+    (lists[index] ?? []).map((path) => ({
+      path,
+      root,
+      shown: folders.length > 1 ? `${name}/${path}` : path,
+    })),
+  );
+  const isKnown = lists.some((list) => list !== undefined);
+  return {
+    files: isKnown ? files : null,
+    isCut: lists.some((list) => list !== undefined && isCutList(list)),
+  };
 }

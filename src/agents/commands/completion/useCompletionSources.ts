@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import { filesOf } from "../../../services/search/filesOf.ts";
+import { filesOf, lastFilesOf } from "../../../services/search/filesOf.ts";
 import { loadSkills } from "../../rules/index.ts";
 import { listCustomCommands } from "../customCommands.ts";
 import { loadMcpPromptCommands } from "../mcpPrompts.ts";
@@ -25,11 +25,14 @@ export function useCompletionSources(kind: CompletionToken["kind"], root: string
       source(root).then(add, () => asked.current.delete(key));
     };
     // Agents and users make new files all the time.
-    if (kind === "at")
+    if (kind === "at") {
+      const paths = lastFilesOf(root);
+      if (paths) add({ paths });
       filesOf(root).then(
         (paths) => add({ paths }),
         () => {},
       );
+    }
     if (kind !== "slash") return;
     load("commands", loadCustomCommands);
     load("skills", loadSkillList);

@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from "@testing-library/react";
+import { expect, it } from "vitest";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { QuickOpen } from "./QuickOpen.tsx";
+
+const workspace = await openTestWorkspace();
+
+it("shows the files of last time at once, and then the present ones", async () => {
+  const folders = [{ root: workspace.folder, name: "app" }];
+  const open = () => render(<QuickOpen folders={folders} onOpen={() => {}} onClose={() => {}} />);
+  writeFiles(workspace.folder, { "lamp.ts": "" });
+  open();
+  await screen.findByRole("option", { name: /lamp/ });
+  cleanup();
+  writeFiles(workspace.folder, { "coast.ts": "" });
+  notifyWorkspaceChanged();
+  open();
+  screen.getByRole("option", { name: /lamp/ });
+  expect(screen.queryByRole("option", { name: /coast/ })).toBeNull();
+  await screen.findByRole("option", { name: /coast/ });
+});

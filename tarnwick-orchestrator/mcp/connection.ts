@@ -79,10 +79,12 @@ function isUnauthorized(error: unknown): boolean {
   return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
 }
 
-/** A web server that has forgotten the session answers 404; many answer 400. */
+/**
+ * A web server that has forgotten the session answers 404, many 400, each in words of its own. What is wrong with a call
+ * itself comes as an ordinary answer.
+ */
 const isLostSession = (error: unknown): boolean =>
-  error instanceof StreamableHTTPError &&
-  (error.code === 404 || (error.code === 400 && /session/i.test(error.message)));
+  error instanceof StreamableHTTPError && (error.code === 404 || error.code === 400);
 
 /** What the programs belong to that most servers are started with. */
 const BELONGS_TO: Record<string, string> = { npx: "Node.js", uvx: "uv", docker: "Docker" };

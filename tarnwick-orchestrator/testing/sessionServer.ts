@@ -33,7 +33,7 @@ export async function startSessionServer(isUp = () => true) {
     }
     response.writeHead(400, { "content-type": "application/json" });
     response.end(
-      '{"jsonrpc":"2.0","error":{"code":-32000,"message":"Bad Request: No valid session ID"},"id":null}',
+      '{"jsonrpc":"2.0","error":{"code":-32000,"message":"Bad Request: Server not initialized"},"id":null}',
     );
   });
   const { url, close } = await listen(server);

@@ -93,11 +93,8 @@ async function mergeTrees(
   git: Git,
   names: { base: string; ours: string; theirs: string },
 ): Promise<{ tree: string; conflicts: string[] }> {
-  const [base, ours, theirs] = await Promise.all([
-    idOf(git, names.base),
-    idOf(git, names.ours),
-    idOf(git, names.theirs),
-  ]);
+  const ids = await git(["rev-parse", names.base, names.ours, names.theirs]);
+  const [base = "", ours = "", theirs = ""] = ids.split("\n");
   if (base === ours || ours === theirs) return { tree: theirs, conflicts: [] };
   if (base === theirs) return { tree: ours, conflicts: [] };
   const common = await commitTree(git, base, []);
@@ -182,10 +179,11 @@ export async function publicHead(git: Git, { known, start }: Ground, base: strin
   const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
   if (!isOnTop) return headBeside(git, { known, start }, head, base);
   if (known === start) return head;
-  const list = ["rev-list", "--reverse", "--topo-order", head, "--not", start, "--remotes=origin"];
+  const order = ["--reverse", "--topo-order", "--parents"];
+  const list = await git(["rev-list", ...order, head, "--not", start, "--remotes=origin"]);
   const copies = new Map([[start, known]]);
-  for (const commit of (await git(list)).split("\n").filter(Boolean)) {
-    const parents = (await git(["log", "-1", "--format=%P", commit])).split(" ");
+  for (const line of list.split("\n").filter(Boolean)) {
+    const [commit = "", ...parents] = line.split(" ");
     const from = parents.find((parent) => copies.has(parent)) ?? parents[0] ?? "";
     const onto = copies.get(from) ?? from;
     const tree = await carryOver(git, { known: onto, start: from }, treeOf(commit));

@@ -385,6 +385,28 @@ describe("GitHub", () => {
   });
 });
 
+it("updates no submodule in which somebody has committed without a branch", async () => {
+  const library = createRepository(workspace, `library ${count++}`, { "lib.txt": "1\n" });
+  git(root, "submodule", "--quiet", "add", library, "lib");
+  expect(await commitAll("lib", root)).toEqual(ok);
+  const lib = path.join(root, "lib");
+  git(lib, "checkout", "-q", "--detach");
+  git(lib, "commit", "-q", "--allow-empty", "-m", "mine");
+  const mine = git(lib, "rev-parse", "HEAD");
+  expect(await updateSubmodules(root)).toMatchObject({
+    ok: false,
+    output: expect.stringContaining("in lib."),
+  });
+  expect(git(lib, "rev-parse", "HEAD")).toBe(mine);
+  git(lib, "branch", "kept");
+  expect(await updateSubmodules(root)).toEqual(ok);
+  expect(git(lib, "rev-parse", "HEAD")).not.toBe(mine);
+  // Recorded commits that are on no branch of the server's are nobody's work.
+  git(lib, "checkout", "-q", mine.trim());
+  git(lib, "branch", "-qD", "kept");
+  expect(await updateSubmodules(root)).toEqual(ok);
+});
+
 describe("agent worktrees", () => {
   it("stay out of commits and out of the history", async () => {
     const library = createRepository(workspace, `library ${count++}`, { "lib.txt": "1\n" });

@@ -162,8 +162,22 @@ export async function pushTags(root?: string): Promise<GitActionResult> {
   const { push, names } = await readBranchRemotes(root);
   return push ? runRemoteGit(`push --tags -- ${quoteShellArg(push)}`, root) : noRemote(names);
 }
-export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
-  runRemoteGit("submodule update --init --recursive", root);
+
+/** Submodules in which somebody has committed without a branch, as none is checked out there at first. */
+const LOOSE_SUBMODULES = `git submodule foreach --quiet --recursive '
+case $(git log -g -1 --format=%gs) in checkout:* | clone:* | "") exit 0 ;; esac
+recorded=$(git rev-parse -q --verify "$sha1^{commit}")
+loose=$(git rev-list -1 HEAD --not --branches --remotes --tags $recorded)
+[ -z "$loose" ] || echo "$displaypath"'`;
+
+/** Checks out what is recorded here. Commits that no branch holds would be lost by that. */
+export async function updateSubmodules(root?: string): Promise<GitActionResult> {
+  const loose = ((await runQuery(LOOSE_SUBMODULES, root)) ?? "").trim().replaceAll("\n", ", ");
+  if (!loose) return runRemoteGit("submodule update --init --recursive", root);
+  const output = `No branch holds what was committed in ${loose}. Open it as a folder and create a branch there, then try again.`;
+  return { ok: false, output };
+}
+
 /** `name` as git lists it, such as "origin/feature/a". Without a remote of that name, `remote` is "". */
 export async function splitRemoteBranch(
   name: string,

@@ -110,3 +110,17 @@ export function failureNote(output: string): Note {
   const advice = ADVICE.find(([pattern]) => pattern.test(output))?.[1] ?? adviceOnGithub(output);
   return { kind: "error", text, ...(advice && { advice }) };
 }
+
+const LEFT_BEHIND = /^Warning: you are leaving .*\n.*:\n\n([\s\S]+?)\n\n/m;
+
+/** Git only mentions it: commits made without a branch are lost after a while. Null when there are none. */
+export function leftBehindNote(output: string): Note | null {
+  const commits = LEFT_BEHIND.exec(output)?.[1];
+  if (!commits) return null;
+  const [newest] = commits.trim().split(" ", 1);
+  return {
+    kind: "error",
+    text: `No branch holds these commits any more:\n${commits}`,
+    advice: `To keep them, run “git branch NAME ${newest}” in a terminal.`,
+  };
+}

@@ -5,7 +5,7 @@ import { createServer } from "node:http";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { listen } from "../../../system/testing/listen.ts";
-import { mergeBranch } from "../../services/git/branches.ts";
+import { checkoutBranch, mergeBranch } from "../../services/git/branches.ts";
 import { commitAll } from "../../services/git/commit.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import { stopGitWait } from "../../services/git/run.ts";
@@ -68,6 +68,18 @@ it("runs one action at a time and tells failures in git's words, with advice", a
   });
   await repository.run(() => Promise.reject(new Error("exec failed: 500")));
   expect(repository.get().note?.text).toBe("exec failed: 500");
+});
+
+it("names commits that no branch holds after a switch", async () => {
+  const root = createRepository(workspace, "loose", { "a.txt": "a\n" });
+  git(root, "checkout", "-q", "--detach");
+  for (const message of ["First", "Second"]) git(root, "commit", "-q", "--allow-empty", "-m", message);
+  const newest = git(root, "rev-parse", "--short", "HEAD").trim();
+  const repository = getRepository(root);
+  await repository.run(() => checkoutBranch("main", root));
+  const { note } = repository.get();
+  expect(note?.text).toMatch(/Second\n.*First$/);
+  expect(note?.advice).toContain(`git branch NAME ${newest}`);
 });
 
 it("forgets why a merge stopped when somebody has ended it in a terminal", async () => {

@@ -3,6 +3,8 @@ import type { Aggregation, LogLevel, Severity } from "./observability.ts";
 
 export interface ObsSettings {
   retention_days: number;
+  /** What all telemetry takes of the server's disk; left out by older servers. */
+  stored_bytes?: number;
   /** Where incidents are filed as issues. */
   it_project_id: string | null;
   can_configure: boolean;

@@ -1,6 +1,7 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatByteSize } from "../../lib/format/size.ts";
 import type { ObsSettings } from "../../lib/manage/alerts.ts";
 import { listItProjects } from "../../services/controlPlane/manage.ts";
 import { IngestKeys } from "./IngestKeys.tsx";
@@ -42,6 +43,12 @@ function SettingFields({ settings, act }: SettingFieldsProps) {
         onChange={(days) => void act(() => saveObsSettings({ retention_days: Number(days) }))}
       />
       <p className="suite-hint">Older metrics, logs and traces are deleted hourly.</p>
+      {settings.stored_bytes ? (
+        <p className="suite-hint">
+          Telemetry takes {formatByteSize(settings.stored_bytes)} of the server's disk. What is deleted makes
+          room for new telemetry.
+        </p>
+      ) : null}
       {projects.length > 0 && (
         <ChoiceField
           label="IT project for incidents"

@@ -291,15 +291,16 @@ function mountAlerts(app: App, services: Services): void {
   });
 }
 
-function mountSetup(app: App, { db }: Services): void {
+function mountSetup(app: App, services: Services): void {
+  const { db } = services;
   app.get(`${BASE}/members`, (c) =>
     c.json({ members: listMembers(db, c.var.account.tenantId).map(({ id, name }) => ({ id, name })) }),
   );
-  app.get(`${BASE}/settings`, (c) => c.json(describeSettings(db, c.var.account)));
+  app.get(`${BASE}/settings`, (c) => c.json(describeSettings(services, c.var.account)));
   app.put(`${BASE}/settings`, valid("json", settings), (c) => {
     requireRole(db, c.var.account, "manager");
     saveSettings(db, c.var.account, c.req.valid("json"));
-    return c.json(describeSettings(db, c.var.account));
+    return c.json(describeSettings(services, c.var.account));
   });
   app.get(`${BASE}/keys`, (c) => {
     requireRole(db, c.var.account, "manager");

@@ -1,8 +1,10 @@
+import type { ObsSettings } from "../../../src/lib/manage/alerts.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { requireProject } from "../it/projects.ts";
+import { telemetrySize } from "./telemetry/telemetry.ts";
 
 export const settingsMigrations: Migrations = {
   group: "observability-settings",
@@ -27,8 +29,9 @@ export const readSettings = (db: Database, tenantId: string): ObservabilitySetti
     tenantId,
   ) ?? { retention_days: 7, it_project_id: null };
 
-export const describeSettings = (db: Database, account: Account) => ({
+export const describeSettings = ({ db, settings }: Services, account: Account): ObsSettings => ({
   ...readSettings(db, account.tenantId),
+  stored_bytes: telemetrySize(settings.dataFolder),
   can_configure: can(db, account, "manager"),
 });
 

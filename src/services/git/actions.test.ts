@@ -110,6 +110,16 @@ describe("staging", () => {
     expect(await discardFileChanges("lib", root)).toMatchObject({ ok: false });
   });
 
+  it("brings no file back over new ones that have taken its place", async () => {
+    const root = createRepository(workspace, "replaced", { config: "1\n", "docs/a.md": "1\n" });
+    for (const name of ["config", "docs"]) rmSync(path.join(root, name), { recursive: true });
+    const fresh = { "config/new.json": "new\n", docs: "new\n" };
+    writeFiles(root, fresh);
+    for (const name of ["config", "docs/a.md"])
+      expect(await discardFileChanges(name, root)).toMatchObject({ ok: false });
+    for (const name of Object.keys(fresh)) expect(readFileSync(path.join(root, name), "utf8")).toBe("new\n");
+  });
+
   it("discards only what isn't staged", async () => {
     const root = createRepository(workspace, "discard", { "a.txt": "1\n", "old name.txt": "1\n2\n3\n" });
     renameSync(path.join(root, "old name.txt"), path.join(root, "new name.txt"));

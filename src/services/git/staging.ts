@@ -28,9 +28,20 @@ export const stageAll = async (root?: string): Promise<GitActionResult> =>
 export const unstageAll = async (root?: string): Promise<GitActionResult> =>
   runGit(`reset -q -- ${await allSettled(root)}`, root);
 
+/** New files that git would delete without a word: a folder where the file was, or a file where its folder was. */
+async function newFilesInPlaceOf(name: string, root?: string): Promise<string[]> {
+  const output = (await readGit("ls-files --killed -z", root)) ?? "";
+  return output
+    .split("\0")
+    .filter((file) => file && (file.startsWith(`${name}/`) || name.startsWith(`${file}/`)));
+}
+
 /** Back to what is staged: only the rest of the file's changes goes. */
 export async function discardFileChanges(path: string, root?: string): Promise<GitActionResult> {
   const name = changedPath(path);
+  const [inTheWay] = await newFilesInPlaceOf(name, root);
+  if (inTheWay)
+    return { ok: false, output: `${inTheWay} is new and in the way. Rename or delete it, then try again.` };
   const entry = await readGit(`--literal-pathspecs ls-files --stage -- ${quotePath(name)}`, root);
   if (!entry?.startsWith(SUBMODULE)) return runGitOnPaths("restore --worktree", [name], root);
   const result = await runGitOnPaths("submodule update --init --checkout --force", [name], root);

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -46,6 +46,19 @@ test("a command's changes are those that it made, whoever had changed the file b
     unclear: [],
   });
 });
+
+test.each(["", "; git add -A; git commit -qm all"])(
+  "what a command only brings to light is named: that isn't its work%s",
+  async (commit) => {
+    await sh("mkdir lib; mv b.txt lib; git add -A; git commit -qm lib");
+    await sh("echo secret > out; git init -q nested; echo 1 > nested/x; echo 1 > ../outside");
+    await expect.poll(() => Date.now() - statSync(`${base}/outside`).ctimeMs).toBeGreaterThan(50);
+    const command = "rm -r .gitignore nested/.git; mv ../outside inside; echo new > new.txt; mv lib src";
+    const { changes, unclear } = await changesOf(() => sh(command + commit));
+    expect(unclear.sort()).toEqual(["inside", "nested/x", "out"]);
+    expect(Object.keys(changes).sort()).toEqual([".gitignore", "lib/b.txt", "new.txt", "src/b.txt"]);
+  },
+);
 
 test("thousands of new files are named by their folder, and hide nothing else", async () => {
   const install =

@@ -9,6 +9,7 @@ import {
   FileReader,
   type FileState,
   type Glimpse,
+  isOlder,
   type MaybeState,
   readStamp,
   readState,
@@ -85,6 +86,8 @@ interface Seen extends Glimpse {
 }
 
 interface Look {
+  /** When it began. */
+  time: number;
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
   merging?: Merging | undefined;
@@ -307,6 +310,7 @@ export class ChangeRecorder {
 
   /** `before`: an earlier look, whose files are looked at again. */
   async #look({ tree, reader, edited }: Watched, before: Look | null): Promise<Look> {
+    const time = Date.now();
     const listing = await tree.list();
     const listed = new Set(listing?.files);
     const { head } = before ?? {};
@@ -342,6 +346,7 @@ export class ChangeRecorder {
       beside.set(file, await readStamp(file));
     });
     return {
+      time,
       head: listing?.head,
       merging: listing?.merging,
       steps,
@@ -406,7 +411,15 @@ export class ChangeRecorder {
         isTold && start !== undefined && now.state !== undefined
           ? between(start, others, now.state, now.order)
           : undefined;
-      const isDisputed = work.isShared || work.disputed.has(file);
+      // Git ignored it until now, or it lay in a repository of its own, or outside: whose it is isn't known.
+      const isFound =
+        !known &&
+        start === null &&
+        others.length === 0 &&
+        now.state &&
+        (await isOlder(file, before.time)) &&
+        !originOf(file, now.state);
+      const isDisputed = isFound || work.isShared || work.disputed.has(file);
       const last = changes?.pop();
       if (last) {
         const wasCommitted = async () =>
@@ -427,7 +440,10 @@ export class ChangeRecorder {
   /** Files that are there no longer, and were as committed. */
   async #unchangedGone(folder: string, before: Look, after: Look): Promise<Map<string, FileState>> {
     const gone = new Map<string, FileState>();
-    if (after.head !== before.head || ![...after.news].some((file) => !before.files.has(file))) return gone;
+    const isOther = after.head !== before.head;
+    if (isOther && (after.steps.length === 0 || after.steps.some(({ kind }) => kind !== "commit"))) return gone;
+    const isNew = (file: string) => !before.files.has(file) && (isOther || after.news.has(file));
+    if (![...after.files].some(([file, { stamp }]) => stamp && isNew(file))) return gone;
     await inTurns(after.files, async ([file, { state }]) => {
       if (state !== null || before.files.has(file)) return;
       const committed = await committedState(folder, before.head, file);

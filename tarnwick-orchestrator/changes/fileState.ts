@@ -72,6 +72,17 @@ const stampOf = (stats: BigIntStats | null): string =>
 /** Tells whether a file may have changed, without reading it. */
 export const readStamp = async (file: string): Promise<string> => stampOf(await readStats(file));
 
+/**
+ * Whether a file was there before a moment, at whatever place. Only Linux keeps the time of its birth from everybody: elsewhere
+ * whoever unpacks a file may set it, and one that was moved counts as new.
+ */
+export async function isOlder(file: string, time: number): Promise<boolean> {
+  const stats = await lstat(file).catch(() => null);
+  if (!stats) return false;
+  const bornAt = (process.platform === "linux" && stats.birthtimeMs) || stats.ctimeMs;
+  return Math.min(bornAt, stats.ctimeMs) < time - CLOCK_STEP_MS;
+}
+
 /** Reads files, but only those again that have changed. */
 export class FileReader {
   readonly #seen = new Map<string, Glimpse>();

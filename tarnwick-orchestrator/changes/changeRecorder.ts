@@ -290,7 +290,7 @@ export class ChangeRecorder {
       reader: new FileReader(),
       work: new Set<Work>(),
       edited: new Set<string>(),
-      aside: new WorkAside(this.#kept),
+      aside: new WorkAside(this.#kept, `${tree.index}.aside`),
       userActions: new Set<UserAction>(),
       endedActions: 0,
       unattended: new Map<Owner, Unattended>(),
@@ -441,7 +441,8 @@ export class ChangeRecorder {
   async #unchangedGone(folder: string, before: Look, after: Look): Promise<Map<string, FileState>> {
     const gone = new Map<string, FileState>();
     const isOther = after.head !== before.head;
-    if (isOther && (after.steps.length === 0 || after.steps.some(({ kind }) => kind !== "commit"))) return gone;
+    if (isOther && (after.steps.length === 0 || after.steps.some(({ kind }) => kind !== "commit")))
+      return gone;
     const isNew = (file: string) => !before.files.has(file) && (isOther || after.news.has(file));
     if (![...after.files].some(([file, { stamp }]) => stamp && isNew(file))) return gone;
     await inTurns(after.files, async ([file, { state }]) => {

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -36,15 +37,16 @@ test.each([
   const state = (lines: string[]) => makeState(Buffer.from(lines.join("\n")), "");
   const kept = new KeptFiles(folder);
   for (const lines of [HALF, LINES]) await kept.keep(state(lines).content);
-  const aside = new WorkAside(kept);
+  const place = path.join(folder, randomUUID());
   const change = (from: string[], to: string[], order: number) => ({
     before: state(from),
     after: state(to),
     order,
   });
-  expect(await aside.tellApart("a", change(HALF, LINES, 1), async () => true)).toMatchObject([
-    { isAside: true },
-  ]);
-  const parts = await aside.tellApart("a", change(before, after, 2), async () => false);
+  expect(
+    await new WorkAside(kept, place).tellApart("a", change(HALF, LINES, 1), async () => true),
+  ).toMatchObject([{ isAside: true }]);
+  // The service may have ended in between.
+  const parts = await new WorkAside(kept, place).tellApart("a", change(before, after, 2), async () => false);
   expect(parts.map((part) => [textOf(part.after)?.split("\n"), part.isAside === true])).toEqual(expected);
 });

@@ -1,4 +1,6 @@
+import { readFile } from "node:fs/promises";
 import { mergeText } from "../../src/lib/mergeText.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { type FileState, keptState, stateBeside, textOf } from "./fileState.ts";
 import type { KeptFiles } from "./keptFiles.ts";
 
@@ -43,28 +45,59 @@ async function partBack(aside: Named, change: Change, kept: KeptFiles): Promise<
   ].filter(({ before, after }) => nameOf(before) !== nameOf(after));
 }
 
-/** Agents put the work of others aside for a while, with a stash or a copy. That doesn't make it theirs. */
+/**
+ * Agents put the work of others aside for a while, with a stash or a copy. That doesn't make it theirs, also when it comes
+ * back after the service has ended.
+ */
 export class WorkAside {
-  readonly #changes = new Map<string, Named[]>();
   readonly #kept: KeptFiles;
+  readonly #place: string;
+  #changes: Promise<Map<string, Named[]>> | undefined;
+  #saved = Promise.resolve();
+  /** One that hasn't begun holds all that is noted until then. */
+  #saving: Promise<void> | undefined;
 
-  constructor(kept: KeptFiles) {
+  /** `place`: the file that remembers it. */
+  constructor(kept: KeptFiles, place: string) {
     this.#kept = kept;
+    this.#place = place;
   }
 
   /** Marks what of a change is no work of its own. `wasCommitted`: the file is as in the commit before. */
   async tellApart(file: string, change: Change, wasCommitted: () => Promise<boolean>): Promise<Change[]> {
     if (nameOf(change.before) === nameOf(change.after)) return [change];
-    const known = this.#changes.get(file) ?? [];
+    const known = (await this.#all()).get(file) ?? [];
     for (const aside of known.toReversed()) {
       const parts = await partBack(aside, change, this.#kept);
       if (!parts) continue;
       const left = known.filter((other) => other !== aside);
-      this.#changes.set(file, left);
+      await this.#note(file, left);
       return parts;
     }
     if (!(await wasCommitted())) return [change];
-    this.#changes.set(file, [...known, { before: nameOf(change.before), after: nameOf(change.after) }]);
+    await this.#note(file, [...known, { before: nameOf(change.before), after: nameOf(change.after) }]);
     return [{ ...change, isAside: true }];
+  }
+
+  #all(): Promise<Map<string, Named[]>> {
+    this.#changes ??= readFile(this.#place, "utf8").then(
+      (text) => new Map(JSON.parse(text) as [string, Named[]][]),
+      () => new Map(),
+    );
+    return this.#changes;
+  }
+
+  async #note(file: string, left: Named[]): Promise<void> {
+    const changes = await this.#all();
+    if (left.length > 0) changes.set(file, left);
+    else changes.delete(file);
+    this.#saving ??= this.#saved.then(() => {
+      this.#saving = undefined;
+      return writeFileAtomic(this.#place, JSON.stringify([...changes]), { mode: 0o600 });
+    });
+    this.#saved = this.#saving.catch((error) =>
+      console.warn("[changes] not noted what was put aside:", error),
+    );
+    await this.#saved;
   }
 }

@@ -34,7 +34,8 @@ export interface Merging {
  */
 export class WorkTree {
   readonly folder: string;
-  readonly #index: string;
+  /** Its index; what else is noted of the folder lies beside it. */
+  readonly index: string;
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
   #gitDir = "";
@@ -46,7 +47,7 @@ export class WorkTree {
   /** `indexes`: a folder for what may be lost at any time. */
   constructor(folder: string, indexes: string) {
     this.folder = folder;
-    this.#index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
+    this.index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
   }
 
   /** Null without a repository. One at a time: git locks the index, and fails when it is locked. */
@@ -66,7 +67,7 @@ export class WorkTree {
       if (listing.head !== this.#base) {
         const { head } = listing;
         await quietGit(this.folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], {
-          index: this.#index,
+          index: this.index,
         });
         this.#base = head;
         listing = await this.#status();
@@ -86,11 +87,11 @@ export class WorkTree {
     const printed = await quietGit(this.folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
     const [dir = "", prefix = ""] = printed.toString().split("\n");
     this.#gitDir = dir;
-    await mkdir(path.dirname(this.#index), { recursive: true, mode: 0o700 });
+    await mkdir(path.dirname(this.index), { recursive: true, mode: 0o700 });
     // Of a git that was killed: nobody else uses this index.
-    await rm(`${this.#index}.lock`, { force: true });
+    await rm(`${this.index}.lock`, { force: true });
     // For the times of the files, which git would otherwise have to read once.
-    await copyFile(path.join(dir, "index"), this.#index).catch(() => {});
+    await copyFile(path.join(dir, "index"), this.index).catch(() => {});
     return prefix;
   }
 
@@ -112,7 +113,7 @@ export class WorkTree {
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
     const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
-    for (const line of (await quietGit(this.folder, args, { index: this.#index })).toString().split("\0")) {
+    for (const line of (await quietGit(this.folder, args, { index: this.index })).toString().split("\0")) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];

@@ -20,13 +20,19 @@ export function getExcludedNames(): string[] {
   return [...excluded].flatMap(([name, isExcluded]) => (isExcluded ? [name] : []));
 }
 
+interface ListedFiles {
+  own: string[];
+  /** By git. */
+  ignored: string[];
+}
+
 /** In few processes for the whole tree; null where that can't be had. */
-async function listWithRipgrep(root: string): Promise<string[] | null> {
+async function listWithRipgrep(root: string): Promise<ListedFiles | null> {
   if (!root) return null;
   const result = await exec(LIST_ALL_FILES, "", root).catch(() => null);
   if (result?.code !== 0 || !result.stdout) return null;
   const { own, ignored } = readAllFiles(result.stdout);
-  return [...upperFirst(own), ...upperFirst(ignored)];
+  return { own: upperFirst(own), ignored: upperFirst(ignored) };
 }
 
 const FOLDERS_AT_ONCE = 16;
@@ -72,9 +78,21 @@ const upperFirst = (paths: readonly string[]) =>
 /** As many as can be searched at every key. */
 export const MAX_LISTED_FILES = 200_000;
 
-/** Paths of the files below the root, those of the upper folders first. */
+async function listFiles(limit: number, root: string): Promise<ListedFiles> {
+  if (isVirtualRoot(root))
+    return { own: upperFirst(await (await virtualFiles()).listFiles(root)), ignored: [] };
+  return (await listWithRipgrep(root)) ?? { own: await walkTree(isWalked, limit, root), ignored: [] };
+}
+
+/** Paths of the files below the root, those of the upper folders first, and last what git ignores. */
 export async function listAllFiles(limit = MAX_LISTED_FILES, root = getWorkspaceRoot()): Promise<string[]> {
   if (limit <= 0) return [];
-  if (isVirtualRoot(root)) return upperFirst(await (await virtualFiles()).listFiles(root)).slice(0, limit);
-  return (await listWithRipgrep(root))?.slice(0, limit) ?? walkTree(isWalked, limit, root);
+  const { own, ignored } = await listFiles(limit, root);
+  return [...own, ...ignored].slice(0, limit);
+}
+
+/** What the project itself is made of. */
+export async function listOwnFiles(root: string): Promise<string[]> {
+  const { own } = await listFiles(MAX_LISTED_FILES, root);
+  return own.slice(0, MAX_LISTED_FILES);
 }

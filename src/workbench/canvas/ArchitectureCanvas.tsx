@@ -4,6 +4,7 @@ import { ArrowHead } from "./ArrowHead.tsx";
 import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
 import {
   buildModuleGraph,
+  foldModuleGraph,
   layoutModuleGraph,
   type ModuleBox,
   type ModuleEdge,
@@ -53,13 +54,19 @@ function ModuleMap({ nodes, edges, part }: Awaited<ReturnType<typeof analyzeModu
   const [chosen, setChosen] = useState<boolean | null>(null);
   const [selected, setSelected] = useState<string | null>(null);
   const { width, height } = measured ?? UNKNOWN_AREA;
-  const graph = useMemo(
+  const full = useMemo(
     () => layoutModuleGraph(nodes, edges, Math.max(width, MIN_AREA.width), Math.max(height, MIN_AREA.height)),
     [nodes, edges, width, height],
   );
-  const fitting = Math.min(1, width / graph.width, height / graph.height);
+  const fitIn = (graph: typeof full) => Math.min(1, width / graph.width, height / graph.height);
+  const fitting = fitIn(full);
   const isWhole = chosen ?? fitting >= READABLE;
-  const zoom = isWhole ? fitting : 1;
+  const isFolded = isWhole && fitting < READABLE;
+  const graph = useMemo(
+    () => (isFolded ? foldModuleGraph(full.nodes, width, height) : full),
+    [isFolded, full, width, height],
+  );
+  const zoom = isWhole ? fitIn(graph) : 1;
   // Every column is centered: a short one would be out of sight.
   useLayoutEffect(() => {
     const { current } = area;

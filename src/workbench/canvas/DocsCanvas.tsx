@@ -3,8 +3,7 @@ import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import { baseName } from "../../lib/paths.ts";
 import { readFile, readFiles } from "../../services/orchestrator/index.ts";
-import { filesOf } from "../../services/search/filesOf.ts";
-import { MAX_LISTED_FILES } from "../../services/workspace/index.ts";
+import { listOwnFiles, MAX_LISTED_FILES } from "../../services/workspace/index.ts";
 import { CanvasFrame } from "./CanvasFrame.tsx";
 import { type DocsModel, type LanguageCount, type ModuleDocs, surveyDocs } from "./codeSurvey/docs.ts";
 import { inTurns } from "./codeSurvey/modules.ts";
@@ -18,7 +17,7 @@ const DOC_SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|py)$/i;
 const DOC_FILE_LIMIT = 400;
 
 async function buildDocsModel(root: string): Promise<DocsModel> {
-  const paths = await filesOf(root);
+  const paths = await listOwnFiles(root);
   const readmePath = paths.find((path) => README_PATTERN.test(baseName(path)));
   const candidates = paths.filter(
     (path) => DOC_SOURCE_PATTERN.test(path) && classifyChangedFile(path) === "core",

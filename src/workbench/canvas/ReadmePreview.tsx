@@ -3,17 +3,25 @@ import { openWebLink } from "../../services/openWebLink.ts";
 
 const MAX_LINES = 28;
 
-/** The beginning of a README, line by line. */
-export const ReadmePreview = ({ readme }: { readme: string }) => (
-  <div className="cv-readme selectable">
-    {readme.split(/\r?\n/, MAX_LINES).map((line, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the lines stay where they are
-      <ReadmeLine key={index} line={line} />
-    ))}
-  </div>
-);
+const FENCE = /^\s*(?:```|~~~)/;
 
-function ReadmeLine({ line }: { line: string }) {
+/** The beginning of a README, line by line. */
+export function ReadmePreview({ readme }: { readme: string }) {
+  const lines = readme.split(/\r?\n/, MAX_LINES);
+  const isCode = (index: number) => lines.slice(0, index).filter((line) => FENCE.test(line)).length % 2 === 1;
+  return (
+    <div className="cv-readme selectable">
+      {lines.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the lines stay where they are
+        <ReadmeLine key={index} line={line} isCode={isCode(index)} />
+      ))}
+    </div>
+  );
+}
+
+function ReadmeLine({ line, isCode }: { line: string; isCode: boolean }) {
+  if (FENCE.test(line)) return <div className="cv-md-gap" />;
+  if (isCode) return <p className="cv-md-code">{line}</p>;
   const [, marks, heading = ""] = /^(#{1,6})\s(.*)$/.exec(line) ?? [];
   if (marks) {
     const level = Math.min(marks.length, 3);

@@ -3,7 +3,7 @@ import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, readFiles } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { filesOf } from "../../services/search/filesOf.ts";
+import { listOwnFiles } from "../../services/workspace/index.ts";
 import { extractImportSpecifiers } from "./codeSurvey/imports.ts";
 import type { FileImports } from "./codeSurvey/links.ts";
 import { inTurns } from "./codeSurvey/modules.ts";
@@ -24,7 +24,7 @@ export interface ProjectSources {
 }
 
 export async function surveySources(root: string): Promise<ProjectSources> {
-  const all = await filesOf(root);
+  const all = await listOwnFiles(root);
   const paths = all.filter((path) => SOURCE_PATTERN.test(path));
   const [found, packageFiles] = await Promise.all([
     findImports(root),

@@ -5,7 +5,7 @@ import { surveyDocs } from "./docs.ts";
 import { exportedSymbols } from "./exportedSymbols.ts";
 import { extractImportSpecifiers, resolveRelativeImport } from "./imports.ts";
 import { languageBadge } from "./languageBadge.ts";
-import { buildModuleGraph, layoutModuleGraph } from "./moduleGraph.ts";
+import { buildModuleGraph, foldModuleGraph, layoutModuleGraph } from "./moduleGraph.ts";
 import { inTurns, laneOfModule, moduleOfPath } from "./modules.ts";
 import { packageNames } from "./packages.ts";
 import { flagRiskyLines, riskLevel, riskScore } from "./risks.ts";
@@ -120,6 +120,13 @@ describe("the module graph", () => {
     expect(edges).toContainEqual({ from: "app", to: "lib", weight: 2 });
     expect(edges).toHaveLength(3);
     expect(graph.nodes.map(({ x }) => x)).toEqual([40, 260, 480]);
+  });
+
+  it("can be read as a whole beside a text, however many layers it has", () => {
+    const chain = Array.from({ length: 24 }, (_, n) => file(`m${n}/x.ts`, `../m${n + 1}/x`));
+    const { nodes, width, height } = foldModuleGraph(layersOf(chain).graph.nodes, 420, 640);
+    expect(Math.min(420 / width, 640 / height)).toBeGreaterThan(0.5);
+    expect(new Set(nodes.map(({ x, y }) => `${x} ${y}`)).size).toBe(24);
   });
 
   it("gives modules that import each other a place too", () => {

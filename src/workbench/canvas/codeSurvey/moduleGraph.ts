@@ -28,6 +28,8 @@ export interface ModuleGraph {
   height: number;
 }
 
+type Layout = Pick<ModuleGraph, "nodes" | "width" | "height">;
+
 export function buildModuleGraph(
   paths: readonly string[],
   files: readonly FileImports[],
@@ -76,7 +78,7 @@ export function layoutModuleGraph(
   edges: readonly ModuleEdge[],
   width: number,
   height: number,
-): Pick<ModuleGraph, "nodes" | "width" | "height"> {
+): Layout {
   const layerOf = layersOf(nodes, edges);
   const layers = Map.groupBy(nodes, ({ id }) => layerOf.get(id) ?? 0);
   const depth = Math.max(0, ...layers.keys()) + 1;
@@ -96,3 +98,38 @@ export function layoutModuleGraph(
     height: graphHeight,
   };
 }
+
+/** In lines below each other, each of some columns, as words are set. */
+function setInLines(columns: readonly ModuleBox[][], perLine: number): Layout {
+  let bottom = TOP;
+  const lines = chunksOf(columns, perLine).map((line) => {
+    const top = bottom;
+    bottom += ROW * Math.max(...line.map(({ length }) => length));
+    return line.map((boxes, column) =>
+      boxes.map((box, row) => ({ ...box, x: LEFT + column * MIN_COLUMN, y: top + row * ROW })),
+    );
+  });
+  return { nodes: lines.flat(2), width: LEFT * 2 + (perLine - 1) * MIN_COLUMN + BOX.w, height: bottom + TOP };
+}
+
+/** Broken into lines and shorter columns where that lets the whole be seen larger in the area. */
+export function foldModuleGraph(nodes: readonly ModuleBox[], width: number, height: number): Layout {
+  const scaleOf = (layout: Layout) => Math.min(width / layout.width, height / layout.height);
+  const layers = [...Map.groupBy(nodes, ({ layer }) => layer)].sort(([a], [b]) => a - b);
+  const fullest = Math.max(...layers.map(([, { length }]) => length));
+  let best = setInLines(
+    layers.map(([, own]) => own),
+    layers.length,
+  );
+  for (let rows = 1; rows <= fullest; rows++) {
+    const columns = layers.flatMap(([, own]) => chunksOf(own, rows));
+    for (let perLine = 1; perLine <= columns.length; perLine++) {
+      const layout = setInLines(columns, perLine);
+      if (scaleOf(layout) > scaleOf(best)) best = layout;
+    }
+  }
+  return best;
+}
+
+const chunksOf = <T>(items: readonly T[], size: number): T[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, n) => items.slice(n * size, (n + 1) * size));

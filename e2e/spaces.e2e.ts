@@ -31,7 +31,10 @@ const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
 
 it("shows a message, a reply and a reaction in the other window", async () => {
   await press(ada, "New channel");
-  await fillIn(ada.page, 'aria/Name[role="textbox"]', "general");
+  await ada.page.locator(".side-entry ::-p-text(Drive)").click();
+  await press(ada, "New channel");
+  await ada.page.waitForSelector(".spaces-form input:focus");
+  await ada.page.keyboard.type("general");
   await press(ada, "Create");
   await ada.page.waitForSelector('aria/Message #general[role="textbox"]');
   await write(ada, "Message #general", "The branch is cut.");

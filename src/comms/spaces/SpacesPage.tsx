@@ -48,6 +48,8 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
   const { channels, conversation, thread, side, error } = state;
   const [pane, setPane] = usePlace(spacesPanePlace);
   const [form, setForm] = useState<FormId | null>(null);
+  /** Asked for once more, a form takes the keys again. */
+  const [asked, setAsked] = useState(0);
   useWatched(spaces, pane === null);
   const main = useRef<HTMLElement>(null);
   useArrival(main, pane === null);
@@ -59,6 +61,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
     void spaces.loadPeople();
     setPane(null);
     setForm(next);
+    setAsked(asked + 1);
   };
   return (
     <div className="spaces">
@@ -98,9 +101,11 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
           </p>
         )}
         {form === "channel" && (
-          <NewChannelForm spaces={spaces} people={state.people} onClose={() => setForm(null)} />
+          <NewChannelForm key={asked} spaces={spaces} people={state.people} onClose={() => setForm(null)} />
         )}
-        {form === "dm" && <NewMessageForm spaces={spaces} state={state} onClose={() => setForm(null)} />}
+        {form === "dm" && (
+          <NewMessageForm key={asked} spaces={spaces} state={state} onClose={() => setForm(null)} />
+        )}
         {channel && conversation && (
           <Conversation
             key={channel.id}

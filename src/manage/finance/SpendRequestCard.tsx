@@ -37,7 +37,7 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
         {title}
         {vendor && <small> · {vendor}</small>}
         <br />
-        <small>
+        <small className="spend-about">
           {[
             kind,
             formatCurrency(amount, currency, 2),

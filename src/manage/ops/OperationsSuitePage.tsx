@@ -129,7 +129,7 @@ const overviewText = ({ open, overdue, done_30d, on_time_pct }: OpsOverview) =>
 
 const processText = ({ steps, sla_hours, schedule, next_run_at }: ProcessDefinition) =>
   [
-    `${steps.length} steps`,
+    steps.length === 1 ? "1 step" : `${steps.length} steps`,
     sla_hours && `SLA ${sla_hours}h`,
     schedule !== "none" && schedule,
     next_run_at && `next ${formatDateTime(next_run_at)}`,

@@ -9,7 +9,7 @@ import { createClosedKeychain, createFakeKeychain } from "../../system/testing/f
 import { createPracticeModel } from "../practice-model/practiceModel.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 import { openVault } from "../shared/vault.ts";
-import { startModelServer, streamText } from "../testing/modelServer.ts";
+import { chunk, startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
 import { createModelGateway } from "./gateway.ts";
@@ -95,6 +95,29 @@ test.each<[string, unknown]>([
   );
 });
 
+test("a model that thinks for long has answered with its first thought, and is then left alone", async () => {
+  const slow = await startModelServer((_request, reply) => {
+    reply.writeHead(200, { "content-type": "text/event-stream" });
+    reply.write(chunk({ reasoning_content: "The user wants me to say OK. " }));
+  });
+  onTestFinished(slow.close);
+  const settings = makeSettings();
+  const found = await tryModelServer(settings, keysFor(settings), { url: slow.url, model: "" });
+  expect(found.model).toBe("big-model");
+  await slow.requests[0]?.closed;
+});
+
+test("whoever mistakes the model or the kind of address is told what there is", async () => {
+  const server = await startModelServer((_request, reply) => {
+    reply.writeHead(404).end('{"error": {"message": "not found, try pulling it first"}}');
+  });
+  onTestFinished(server.close);
+  const settings = makeSettings();
+  const connect = (url: string, model: string) => tryModelServer(settings, keysFor(settings), { url, model });
+  await expect(connect(server.url, "old")).rejects.toThrow(/no model “old”, but big-model, small-model\.$/);
+  await expect(connect(server.url.replace("http:", "https:"), "")).rejects.toThrow("speaks http, not https");
+});
+
 test("a server whose list knows the key by another name isn't taken for one that refuses it", async () => {
   const server = await startTestServer(({ url, headers }, response) => {
     if (url === "/v1/models")
@@ -121,8 +144,13 @@ test.each([
   ],
   ["https://me.services.ai.azure.com/openai/v1/", "/openai/v1"],
   ["https://openrouter.ai", "/api/v1"],
+  ["https://openrouter.ai/api", "/api/v1"],
   ["https://openrouter.ai/api/v1", "/api/v1"],
   ["https://models.example/", "/v1"],
+  ["https://models.example/v1/models", "/v1"],
+  ["https://models.example/chat/completions", "/v1"],
+  ["https://models.example/team/v2/chat/completions/", "/team/v2"],
+  ["http://localhost:11434/api/generate", "/v1"],
 ])("%s, as people know it, leads to the common interface", async (url, path) => {
   const asked: string[] = [];
   vi.stubGlobal("fetch", async (address: URL) => {
@@ -256,6 +284,10 @@ test.each([
   ["localhost:1234", "http://localhost:1234"],
   ["127.0.0.1:11434/v1", "http://127.0.0.1:11434/v1"],
   ["api.example.com/v1", "https://api.example.com/v1"],
+  ["http//localhost:1234", "http://localhost:1234"],
+  ["192.168.1.20:11434", "http://192.168.1.20:11434"],
+  ["gpu-box.lan:8000/v1", "http://gpu-box.lan:8000/v1"],
+  ["203.0.113.5:8000", "https://203.0.113.5:8000"],
   [" ", ""],
 ])("the address %j means %s", (typed, address) => {
   expect(addressOf(typed)).toBe(address);

@@ -2,7 +2,8 @@
 import { HTTPException } from "hono/http-exception";
 import type { Price } from "../../src/lib/modelChat/usage.ts";
 import type { ModelServerChoice } from "../../src/lib/models/records.ts";
-import type { Settings } from "../settings.ts";
+import { isInside } from "../../system/wayOut.ts";
+import { isLocalName, type Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { changeModelsFile, type KeptKeys } from "./keptKeys.ts";
 import { requestModelEvents } from "./modelEvents.ts";
@@ -14,12 +15,15 @@ const MOST_TRIED = 6;
 /** Among more than these, the first one is hardly what somebody wants to work with. */
 const MOST_UNCHOSEN = 20;
 
-/** "api.example.com" is as good as its whole address. */
+/** "api.example.com" is as good as its whole address, and "http//" is a slip. */
 export function addressOf(typed: string): string {
-  const text = typed.trim();
+  const text = typed.trim().replace(/^(https?):?\/+/i, "$1://");
   if (!text) return "";
-  const isHere = /^(localhost|127\.|\[::1\]|[^/.]+:\d)/.test(text);
-  const url = URL.parse(/^https?:\/\//i.test(text) ? text : `${isHere ? "http" : "https"}://${text}`);
+  const isWhole = /^https?:/i.test(text);
+  const plain = URL.parse(isWhole ? text : `http://${text}`);
+  // Servers in the house rarely have a certificate.
+  const isNear = plain && (isLocalName(plain.hostname) || isInside(plain));
+  const url = isWhole || isNear ? plain : URL.parse(`https://${text}`);
   if (!url) throw failure(400, `“${text}” is no address. One looks like https://api.example.com/v1.`);
   return url.href.replace(/\/$/, "");
 }
@@ -45,7 +49,10 @@ export async function tryModelServer(
   const models = listed.map(({ id }) => id);
   const candidates = choice.model ? [choice.model] : models.slice(0, MOST_TRIED);
   if (candidates.length === 0)
-    throw failure(424, `${server.name} answers, but has no model. Name one, or load it there first.`);
+    throw failure(
+      424,
+      `${server.name} answers, but lists no model there. Check the address, name a model, or load one first.`,
+    );
   const signal = AbortSignal.timeout(TRY_MS);
   for (;;) {
     const model = candidates.shift() as string;
@@ -56,15 +63,23 @@ export async function tryModelServer(
       if (signal.aborted) throw failure(504, `${server.name} took too long to answer.`);
       // Lists hold all kinds of models, and say of few what they are for.
       const isAboutModel = error instanceof HTTPException && [400, 404, 422].includes(error.status);
+      if (isAboutModel && choice.model && models.length > 0 && !models.includes(model))
+        throw failure(404, `${server.name} has no model “${model}”, but ${shortList(models)}.`);
       if (!isAboutModel || candidates.length === 0) throw error;
     }
   }
 }
 
+const SHOWN_MODELS = 5;
+const shortList = (models: readonly string[]): string =>
+  models.slice(0, SHOWN_MODELS).join(", ") +
+  (models.length > SHOWN_MODELS ? ` and ${models.length - SHOWN_MODELS} others` : "");
+
+/** Its first word is enough: some think for minutes about it. */
 async function sayOk(server: ModelServer, model: string, signal: AbortSignal): Promise<void> {
-  const request = { model, messages: [{ role: "user" as const, content: "Say OK." }] };
+  const request = { model, messages: [{ role: "user" as const, content: "Say OK." }], stream: true };
   const options = { onCutOff() {} };
-  for await (const _ of await requestModelEvents(server, request, signal, () => {}, options));
+  for await (const _ of await requestModelEvents(server, request, signal, () => {}, options)) return;
 }
 
 export async function storeModelServer(

@@ -47,6 +47,8 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
           const code = String(((error as Error).cause as { code?: unknown } | undefined)?.code);
           if (code === "UND_ERR_HEADERS_TIMEOUT")
             throw failure(424, `${name} said nothing for half an hour. A smaller model answers sooner.`);
+          if (code === "ERR_SSL_WRONG_VERSION_NUMBER")
+            throw failure(424, `${name} speaks http, not https. Enter its address with http:// instead.`);
           if (/CERT|SIGNATURE/.test(code))
             throw failure(
               424,
@@ -136,10 +138,18 @@ const PATHS: Readonly<Record<string, string>> = {
   "openrouter.ai": "/api/v1",
 };
 
-/** Accepts "http://host:port", with or without "/v1". */
+/** Its own interface, which its pages show first, stands beside the common one. */
+const OLLAMA_PORT = "11434";
+
+/** What people copy is often the address of one of the calls. */
+const CALL = /\/chat\/completions$|(?<=\/v\d+)\/(chat|completions|responses|models)$/;
+
+/** Accepts "http://host:port", with the whole way to the interface, a part of it or none. */
 function normalizeUrl(url: string): string {
-  const parsed = new URL(url);
-  if (AZURE.test(parsed.hostname)) return `${parsed.origin}/openai/v1`;
-  const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
-  return parsed.origin + (path || (PATHS[parsed.hostname] ?? "/v1"));
+  const { origin, hostname, port, pathname } = new URL(url);
+  if (AZURE.test(hostname)) return `${origin}/openai/v1`;
+  if (port === OLLAMA_PORT) return `${origin}/v1`;
+  const path = pathname.replace(/\/+$/, "").replace(CALL, "");
+  const usual = PATHS[hostname] ?? "/v1";
+  return origin + (usual.startsWith(`${path}/`) ? usual : path);
 }

@@ -112,15 +112,25 @@ export function failureNote(output: string): Note {
 }
 
 const LEFT_BEHIND = /^Warning: you are leaving .*\n.*:\n\n([\s\S]+?)\n\n/m;
+const INNER_REPOSITORY = /^warning: adding embedded git repository: (.+)$/gm;
 
-/** Git only mentions it: commits made without a branch are lost after a while. Null when there are none. */
-export function leftBehindNote(output: string): Note | null {
+/** What git only mentions where an action has worked, though work may get lost by it. Null when there is nothing. */
+export function warningNote(output: string): Note | null {
   const commits = LEFT_BEHIND.exec(output)?.[1];
-  if (!commits) return null;
-  const [newest] = commits.trim().split(" ", 1);
+  if (commits) {
+    const [newest] = commits.trim().split(" ", 1);
+    return {
+      kind: "error",
+      text: `No branch holds these commits any more:\n${commits}`,
+      advice: `To keep them, run “git branch NAME ${newest}” in a terminal.`,
+    };
+  }
+  const inner = Array.from(output.matchAll(INNER_REPOSITORY), ([, name]) => name);
+  if (inner.length === 0) return null;
   return {
     kind: "error",
-    text: `No branch holds these commits any more:\n${commits}`,
-    advice: `To keep them, run “git branch NAME ${newest}” in a terminal.`,
+    text: `Staged as a reference only, without the files: ${inner.join(", ")}`,
+    advice:
+      "It is a git repository of its own. To commit its files, unstage it and delete the .git folder in it.",
   };
 }

@@ -82,6 +82,17 @@ it("names commits that no branch holds after a switch", async () => {
   expect(note?.advice).toContain(`git branch NAME ${newest}`);
 });
 
+it("tells that the files of a repository inside aren't part of a commit", async () => {
+  const root = createRepository(workspace, "outer", { "a.txt": "a\n" });
+  createRepository(workspace, "outer/new app", { "index.js": "1\n" });
+  const repository = getRepository(root);
+  const refused = await repository.run(() => commitAll("All", root));
+  expect(refused).toMatchObject({ ok: false, refused: true, output: expect.stringContaining("\nnew app\n") });
+  expect(git(root, "status", "--porcelain")).toBe('?? "new app/"\n');
+  await repository.run(() => stageAll(root));
+  expect(repository.get().note?.text).toContain("without the files: new app");
+});
+
 it("forgets why a merge stopped when somebody has ended it in a terminal", async () => {
   const root = createRepository(workspace, "ended", { "a.txt": "a\n" });
   for (const branch of ["other", "main"]) {

@@ -4,7 +4,7 @@
  */
 
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
-import { failureNote, leftBehindNote, type Note } from "../../app/work/failureNote.ts";
+import { failureNote, type Note, warningNote } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { sameValue } from "../../lib/sameValue.ts";
@@ -218,7 +218,7 @@ function createRepository(root: string): Repository {
     clearInterval(slow);
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
-    const note = result.ok ? (leftBehindNote(result.output) ?? told) : failureNote(result.output);
+    const note = result.ok ? (warningNote(result.output) ?? told) : failureNote(result.output);
     set({ waitsFor: null, note });
     await showQuickly().catch(() => {});
     set({ busy: false, revision: state.revision + 1 });

@@ -257,9 +257,9 @@ it("asks before the hooks of a repository run that came into a trusted folder, n
   expect(asked).toEqual(["unpacked"]);
 
   const clone = createRepository(workspace, "all/clone", { "a.txt": "1\n" });
-  const inClone = createRepository(workspace, "all/clone/inner", { "a.txt": "1\n" });
   noteOwnRepository(clone);
   expect(await commitIn(clone)).toBe(true);
+  const inClone = createRepository(workspace, "all/clone/inner", { "a.txt": "1\n" });
   expect(await commitIn(inClone)).toBe(false);
   expect(asked).toEqual(["unpacked", "inner"]);
 });

@@ -31,8 +31,8 @@ export async function inCommitTurn<T>(root: string | undefined, commit: () => Pr
 }
 
 /**
- * Commits everything. A repository in the home folder or in "/" is refused, however it came about: `refused`
- * then tells callers not to commit by other means.
+ * Commits everything. A repository in the home folder or in "/" is refused, however it came about, and so is one that
+ * holds others: `refused` then tells callers not to commit by other means.
  */
 export async function commitAll(
   message: string,
@@ -50,7 +50,15 @@ ${REFUSE_WHILE_WAITING}
 staged=$(git write-tree) || exit 1
 trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
 trap 'exit 1' TERM
-git add -A && git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
+git add -A || exit 1
+inner=$(git diff --cached --raw --no-renames --diff-filter=A "$staged" | sed -n 's/^:000000 160000 [^\t]*\t//p')
+if [ "$inner" ]; then
+  echo "These folders are git repositories of their own, so the commit would not hold their files:"
+  echo "$inner"
+  echo "Delete the .git folder in them, or add them to .gitignore. To commit only a reference, stage them first."
+  exit ${REFUSED}
+fi
+git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
     root,
   );
   return { ...toActionResult(result), ...(result.code === REFUSED && { refused: true }) };

@@ -1,5 +1,6 @@
 /** Reads files out of commits. Starting git takes longer than its answer, so whoever asks meanwhile asks together. */
 import { randomUUID } from "node:crypto";
+import { open } from "node:fs/promises";
 import path from "node:path";
 import { quietGit } from "./quietGit.ts";
 
@@ -29,6 +30,41 @@ async function listEntries(folder: string, commit: string, names: readonly strin
 const readAlone = (folder: string, commit: string, { name, mode, id }: Entry): Promise<Buffer> =>
   quietGit(folder, ["cat-file", ...(mode === LINK ? ["blob", id] : ["--filters", `${commit}:./${name}`])]);
 
+const START = 64 * 1024;
+
+async function startOf(file: string): Promise<Buffer> {
+  const handle = await open(file);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(START), 0, START, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Whether most lines end as on Windows; undefined without any. */
+function endsAsOnWindows(bytes: Buffer): boolean | undefined {
+  const ends = bytes.toString("latin1").match(/\r?\n/g) ?? [];
+  return ends.length > 0 ? ends.filter((end) => end.length > 1).length * 2 > ends.length : undefined;
+}
+
+/**
+ * Git often takes a file for unchanged whose lines only end in another way than it would write them, say in a folder that
+ * Windows and Linux share: then they end as in the file that is there.
+ */
+async function withEndsHere(folder: string, { name, id }: Entry, content: Buffer): Promise<Buffer> {
+  const here = await startOf(path.join(folder, name)).catch(() => null);
+  const [isWindows, wasWindows] = [
+    here && endsAsOnWindows(here),
+    endsAsOnWindows(content.subarray(0, START)),
+  ];
+  if (typeof isWindows !== "boolean" || wasWindows === undefined || isWindows === wasWindows) return content;
+  const text = content.toString("latin1").replace(/\r?\n/g, isWindows ? "\r\n" : "\n");
+  const other = Buffer.from(text, "latin1");
+  const found = await quietGit(folder, ["hash-object", "--stdin", `--path=${name}`], { input: other });
+  return found.toString().trim() === id ? other : content;
+}
+
 /** Not for links, nor for names with a line break. */
 async function readTogether(folder: string, entries: readonly Entry[]): Promise<Buffer[]> {
   const prefix = (await quietGit(folder, ["rev-parse", "--show-prefix"])).toString().replace(/\n$/, "");
@@ -52,13 +88,12 @@ async function readFiles(folder: string, commit: string, names: readonly string[
   const plain = entries.filter(({ mode, name }) => mode !== LINK && !name.includes("\n"));
   const together = plain.length > 1 ? await readTogether(folder, plain).catch(() => []) : [];
   const files = new Map<string, () => Promise<CommittedFile>>();
-  for (const entry of entries) {
-    const content = together[plain.indexOf(entry)];
-    files.set(entry.name, async () => ({
-      content: content ?? (await readAlone(folder, commit, entry)),
-      mode: entry.mode,
-    }));
-  }
+  for (const entry of entries)
+    files.set(entry.name, async () => {
+      const content = together[plain.indexOf(entry)] ?? (await readAlone(folder, commit, entry));
+      const { mode } = entry;
+      return { content: mode === LINK ? content : await withEndsHere(folder, entry, content), mode };
+    });
   return files;
 }
 
@@ -94,7 +129,7 @@ function askTogether(folder: string, commit: string, name: string): Questions["a
   return answer;
 }
 
-/** A file as it would be checked out from a commit; null when that has no such file. */
+/** A file as git would take it for unchanged since a commit; null when that has no such file. */
 export async function readCommitted(
   folder: string,
   commit: string,

@@ -1,7 +1,8 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { changesByFile, historyByFile, undoneEvents } from "../../src/agents/undo/agentEdits.ts";
-import { planCommit } from "./takeBack.ts";
+import { idOf } from "./keptFiles.ts";
+import { planCommit, planWayBack } from "./takeBack.ts";
 import {
   agentRuns,
   eight,
@@ -50,6 +51,27 @@ test.each([
     const isDone = git("show", "HEAD:a.txt").includes("two");
     expect([name, committed]).toEqual([name, name === "a.txt" && !isDone ? lines("two", "8") : undefined]);
   }
+});
+
+test.each([
+  ["* text=auto", "\r\n"],
+  ["* text eol=crlf", "\n"],
+])("lines that only end in another way than in git (%s) are nobody's change", async (attributes, end) => {
+  const lines = (changed?: Record<number, string>) => eight(changed).replaceAll("\n", end);
+  writeFileSync(file(".gitattributes"), attributes);
+  writeFileSync(file("a.txt"), lines());
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  const notes = takeNotes();
+  await agentRuns(notes, "sed -i s/2/two/ a.txt");
+  writeFileSync(file("a.txt"), lines({ 2: "two", 6: "mine" }));
+  const changes = changesByFile(notes.events, "")[0]?.changes ?? [];
+  const plan = await planCommit(root, file("a.txt"), changes, kept);
+  expect(plan).toMatchObject({ part: "part", text: lines({ 2: "two" }) });
+  expect(await planWayBack(file("a.txt"), changes, kept)).toMatchObject({
+    to: idOf(Buffer.from(lines({ 6: "mine" }))),
+    clashes: false,
+  });
 });
 
 test("what others have taken back isn't committed again beside their half-written lines", async () => {

@@ -11,7 +11,7 @@ const QUIET = ["-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "
 export async function quietGit(
   folder: string,
   args: readonly string[],
-  { index, input = "" }: { index?: string; input?: string } = {},
+  { index, input = "" }: { index?: string; input?: string | Buffer } = {},
 ): Promise<Buffer> {
   const env = {
     ...commandEnvironment(),

@@ -118,6 +118,22 @@ test("whoever mistakes the model or the kind of address is told what there is", 
   await expect(connect(server.url.replace("http:", "https:"), "")).rejects.toThrow("speaks http, not https");
 });
 
+test("a server that is off, or still loading, isn't taken for a fault of ours", async () => {
+  const loading = await startTestServer((_request, reply) =>
+    sendJson(reply, 503, { error: { message: "Loading model" } }),
+  );
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await loading.close();
+  });
+  const settings = makeSettings();
+  const connect = () => tryModelServer(settings, keysFor(settings), { url: loading.url, model: "" });
+  await expect(connect()).rejects.toThrow(/\(Loading model\)\. Try again/);
+  const late = AbortSignal.abort(new DOMException("Too late", "TimeoutError"));
+  vi.spyOn(AbortSignal, "timeout").mockReturnValue(late);
+  await expect(connect()).rejects.toThrow(/says nothing\. Check the address/);
+});
+
 test("a server whose list knows the key by another name isn't taken for one that refuses it", async () => {
   const server = await startTestServer(({ url, headers }, response) => {
     if (url === "/v1/models")

@@ -74,27 +74,38 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     }
   };
 
+  const reasonOf = async (reply: Response) => {
+    const text = reasonInBody(await reply.text());
+    return key ? text.replaceAll(key, "•••") : text;
+  };
+
   return {
     name,
     host: hostname.replace(/^\[|\]$/g, ""),
     request,
     async models() {
-      const list = (signed?: Headers) => request("/models", { signal: AbortSignal.timeout(5000) }, signed);
+      const list = (signed?: Headers) =>
+        request("/models", { signal: AbortSignal.timeout(LIST_MS) }, signed).catch((error: Error) => {
+          if (error.name !== "TimeoutError") throw error;
+          throw failure(
+            504,
+            `The model server ${name} says nothing. Check the address, and whether it is on.`,
+          );
+        });
       const first = await list();
       const response = isRefused(first) && key ? await list(claudeKey(key)) : first;
       if (isRefused(response))
         throw failure(424, `The model server ${name} ${key ? "refuses this key" : "asks for a key"}.`);
-      if (!response.ok)
-        throw failure(
-          502,
-          `The model server ${name} doesn't list its models (${response.status}). Check the address, or name a model.`,
-        );
+      if (!response.ok) {
+        const reason = (await reasonOf(response)) || response.status;
+        const advice = isBusy(response.status)
+          ? "Try again in a moment."
+          : "Check the address, or name a model.";
+        throw failure(502, `The model server ${name} doesn't list its models (${reason}). ${advice}`);
+      }
       return readModelList(await response.json().catch(() => null));
     },
-    async reasonOf(reply) {
-      const text = reasonInBody(await reply.text());
-      return key ? text.replaceAll(key, "•••") : text;
-    },
+    reasonOf,
     refusal(reply, reason) {
       // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
       if (isRefused(reply)) {
@@ -114,6 +125,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
   };
 }
+
+/** A list is at hand, unless nobody is there. */
+const LIST_MS = 5000;
 
 type Headers = Record<string, string>;
 const bearer = (key: string): Headers => (key ? { authorization: `Bearer ${key}` } : {});

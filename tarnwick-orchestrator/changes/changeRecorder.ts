@@ -4,7 +4,7 @@ import { isUnfinished } from "../../system/atomicFile.ts";
 import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
-import { isInside, realPlace } from "../workspace/roots.ts";
+import { isBehindLink, isInside, realPlace } from "../workspace/roots.ts";
 import {
   FileReader,
   type FileState,
@@ -70,8 +70,8 @@ interface Watched {
   tree: WorkTree;
   reader: FileReader;
   work: Set<Work>;
-  /** Files that agents have edited: git may ignore them. */
-  edited: Set<string>;
+  /** Files that agents have edited, git may ignore them; and whether they did so through a linked folder. */
+  edited: Map<string, boolean>;
   aside: WorkAside;
   userActions: Set<UserAction>;
   endedActions: number;
@@ -161,7 +161,7 @@ export class ChangeRecorder {
     write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
     const { edited, aside } = this.#watched(folder);
-    edited.add(file);
+    edited.set(file, isBehindLink(folder, file));
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
       before: before === null ? null : stateBeside(Buffer.from(before), beside),
@@ -289,7 +289,7 @@ export class ChangeRecorder {
       tree,
       reader: new FileReader(),
       work: new Set<Work>(),
-      edited: new Set<string>(),
+      edited: new Map<string, boolean>(),
       aside: new WorkAside(this.#kept, `${tree.index}.aside`),
       userActions: new Set<UserAction>(),
       endedActions: 0,
@@ -330,7 +330,7 @@ export class ChangeRecorder {
     const files = new Map<string, Seen>();
     let count = 0;
     let bytes = 0;
-    await inTurns(new Set([...edited, ...(before?.files.keys() ?? []), ...fresh]), async (file) => {
+    await inTurns(new Set([...edited.keys(), ...(before?.files.keys() ?? []), ...fresh]), async (file) => {
       const known = before?.files.get(file);
       // Without the state before, that afterwards tells nothing.
       const reads = known ? known.state !== undefined : count < MAX_READ && bytes < MAX_BYTES;
@@ -339,7 +339,8 @@ export class ChangeRecorder {
         count++;
         bytes += seen.state?.content.length ?? 0;
       }
-      files.set(file, seen);
+      const isGone = seen.stamp && !edited.get(file) && isBehindLink(tree.folder, file);
+      files.set(file, isGone ? { stamp: "", state: null, order: seen.order } : seen);
     });
     const beside = new Map<string, string>();
     await inTurns(listing?.beside.slice(0, MAX_READ) ?? [], async (file) => {

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
-import { realPlace } from "../workspace/roots.ts";
+import { isBehindLink, realPlace } from "../workspace/roots.ts";
 import {
   type FileState,
   isLink,
@@ -53,13 +53,20 @@ function signWithout(changes: readonly Named[], now: string | null): Sign {
   return signOf((before && signOf(after ?? "") === signOf(now ?? "") ? before : now) ?? "");
 }
 
+/** Whether a folder was moved away with it, and a link put there: what is found behind that is another file. */
+export function isReplacedByLink(root: string, file: string, changes: readonly KnownChange[]): boolean {
+  const last = changes.at(-1);
+  return last !== undefined && hasStates(last) && last.after === null && isBehindLink(root, file);
+}
+
 /** How a file is without these changes, which are in it. Nothing is written but what `to` stands for. */
 export async function planWayBack(
   file: string,
   changes: readonly KnownChange[],
   kept: KeptFiles,
+  isGone = false,
 ): Promise<Omit<WayBack, "path">> {
-  const now = await readState(placeOf(file, namesIn(changes)));
+  const now = isGone ? null : await readState(placeOf(file, namesIn(changes)));
   if (now === undefined) return { from: null, clashes: true };
   const from = nameOf(now);
   if (now) await kept.keep(now.content);

@@ -6,7 +6,7 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import { isLink } from "../changes/fileState.ts";
 import { inTurns } from "../changes/inTurns.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
-import { namesIn, planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
+import { isReplacedByLink, namesIn, planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 
@@ -40,10 +40,17 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
       ? path.join(roots.resolvePath(root, path.dirname(name)), path.basename(name))
       : roots.resolvePath(root, name);
 
+  const isReplaced = (root: string, { path: name, changes }: z.infer<typeof file>) => {
+    const folder = roots.resolve(root);
+    return isReplacedByLink(folder, path.join(folder, name), changes);
+  };
+
   routes.post("/way-back", async (context) => {
     const { root, files } = await readBody(context, wayBackBody);
-    const ways = await inTurns(files, async ({ path: name, changes }): Promise<WayBack> => {
-      const plan = async () => planWayBack(locate(root, name, namesIn(changes)), changes, kept);
+    const ways = await inTurns(files, async (file): Promise<WayBack> => {
+      const { path: name, changes } = file;
+      const plan = async () =>
+        planWayBack(locate(root, name, namesIn(changes)), changes, kept, isReplaced(root, file));
       return { path: name, ...(await plan().catch(() => ({ from: null, clashes: true }))) };
     });
     return context.json(ways);
@@ -71,7 +78,10 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
 
   routes.post("/own-parts", async (context) => {
     const { root, files } = await readBody(context, commitBody);
-    const parts = await inTurns(files, async ({ path: name, changes, origins = [] }): Promise<OwnPart> => {
+    const parts = await inTurns(files, async (file): Promise<OwnPart> => {
+      const { path: name, changes, origins = [] } = file;
+      // The commit of the link takes it away.
+      if (isReplaced(root, file)) return { path: name, part: "none", isMixed: false, unified: "" };
       const places = () =>
         origins.map((origin) => ({
           file: locate(root, origin.path, namesIn(origin.changes)),

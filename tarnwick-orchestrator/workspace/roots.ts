@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, statSync } from "node:fs";
+import { existsSync, lstatSync, realpathSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -21,6 +21,14 @@ export function realPlace(target: string): string {
     const parent = path.dirname(target);
     return parent === target ? target : path.join(realPlace(parent), path.basename(target));
   }
+}
+
+/** Whether a folder on the way from `root` to a file is a link: git has no file there then. */
+export function isBehindLink(root: string, file: string): boolean {
+  const folder = path.dirname(file);
+  if (folder === root || !isInside(root, folder)) return false;
+  const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+  return isLink || isBehindLink(root, folder);
 }
 
 /** Whether a path lies in a folder also when links on the way are followed. */

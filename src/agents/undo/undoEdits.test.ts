@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
@@ -99,6 +99,19 @@ it("brings back files where folders came, and folders where files came, and take
     expect(readFileSync(path.join(root, "folder/in"), "utf8")).toBe("in\n");
     expect(readFileSync(path.join(root, "dir"), "utf8")).toBe("file\n");
   }
+});
+
+it("brings a folder back that was moved away, with a link in its place", async () => {
+  const root = createRepository(workspace, "linked", { "dir/a": "a\n", "dir/b": "b\n" });
+  writeFiles(root, { "dir/b": "mine\n" });
+  const events = await eventsOfCommand(workspace, root, "mv dir moved; ln -s moved dir");
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(result).toMatchObject({ gone: [], left: [], failed: [] });
+  expect(git(root, "status", "--short")).toBe(" M dir/b\n");
+  expect(readFileSync(path.join(root, "dir/b"), "utf8")).toBe("mine\n");
+  await result?.takeBack();
+  expect(readlinkSync(path.join(root, "dir"))).toBe("moved");
+  expect(readFileSync(path.join(root, "moved/b"), "utf8")).toBe("mine\n");
 });
 
 it("leaves conflicts as they were before an agent resolved them", async () => {

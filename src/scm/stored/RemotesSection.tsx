@@ -2,6 +2,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { askTexts } from "../../app/notices/notices.ts";
 import { addRemote, listRemotes, removeRemote, renameRemote } from "../../services/git/remotes.ts";
+import { withoutSignIn } from "../../services/git/remoteUrls.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { StoredRow, StoredSection } from "./StoredSection.tsx";
@@ -31,7 +32,7 @@ export function RemotesSection({ repository }: RepositoryProps) {
       tools={<IconButton icon="plus" size={14} label="Add remote" disabled={busy} onClick={add} />}
     >
       {remotes.map(({ name, url }) => (
-        <StoredRow key={name} name={name} detail={url} tip={url}>
+        <StoredRow key={name} name={name} detail={withoutSignIn(url)} tip={withoutSignIn(url)}>
           <IconButton
             icon="pencil"
             size={13}

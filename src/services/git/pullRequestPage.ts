@@ -34,9 +34,6 @@ function findOtherHost(origin: string, preferred: PullRequestHost): HostedElsewh
     return null;
   const host = PUBLIC_HOSTS[page.hostname] ?? preferred;
   if (host === "github") return null;
-  // An address may hold a password.
-  page.username = "";
-  page.password = "";
   return { host, repo, page };
 }
 

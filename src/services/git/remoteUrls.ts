@@ -2,11 +2,16 @@ import { getGitHubHost } from "../github/host.ts";
 
 const withoutGitSuffix = (url: string) => url.trim().replace(/\.git$/i, "");
 
+/** An address as it may be seen by others: people keep passwords and tokens in those of their clones. */
+export const withoutSignIn = (url: string): string => url.replace(/^(https?:\/\/)[^/]*@/i, "$1");
+
 /** The page of a repository in a browser. */
 export function remoteWebUrl(url: string): string {
   const plain = withoutGitSuffix(url);
   const [, host, path] = /^git@([^:]+):(.+)$/.exec(plain) ?? [];
-  return host ? `https://${host}/${path}` : plain.replace(/^(?:ssh:\/\/git@|git:\/\/)/i, "https://");
+  return host
+    ? `https://${host}/${path}`
+    : withoutSignIn(plain).replace(/^(?:ssh:\/\/git@|git:\/\/)/i, "https://");
 }
 
 /** "owner/repo"; null for a folder on disk and other odd remotes. */

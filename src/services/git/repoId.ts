@@ -1,6 +1,7 @@
 /** Names a repository towards the cloud: host and path of its origin. */
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
+import { withoutSignIn } from "./remoteUrls.ts";
 import { readGit } from "./run.ts";
 
 const AZURE_SSH = /^git@ssh\.(dev\.azure\.com):v3\/([^/]+)\/([^/]+)\/(.+)$/;
@@ -12,7 +13,7 @@ function repoIdOfRemote(url: string): string {
   if (azureHost) return `${azureHost}/${organization}/${project}/_git/${repository}`;
   const plain = url.replace(/\.git$/, "");
   const [, host, path] = /git@([^:/]+):(.+)$/.exec(plain) ?? [];
-  return host ? `${host}/${path}` : plain.replace(/^https?:\/\/(?:[^/@]*@)?/, "");
+  return host ? `${host}/${path}` : withoutSignIn(plain).replace(/^https?:\/\//i, "");
 }
 
 /** null for a folder without an origin. */

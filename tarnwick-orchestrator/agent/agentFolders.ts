@@ -64,7 +64,7 @@ export class AgentFolders {
     const real = realPlace(place.absolute);
     const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root, place.absolute) : [])];
     const inside = own.some((folder) => isInside(realPlace(folder), real));
-    const sensitive = use === "write" && (await decidesWhatRuns(real, this.root));
+    const sensitive = use === "write" && (await decidesWhatRuns(real, this.root, this.extra));
     if (inside && !sensitive) return place;
     const verb = use === "read" ? "Read" : "Change";
     await this.#permissions.check(

@@ -72,6 +72,20 @@ test("so does what the project's MCP servers start from", async () => {
   ]);
 });
 
+test("so does what hooks and servers of a further folder start, and those of the project in an agent's copy", async () => {
+  const hooks = { stop: [{ command: "sh tools/after.sh" }] };
+  const root = repository("", {
+    ".tarnwick/hooks.json": JSON.stringify({ hooks }),
+    ".cursor/mcp.json": '{ "mcpServers": { "own": { "command": "node", "args": ["tools/server.js"] } } }',
+  });
+  const copy = path.join(root, ".tarnwick/worktrees/one");
+  mkdirSync(copy, { recursive: true });
+  for (const name of ["tools/after.sh", "tools/server.js"]) {
+    expect(await decidesWhatRuns(path.join(root, name), repository(""), [root])).toBe(true);
+    expect(await decidesWhatRuns(path.join(copy, name), copy)).toBe(true);
+  }
+});
+
 test("so does what a list of hooks starts", async () => {
   const list =
     "repos:\n- repo: local\n  hooks:\n  - id: check\n    entry: scripts/check.sh --all\n    exclude: setup.py\n";

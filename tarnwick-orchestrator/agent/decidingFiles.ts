@@ -3,6 +3,7 @@ import { execFile } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import { MCP_FILES, readMcpFile } from "../../src/lib/mcp/config.ts";
 import { placesNamedBy } from "../../src/lib/namedScripts.ts";
 import { isFile, placeNamed } from "../workspace/gitFolders.ts";
@@ -28,7 +29,7 @@ const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
 /** Of a folder's hooks and the user's own. */
 function hookCommands(root: string): string[] {
   const commands: string[] = [];
-  for (const file of [root, homedir()].flatMap((folder) =>
+  for (const file of [...settingPlaces(root), homedir()].flatMap((folder) =>
     HOOK_FILES.map((name) => path.join(folder, name)),
   )) {
     try {
@@ -44,7 +45,8 @@ function hookCommands(root: string): string[] {
 
 /** Of the MCP servers that come with the project. */
 const serverCommands = (root: string): string[] =>
-  MCP_FILES.map((name) => path.join(root, name))
+  settingPlaces(root)
+    .flatMap((folder) => MCP_FILES.map((name) => path.join(folder, name)))
     .filter(isFile)
     .flatMap((file) => Object.values(readMcpFile(readFileSync(file, "utf8")) ?? {}))
     .map((server) => [server?.command, server?.args].flat().join(" "));
@@ -115,8 +117,12 @@ function isUserSetting(file: string, root: string): boolean {
   return !isInside(path.join(home, top), realPlace(root));
 }
 
-/** `file`: its real place. */
-export async function decidesWhatRuns(file: string, root: string): Promise<boolean> {
+/** `file`: its real place. `extra`: the agent's further folders, each with hooks and servers of its own. */
+export async function decidesWhatRuns(
+  file: string,
+  root: string,
+  extra: readonly string[] = [],
+): Promise<boolean> {
   const isGitConfig = path.basename(file) === "config" && existsSync(path.join(path.dirname(file), "HEAD"));
   const name = file.split(path.sep).join("/");
   return (
@@ -124,7 +130,7 @@ export async function decidesWhatRuns(file: string, root: string): Promise<boole
     [BY_NAME, OF_OTHER_PROGRAMS, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
     isUserSetting(file, root) ||
     HOOK_LIST.test(path.basename(file)) ||
-    startsByItself(file, root) ||
+    [root, ...extra].some((folder) => startsByItself(file, folder)) ||
     runsWithGit(file)
   );
 }

@@ -15,6 +15,7 @@ import {
   type UserCommandRequest,
 } from "../../src/lib/orchestratorApi.ts";
 import type { ChangeRecorder } from "../changes/changeRecorder.ts";
+import { allowInProject } from "../permissions/permissionFile.ts";
 import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
@@ -47,6 +48,7 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
+const rulesBody = z.object({ root: z.string(), rules: z.array(z.string()) });
 const SOON_MS = 50;
 
 /**
@@ -240,6 +242,12 @@ export function workspaceRoutes(
     const { root, path, content, replaces } = await readBody(context, writeBody);
     const file = roots.resolvePath(root, path);
     await aloneWith(file, () => writeText(file, content, path, replaces));
+    return context.body(null, 204);
+  });
+
+  routes.post("/allowed-commands", async (context) => {
+    const { root, rules } = await readBody(context, rulesBody);
+    await allowInProject(roots.resolve(root), rules);
     return context.body(null, 204);
   });
 

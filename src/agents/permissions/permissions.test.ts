@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { registerRoot } from "../../services/orchestrator/index.ts";
@@ -54,6 +54,16 @@ test("a pattern joins the project's rules, but never replaces a file that can't 
   writeFiles(project.root, { [FILE]: text });
   await expect(allowCommandInProject("ls")).rejects.toThrow("not valid JSON");
   expect(readFileSync(path.join(project.root, FILE), "utf8")).toBe(text);
+});
+
+test("no rule is written through a link that leads to the user's own rules", async () => {
+  const own = path.join(project.shell.home, ".tarnwick/permissions.json");
+  writeFiles(project.shell.home, { ".tarnwick/permissions.json": "{}" });
+  rmSync(path.join(project.root, FILE), { force: true });
+  writeFiles(project.root, { ".tarnwick/rules/a.md": "" });
+  symlinkSync(own, path.join(project.root, FILE));
+  await expect(allowCommandInProject("make")).rejects.toThrow("leads out of the project");
+  expect(readFileSync(own, "utf8")).toBe("{}");
 });
 
 test.each([

@@ -4,10 +4,9 @@ import { projectOf } from "../../lib/agentWorktrees.ts";
 import { judgeCommand } from "../../lib/commandRules.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
-import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readCountingFiles } from "../../services/configFiles.ts";
-import { changeFile } from "../../services/orchestrator/index.ts";
+import { allowCommands } from "../../services/orchestrator/index.ts";
 import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { agreedAmong, agreeTo, onAgreedContentChanged } from "../agreedContent.ts";
@@ -117,6 +116,6 @@ export function matchCommandRules(
 export async function allowCommandInProject(pattern: string): Promise<void> {
   const root = projectOf(getWorkspaceRoot());
   agreeTo("rule", root, [pattern]);
-  await changeFile(PERMISSIONS_FILE, root, (text) => withAllowRules(text, [pattern]));
+  await allowCommands(root, [pattern]);
   recent.forget();
 }

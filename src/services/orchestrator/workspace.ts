@@ -161,6 +161,13 @@ export async function writeFileOver(
   return true;
 }
 
+/** Keeps commands that agents may always run with the project. */
+export async function allowCommands(root: string, rules: readonly string[]): Promise<void> {
+  const reply = await sendToFolder("POST", "allowed-commands", { root, rules });
+  await expectOkWithBody("allowCommands", reply);
+  notifyWorkspaceChanged();
+}
+
 export interface ExecOptions {
   /** Run as in a terminal. */
   tty?: boolean;

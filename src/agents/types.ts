@@ -120,6 +120,8 @@ export interface AgentLaunchOptions {
   extraRoots?: string[];
   worktree?: string;
   workspaceRoot?: string;
+  /** It starts by itself: nobody is asked about its folders. */
+  unattended?: boolean;
   /** Model id or "auto". */
   model?: string;
   parentId?: string;
@@ -140,6 +142,7 @@ export interface AgentFleet {
   open(id: string): Promise<AgentSession | null>;
   /** Opens it, and keeps it open until the returned function is called. */
   show(id: string): { opened: Promise<AgentSession | null>; hide(): void };
+  /** Fails with `StartDeclined` where the user doesn't want agents to work. */
   launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
   /** At once: an agent at work leaves what it does. */
   followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;

@@ -12,7 +12,7 @@ import { loadSettings, onSettingsChange } from "../services/settings/appSettings
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import type { HomeHost } from "./operations/homeHost.ts";
 import { openInstructions } from "./operations/instructions.ts";
-import { launchInTrustedFolder } from "./operations/launch.ts";
+import { launchIfWanted } from "./operations/launch.ts";
 import { resumeSession, usageStats } from "./operations/sessionCommands.ts";
 import { PlansModal } from "./plans/PlansModal.tsx";
 import { lastPlanBuild } from "./plans/planBuilds.ts";
@@ -51,7 +51,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   const hasTips = useStored(onSettingsChange, loadSettings).agentTips;
   const write = (text: string) => setSeed({ text, nonce: Date.now() });
   const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
-    const id = await launchInTrustedFolder(host, goal, options, subSessionOf);
+    const id = await launchIfWanted(host, goal, options, subSessionOf);
     if (id) onSubSessionOver();
     return id;
   };

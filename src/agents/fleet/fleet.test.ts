@@ -60,6 +60,7 @@ beforeEach(async () => {
   model = await startScriptedModel(() => replies.shift() ?? { text: "Done." });
   service = await startTestService(folders, model.url);
   setOrchestratorOverride(service.client.base);
+  trustRoot(folders.root);
   fleet = createFleet([]);
   writeFileSync(file("a.txt"), "one\n");
   git("init", "-q");
@@ -280,6 +281,7 @@ test("a folder without git has its files back, too", async () => {
 
 test("a prompt that comes while the files are still recorded for the one before keeps its own record", async () => {
   const started = launch("first");
+  await vi.waitFor(() => expect(fleet.sessions.getAll()).toHaveLength(1));
   const id = fleet.sessions.getAll()[0]?.id as string;
   const second = fleet.followUp(id, "second");
   await Promise.all([started, second]);
@@ -427,6 +429,7 @@ test("a new deny rule holds for a thread that is there already, even in full aut
 test("deleting a session while it starts stops its agent", async () => {
   replies = [{ calls: [["shell", { command: "sleep 0.7; touch late" }]] }];
   const started = launch("wait");
+  await vi.waitFor(() => expect(fleet.sessions.getAll()).toHaveLength(1));
   fleet.remove(fleet.sessions.getAll()[0]?.id as string);
   await started;
   await new Promise((resolve) => setTimeout(resolve, 1200));
@@ -738,7 +741,6 @@ test("what was stopped, or kept out by a hook, is in the next commit", async () 
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
-  trustRoot(folders.root);
   mkdirSync(file(".git/hooks"), { recursive: true });
   writeFileSync(file(".git/hooks/pre-commit"), "#!/bin/sh\n! git grep --cached -q bad\n", { mode: 0o755 });
   const commit = createAutoCommit(fleet.sessions);
@@ -785,6 +787,7 @@ test("a thread outlives the service that ran it", async () => {
 test("an agent on another computer stops as soon as that can be reached, and the thread tells what it did", async () => {
   vi.stubGlobal("sessionStorage", memoryStorage());
   const folder = `ssh://ada@devbox${folders.root}`;
+  trustRoot(folder);
   const connect = (url = service.client.base) => setOrchestratorOverride(url, folder);
   connect();
   replies = [

@@ -14,6 +14,7 @@ import {
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { listSessions, loadSessionsFromBridge } from "../storage/sessionFiles.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
 import type { AgentSession } from "../types.ts";
@@ -52,6 +53,7 @@ beforeEach(async () => {
   shell = installTestShell(path.join(folders.root, "..", "shell"));
   model = await startScriptedModel(script);
   await startService();
+  trustRoot(folders.root);
   fleet = createFleet([]);
 });
 afterEach(async () => {

@@ -24,6 +24,7 @@ import {
 } from "./requests.ts";
 import type { SessionRuns, Turn } from "./runs.ts";
 import { type SessionList, withSlot } from "./sessionList.ts";
+import { agreeOnPlace } from "./startPlace.ts";
 
 interface Sending {
   images?: PromptImage[] | undefined;
@@ -39,6 +40,7 @@ const isVirtual = (root: string) => root.startsWith("github://");
 /** What the user asks for: each prompt becomes a turn of a new thread or of one that is there. */
 export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   const launch = async (goal: string, options: AgentLaunchOptions = {}): Promise<string> => {
+    await agreeOnPlace(options);
     const id = newAgentId();
     const at = Date.now();
     const root = sessionRoot(options);

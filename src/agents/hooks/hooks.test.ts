@@ -255,6 +255,7 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
   const refusal = "preToolUse (~/.cursor/hooks.json) must see what agents do";
   await expect(sent()).rejects.toThrow(refusal);
   // Plans, automations and loops pass no composer.
+  trustRoot(project.root);
   const fleet = createFleet([]);
   const id = await fleet.launch("Tidy up", { workspaceRoot: project.root });
   await vi.waitFor(() =>

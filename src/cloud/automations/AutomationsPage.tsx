@@ -2,7 +2,6 @@ import { useEffect, useState } from "react";
 import { useFleet } from "../../agents/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
-import { letAgentsWork } from "../../app/folderTrust/askForTrust.tsx";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
@@ -90,7 +89,7 @@ export function AutomationsPage() {
             <LocalAutomationItem
               key={automation.id}
               automation={automation}
-              onRun={() => void runLocalAutomation(automation, launch, root, letAgentsWork)}
+              onRun={() => void runLocalAutomation(automation, launch, root)}
               onDelete={() => deleteLocalAutomation(automation.id)}
             />
           ))}

@@ -4,10 +4,8 @@ import path from "node:path";
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { startTestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
-import { questions } from "../../app/notices/notices.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
-import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { event, session } from "../testing/sessions.ts";
 import { searchSessions, sessionTranscriptText, shortTranscript } from "../transcripts.ts";
@@ -15,7 +13,6 @@ import { keepCompared, splitQueuedMessages, startSideChat } from "./childSession
 import { exportChat } from "./exportChat.ts";
 import type { HomeHost } from "./homeHost.ts";
 import { openInstructions } from "./instructions.ts";
-import { launchInTrustedFolder } from "./launch.ts";
 import { compactSession, resumeSession, usageStats } from "./sessionCommands.ts";
 
 const workspace = await openTestWorkspace();
@@ -140,34 +137,6 @@ describe("queued messages", () => {
     await splitQueuedMessages(host(), parent);
     expect(calls.enqueueFollowUp.mock.calls).toEqual([[parent.id, "two"]]);
   });
-});
-
-test("the user is asked once about a project, not about each agent's copy of it", async () => {
-  const home = host();
-  const start = (name: string) =>
-    launchInTrustedFolder(home, name, { worktree: `/w/new/.tarnwick/worktrees/${name}` });
-  const first = start("one");
-  await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
-  questions.get()[0]?.answer(true);
-  await first;
-  await start("two");
-  expect(launch).toHaveBeenCalledTimes(2);
-});
-
-test("trust in a folder lets no agent work where git would start what was unpacked there", async () => {
-  const start = (name: string) =>
-    launchInTrustedFolder(host(), name, { workspaceRoot: path.join(above, name) });
-  const above = path.join(workspace.folder, "work");
-  trustRoot(above);
-  const strange = createRepository(workspace, "work/strange", { "a.txt": "a\n" });
-  createRepository(workspace, "work/plain", { "a.txt": "a\n" });
-  git(strange, "config", "core.fsmonitor", "touch started");
-  await start("plain");
-  const started = start("strange");
-  await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
-  expect(launch).toHaveBeenCalledTimes(1);
-  questions.get()[0]?.answer(false);
-  expect(await started).toBe("");
 });
 
 test("keeping one result of a comparison puts the others away", () => {

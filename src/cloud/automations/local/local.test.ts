@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AgentSession } from "../../../agents/types.ts";
+import { agreeOnPlace } from "../../../agents/fleet/startPlace.ts";
+import type { AgentFleet, AgentSession } from "../../../agents/types.ts";
 import { setToolShown } from "../../../services/modules/index.ts";
-import { trustRoot } from "../../../services/workspace/folderTrust.ts";
 import { notifyFileSaved } from "../../../services/workspace/index.ts";
 import { nextScheduledTime } from "./schedule.ts";
 import {
@@ -85,7 +85,6 @@ test("many saves start one agent, and the next one when that is done", async () 
     agents.push({ id: "a1", status: "running" } as AgentSession);
     return "a1";
   });
-  trustRoot("/work/shop");
   const stop = followSaves(() => ({ agents, launch }), 1000);
   for (const path of ["src/a.ts", "src/b.ts"]) {
     notifyFileSaved({ root: "/work/shop", path });
@@ -94,7 +93,7 @@ test("many saves start one agent, and the next one when that is done", async () 
   expect(launch).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(500);
   expect(launch.mock.calls).toEqual([
-    ["Lint", { title: "Automation: Untitled automation", workspaceRoot: "/work/shop" }],
+    ["Lint", { title: "Automation: Untitled automation", workspaceRoot: "/work/shop", unattended: true }],
   ]);
   expect(listLocalAutomations("/work/shop").find(({ id }) => id === own?.id)?.runs).toMatchObject([
     { status: "ok", summary: "Launched agent" },
@@ -112,11 +111,16 @@ test("many saves start one agent, and the next one when that is done", async () 
 
 test("an automation for all folders starts no agent where the user doesn't want any, and doesn't stay there", async () => {
   create({ trigger: "onSave", root: "" });
-  const launch = vi.fn(async () => "a1");
+  const started = vi.fn();
+  const launch: AgentFleet["launch"] = async (_goal, options) => {
+    await agreeOnPlace(options ?? {});
+    started();
+    return "a1";
+  };
   const stop = followSaves(() => ({ agents: [], launch }), 1000);
   notifyFileSaved({ root: "/downloads/stranger", path: "a.ts" });
   await vi.advanceTimersByTimeAsync(1500);
-  expect(launch).not.toHaveBeenCalled();
+  expect(started).not.toHaveBeenCalled();
   const [automation] = listLocalAutomations("/work/shop");
   expect(automation?.runs).toMatchObject([
     { status: "fail", summary: expect.stringContaining("trusted") },

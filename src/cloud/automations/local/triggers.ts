@@ -5,7 +5,6 @@ import { wait } from "../../../lib/wait.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
 import { getShownTools } from "../../../services/modules/index.ts";
 import { getHostRoot } from "../../../services/orchestrator/baseUrl.ts";
-import { mayAgentsWork } from "../../../services/orchestrator/ownPrograms.ts";
 import { type FilePlace, onFileSaved } from "../../../services/workspace/changes.ts";
 import { absolutePathOf, getWorkspaceRoot } from "../../../services/workspace/index.ts";
 import { runLocalAutomation } from "./run.ts";
@@ -56,7 +55,7 @@ export function followSchedules(fleet: Fleet): () => void {
     lookedAt.set(now);
     const since = last >= openedAt - RELOAD_MS && last <= now ? last : openedAt;
     for (const automation of dueAutomations(automationsFor("schedule"), since, now))
-      void runLocalAutomation(automation, fleet().launch, getWorkspaceRoot(), mayAgentsWork);
+      void runLocalAutomation(automation, fleet().launch, getWorkspaceRoot(), { unattended: true });
   };
   const lookWhileChosen = async () => {
     // A window that works on another computer can't start agents here.
@@ -97,7 +96,7 @@ export function followSaves(fleet: Fleet, quietMs = QUIET_MS): () => void {
     for (const { automation, root } of pending) {
       if (isAtWork(automation.id)) waiting.set(automation.id, root);
       else
-        void runLocalAutomation(automation, fleet().launch, root, mayAgentsWork).then((session) =>
+        void runLocalAutomation(automation, fleet().launch, root, { unattended: true }).then((session) =>
           latestSessions.set(automation.id, session),
         );
     }

@@ -1,10 +1,10 @@
 /** Starts agents on a prompt. */
+import { mayBeginIn } from "../../../agents/fleet/startPlace.ts";
 import { checkPrompt } from "../../../agents/hooks/checkPrompt.ts";
 import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../../agents/session/record.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
-import { letAgentsWork } from "../../../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../../../lib/agentWorktrees.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { joinPath } from "../../../lib/paths.ts";
@@ -43,9 +43,8 @@ class LaunchRefused extends Error {}
 
 /** Answers the ids of the sessions that it started. */
 export async function launchPrompt(request: LaunchRequest, launch: LaunchAgent): Promise<string[]> {
-  const folder = projectOf(getWorkspaceRoot());
   // Only then do the project's own hooks see the first prompt, too.
-  if (folder && !(await letAgentsWork(folder))) return [];
+  if (getWorkspaceRoot() && !(await mayBeginIn({ extraRoots: request.extraRoots }))) return [];
   const { goal, options } = await prepareLaunch(request);
   const time = Date.now().toString(36);
   const models = [...new Set([request.modelId, ...request.compareWith])];

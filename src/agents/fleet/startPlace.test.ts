@@ -1,0 +1,47 @@
+// @vitest-environment jsdom
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import { questions } from "../../app/notices/notices.ts";
+import { createRepository, createTrustedRepository, git } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import type { AgentLaunchOptions } from "../types.ts";
+import { createFleet } from "./fleet.ts";
+import { mayBeginIn, StartDeclined } from "./startPlace.ts";
+
+const workspace = await openTestWorkspace();
+
+/** Starts there, and answers the one question that comes. */
+async function askedWhere(place: AgentLaunchOptions, answer: boolean): Promise<boolean> {
+  const start = mayBeginIn(place);
+  await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
+  questions.get()[0]?.answer(answer);
+  return start;
+}
+
+test("the user is asked once about a project, not about each agent's copy of it", async () => {
+  const copy = (name: string) => ({ worktree: `/w/new/.tarnwick/worktrees/${name}` });
+  expect(await askedWhere(copy("one"), true)).toBe(true);
+  expect(await mayBeginIn(copy("two"))).toBe(true);
+});
+
+test("trust in a folder lets no agent work where git would start what was unpacked there", async () => {
+  const above = path.join(workspace.folder, "work");
+  trustRoot(above);
+  const strange = createRepository(workspace, "work/strange", { "a.txt": "a\n" });
+  const plain = createRepository(workspace, "work/plain", { "a.txt": "a\n" });
+  git(strange, "config", "core.fsmonitor", "touch started");
+  expect(await mayBeginIn({ workspaceRoot: plain })).toBe(true);
+  expect(await askedWhere({ workspaceRoot: strange }, false)).toBe(false);
+});
+
+test("each further folder needs the user's trust as well, and nothing starts alone without it", async () => {
+  const own = createTrustedRepository(workspace, "own", { "a.txt": "a\n" });
+  const place = { workspaceRoot: own, extraRoots: [path.join(workspace.folder, "strange")] };
+  expect(await askedWhere(place, false)).toBe(false);
+  const fleet = createFleet([]);
+  await expect(fleet.launch("Look", { ...place, unattended: true })).rejects.toThrow(StartDeclined);
+  await expect(fleet.launch("Look", { unattended: true })).rejects.toThrow("No folder is open");
+  expect([fleet.sessions.getAll(), questions.get()]).toEqual([[], []]);
+  fleet.dispose();
+});

@@ -89,6 +89,14 @@ test.each([
   300_000,
 );
 
+test("a file that is too large to be read is moved whole", async () => {
+  writeFileSync(file("large"), Buffer.alloc(21 * 1024 * 1024));
+  git("add", "-A");
+  git("commit", "-qm", "large");
+  const { changes, unclear } = await changesOf(() => sh("mv large moved; rm b.txt"));
+  expect([changes, unclear.sort()]).toEqual([{ "b.txt": ["b\n", null] }, ["large", "moved"]]);
+});
+
 test("a command that edits hundreds of files has changed them all", async () => {
   await sh("seq 510 | split -l 1 -a 4 -");
   git("add", "-A");

@@ -9,6 +9,7 @@ import {
   FileReader,
   type FileState,
   type Glimpse,
+  isLarge,
   isOlder,
   type MaybeState,
   readStamp,
@@ -369,6 +370,9 @@ export class ChangeRecorder {
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     const leftOut = tooMany(folder, before, after);
+    const hasUnread = [...after.files].some(
+      ([file, { state }]) => state === undefined && !before.files.has(file),
+    );
     const unchanged = await this.#unchangedGone(folder, before, after);
     const originOf = findOrigins([...goneBetween(before, after), ...unchanged]);
     // Say the lock file of the whole repository. It can be told, but neither taken back nor committed from here.
@@ -420,7 +424,9 @@ export class ChangeRecorder {
         now.state &&
         (await isOlder(file, before.time)) &&
         !originOf(file, now.state);
-      const isDisputed = isFound || work.isShared || work.disputed.has(file);
+      // A new file that wasn't read may be this one, moved: they go together.
+      const isHalf = hasUnread && now.state === null && start && isLarge(start);
+      const isDisputed = isFound || isHalf || work.isShared || work.disputed.has(file);
       const last = changes?.pop();
       if (last) {
         const wasCommitted = async () =>

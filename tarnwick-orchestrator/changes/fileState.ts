@@ -37,6 +37,9 @@ export function textOf(state: FileState | null): string | null | undefined {
   return signOf(state.name) === "l" ? undefined : (decodeText(state.content) ?? undefined);
 }
 
+/** Such a file isn't read. */
+export const isLarge = (state: FileState): boolean => state.content.length > MAX_BYTES;
+
 /** Another content of the same file. */
 export const stateBeside = (content: Uint8Array, other: FileState | null): FileState =>
   makeState(Buffer.from(content), other ? signOf(other.name) : "");

@@ -64,30 +64,33 @@ async function searchTogether(
     texts.filter((text) => !!text),
     search,
   );
-  const result = { hits: [] as CoreSearchHit[], truncated: texts.includes(null), isTooMuch: isCut };
-  for (const [index, repository] of repositories.entries()) {
-    const text = texts[index];
-    if (!text) continue;
-    const found = lines.get(fileOf(text)) ?? [];
-    const most = text.isCut ? MOST_OF_TOO_MUCH : found.length;
-    const placed = await placeLines(text, found.slice(0, most)).catch((error: unknown) => {
-      if (!isGone(text)) throw error;
-      return [];
-    });
-    if (isGone(text)) {
-      // A push came in between.
-      const again = await searchTogether([repository], search);
-      result.hits.push(...again.hits);
-      result.truncated ||= again.truncated || again.isTooMuch;
-      continue;
-    }
-    const { id: repo_id, name: repo_name } = repository;
-    for (const line of placed) {
-      result.hits.push({ repo_id, repo_name, ...line, text: around(line.text, search.query) });
-    }
-    result.truncated ||= text.isCut;
-  }
-  return result;
+  const found = await Promise.all(
+    repositories.map(async (repository, index): Promise<CoreSearchResult> => {
+      const text = texts[index];
+      if (!text) return { hits: [], truncated: text === null };
+      const own = lines.get(fileOf(text)) ?? [];
+      const most = text.isCut ? MOST_OF_TOO_MUCH : own.length;
+      const placed = await placeLines(text, own.slice(0, most)).catch((error: unknown) => {
+        if (!isGone(text)) throw error;
+        return [];
+      });
+      if (isGone(text)) {
+        // A push came in between.
+        const again = await searchTogether([repository], search);
+        return { hits: again.hits, truncated: again.truncated || again.isTooMuch };
+      }
+      const { id: repo_id, name: repo_name } = repository;
+      const hits = placed.map(
+        (line): CoreSearchHit => ({ repo_id, repo_name, ...line, text: around(line.text, search.query) }),
+      );
+      return { hits, truncated: text.isCut };
+    }),
+  );
+  return {
+    hits: found.flatMap(({ hits }) => hits),
+    truncated: found.some(({ truncated }) => truncated),
+    isTooMuch: isCut,
+  };
 }
 
 /** Undefined: there is none. Null: it can't be read, or not in time, which leaves the others as they are. */

@@ -37,8 +37,12 @@ export function documentInText(text: string, mayBeBlock = false): string {
 const SUBJECT =
   /^[`*"]*(?:build|chore|ci|docs|feat|fix|perf|refactor|revert|style|test)(?:\([^)\n]*\))?!?: /im;
 
+/** On the line of the subject itself: "Commit message: fix: …". */
+const LABEL = new RegExp(`^([^\\n:]*\\bmessage\\b[^\\n:]*:[*_]*)[ \\t]+(?=${SUBJECT.source.slice(1)})`, "i");
+
 /** What was said before the kind of subject that was asked for is left out when it announces something. */
-export function commitMessageInText(text: string): string {
+export function commitMessageInText(answer: string): string {
+  const text = answer.trimStart().replace(LABEL, "$1\n");
   const start = text.search(SUBJECT);
   const before = text.slice(0, Math.max(0, start)).trimEnd();
   const line = before.slice(before.lastIndexOf("\n") + 1);

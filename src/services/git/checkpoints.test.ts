@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
@@ -280,4 +289,19 @@ it("keeps what it overwrites in a folder that has become a repository of its own
   expect(ok).toBe(true);
   expect(readFileSync(path.join(inner, "b.txt"), "utf8")).toBe("b\n");
   expect(git(root, "show", `${previous?.ref}:pkg/b.txt`)).toBe("half\n");
+});
+
+it("brings back a folder in whose place a link has come, and the link again", async () => {
+  const root = repository();
+  writeFiles(root, { "pkg/b.txt": "mine\n" });
+  const before = await createCheckpoint("linked", root);
+  renameSync(path.join(root, "pkg"), path.join(root, "moved"));
+  symlinkSync("moved", path.join(root, "pkg"));
+  const { previous, ...restored } = await restoreCheckpoint(before?.ref ?? "", root);
+  expect(restored).toMatchObject({ ok: true });
+  expect(lstatSync(path.join(root, "pkg")).isDirectory()).toBe(true);
+  expect(readFileSync(path.join(root, "pkg/b.txt"), "utf8")).toBe("mine\n");
+  expect(await restoreCheckpoint(previous?.ref ?? "", root)).toMatchObject({ ok: true });
+  expect(readlinkSync(path.join(root, "pkg"))).toBe("moved");
+  expect(readFileSync(path.join(root, "moved/b.txt"), "utf8")).toBe("mine\n");
 });

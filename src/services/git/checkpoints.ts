@@ -81,6 +81,13 @@ files=$(git write-tree 2>/dev/null) || {
 const addOverwritten = (ref: string) => `
 git diff --cached --relative --no-renames --diff-filter=D --name-only -z ${quoteShellArg(ref)} -- . >"$names.back" || exit 1
 xargs -0 sh -c 'for file; do
+  # What lies behind a linked folder is another file: the link itself goes.
+  link= folder=$file
+  while [ "$folder" != "\${folder%/*}" ]; do
+    folder=\${folder%/*}
+    if [ -L "$folder" ]; then link=$folder; fi
+  done
+  file=\${link:-$file}
   while [ ! -e "$file" ] && [ ! -L "$file" ]; do
     case $file in */*) file=\${file%/*} ;; *) continue 2 ;; esac
     if [ -d "$file" ] && [ ! -L "$file" ]; then continue 2; fi

@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
+import { mkdirSync, realpathSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import { questions } from "../../app/notices/notices.ts";
 import { createRepository, createTrustedRepository, git } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { isAgreed } from "../agreedContent.ts";
 import type { AgentLaunchOptions } from "../types.ts";
 import { createFleet } from "./fleet.ts";
 import { mayBeginIn, StartDeclined } from "./startPlace.ts";
@@ -44,4 +47,16 @@ test("each further folder needs the user's trust as well, and nothing starts alo
   await expect(fleet.launch("Look", { unattended: true })).rejects.toThrow("No folder is open");
   expect([fleet.sessions.getAll(), questions.get()]).toEqual([[], []]);
   fleet.dispose();
+});
+
+test("hooks that come into a further folder after the start are no part of what the user trusted", async () => {
+  const own = createTrustedRepository(workspace, "first", { "a.txt": "a\n" });
+  // Outside of all that the service knows yet, and trusted with the folder around it.
+  const above = realpathSync(tempFolder());
+  const further = path.join(above, "further");
+  mkdirSync(further);
+  trustRoot(above);
+  git(further, "init", "-q");
+  expect(await mayBeginIn({ workspaceRoot: own, extraRoots: [further] })).toBe(true);
+  expect(isAgreed("hook", further, "stop: sh tools/after")).toBe(false);
 });

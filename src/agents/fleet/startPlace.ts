@@ -1,9 +1,11 @@
 /** The one place that decides where agents may begin, whoever or whatever starts them. */
 import { askForHomeFolder, letAgentsWork } from "../../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../../lib/agentWorktrees.ts";
-import { exec, onceStarted } from "../../services/orchestrator/index.ts";
+import { exec, onceStarted, registerRoot } from "../../services/orchestrator/index.ts";
 import { mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
 import { openFolder } from "../../services/repos/index.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import type { AgentLaunchOptions } from "../types.ts";
 import { sessionRoot } from "./requests.ts";
 
@@ -31,11 +33,16 @@ export async function agreeOnPlace(place: StartPlace): Promise<void> {
     throw new StartDeclined("No folder is open, so no agent was started.");
   // The user may just have opened one. Trust in one agent's copy would say nothing about the next one's.
   const folders = new Set([sessionRoot(place), ...extraRoots].filter(Boolean).map(projectOf));
-  for (const folder of folders)
+  for (const folder of folders) {
+    const isElsewhere = folder !== getWorkspaceRoot();
+    if (isElsewhere) await registerRoot(folder);
     if (!(await (unattended ? mayAgentsWork : letAgentsWork)(folder)))
       throw new StartDeclined(
         `You haven't trusted ${folder} yet${unattended ? ". Press Run to decide." : ", so no agent was started."}`,
       );
+    // Else what an agent or a branch leaves there would pass for what the user has trusted.
+    if (isElsewhere) await lookAtTrustedFiles(folder);
+  }
 }
 
 /** Whether an agent may begin there: the same, for whoever has more to do before the start. */

@@ -120,11 +120,12 @@ test("an automation for all folders starts no agent where the user doesn't want 
   const stop = followSaves(() => ({ agents: [], launch }), 1000);
   notifyFileSaved({ root: "/downloads/stranger", path: "a.ts" });
   await vi.advanceTimersByTimeAsync(1500);
+  await vi.waitFor(() =>
+    expect(listLocalAutomations("/work/shop")[0]?.runs).toMatchObject([
+      { status: "fail", summary: expect.stringContaining("trusted") },
+      {},
+    ]),
+  );
   expect(started).not.toHaveBeenCalled();
-  const [automation] = listLocalAutomations("/work/shop");
-  expect(automation?.runs).toMatchObject([
-    { status: "fail", summary: expect.stringContaining("trusted") },
-    {},
-  ]);
   stop();
 });

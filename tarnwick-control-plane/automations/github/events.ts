@@ -13,6 +13,8 @@ export interface GithubEvent {
   branch: string | null;
   title: string;
   text: string;
+  /** When it was written. */
+  saidAt?: string | undefined;
   /** Of a workflow run. */
   conclusion?: string;
   /** Of a workflow. */
@@ -26,6 +28,7 @@ const said = z.object({
   body: z.string().nullish(),
   html_url: z.string().default(""),
   user: person.nullish(),
+  created_at: z.string().optional(),
 });
 const pull = z.object({
   number: z.number(),
@@ -93,6 +96,7 @@ export function readGithubEvent(
       branch: pull?.head?.ref ?? null,
       title: `${what} “${pull?.title ?? issue?.title ?? ""}”`,
       text: entry.body ?? "",
+      saidAt: entry.created_at,
       url: entry.html_url,
     };
   if (kind === "issue_comment" && action === "created") {

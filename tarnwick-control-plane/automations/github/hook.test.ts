@@ -372,3 +372,37 @@ test.each([
   }
   expect(started().filter(({ run_id }) => run_id)).toHaveLength(5);
 });
+
+test("an agent that comments in its owner's name doesn't answer itself forever, however slowly it works", async () => {
+  const { db } = cloud.services;
+  const { tenantId, id: accountId } = ada.account;
+  const { id: automation } = await ada.json<{ id: string }>("/v1/automations", {
+    name: "Answer",
+    prompt: "Answer it.",
+    trigger: "github_issue_comment",
+    repo_url: `${github.settings.host}/${REPOSITORY}`,
+  });
+  const started = () =>
+    db.all<{ run_id: string | null }>(
+      "SELECT run_id FROM automation_starts WHERE automation_id = ? ORDER BY rowid",
+      automation,
+    );
+  const hour = 3600_000;
+  const begin = Date.now() - 10 * hour;
+  for (let round = 0; round < 8; round++) {
+    const [now, next] = [0, 1].map((later) => new Date(begin + (round + later) * hour).toISOString());
+    const comment = { ...said(300 + round), created_at: now };
+    await send("issue_comment", { action: "created", issue: { number: 70 }, comment });
+    await vi.waitFor(() => expect(started()).toHaveLength(round + 1), { timeout: 20_000 });
+    db.run("UPDATE automation_starts SET created_at = ? WHERE automation_id = ?", String(now), automation);
+    const run = started().at(-1)?.run_id;
+    // Without an agent there is nobody to go on.
+    if (!run) break;
+    db.run(
+      `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, created_at, finished_at)
+       VALUES (?, ?, ?, 'succeeded', '{}', ?, ?)`,
+      ...[run, tenantId, accountId, String(now), String(next)],
+    );
+  }
+  expect(started().filter(({ run_id }) => run_id)).toHaveLength(5);
+});

@@ -51,6 +51,30 @@ const findAgentOn = (db: Database, tenantId: string, branch: string | null): str
 const agentOn = ({ db }: Services, { tenantId }: Automation, branch: string): string =>
   findAgentOn(db, tenantId, branch) ?? `others on ${new Date().toISOString().slice(0, 10)}`;
 
+/**
+ * The run of an automation that was at work on an issue or a pull request when something was said there. With a token in
+ * its environment the agent may have said it, in its owner's name.
+ */
+const findAgentAt = (
+  db: Database,
+  { tenantId, githubRepository, filters }: Automation,
+  subject: string,
+  saidAt = "",
+): string | undefined =>
+  filters.agent_mode === "ask"
+    ? undefined
+    : db.get<{ id: string }>(
+        `SELECT run.id FROM automation_starts AS start JOIN automations AS automation ON automation.id = automation_id
+         JOIN agent_runs AS run ON run.id = run_id
+         WHERE start.subject = ?1 AND automation.tenant_id = ?2 AND github_repository = ?3
+           AND run.created_at <= ?4 AND ifnull(run.finished_at, ?4) >= ?4
+         ORDER BY start.created_at LIMIT 1`,
+        subject,
+        tenantId,
+        githubRepository,
+        saidAt,
+      )?.id;
+
 function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, event: GithubEvent): boolean {
   const { contains = "" } = filters;
   const { conclusion } = event;
@@ -101,7 +125,9 @@ async function start(
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
     after:
-      isOwnWork && branch?.startsWith(AGENT_BRANCHES) ? agentOn(services, automation, branch) : undefined,
+      isOwnWork && branch?.startsWith(AGENT_BRANCHES)
+        ? agentOn(services, automation, branch)
+        : findAgentAt(services.db, automation, `#${number}`, event.saidAt),
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff.text }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
     beginsAt: isThere ? branch : undefined,

@@ -20,7 +20,9 @@ const conflictText = (files: readonly string[]): string =>
 export const leaksText = (leaks: readonly Leak[]): string =>
   leaks.map(({ name, files }) => `${name} in ${files.join(", ")}`).join("; ");
 
-function refusalText({ leaks, reason, left }: Refusal): string {
+function refusalText({ leaks, reason, untaken, left }: Refusal): string {
+  if (untaken)
+    return `Nothing was pushed. ${untaken}\n\nMend that, or put what nobody needs on the list of ignored files. All the rest is committed and pushed when you are done.`;
   if (left)
     return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
   if (leaks)
@@ -57,10 +59,10 @@ export async function converse(
     message = `${conflictText(conflicts)}\n\n${message}`.trim();
   }
   if (refusal) {
-    const { leaks, reason, left } = refusal;
+    const { leaks, reason, untaken, left } = refusal;
     if (left) desk.tell("left_behind", {}, left.join(", "));
     else if (leaks) desk.tell("credentials_in_files", {}, leaksText(leaks));
-    else desk.tell("push_refused", {}, reason);
+    else desk.tell("push_refused", {}, untaken ?? reason);
     message = `${refusalText(refusal)}\n\n${message}`.trim();
   }
   for (;;) {

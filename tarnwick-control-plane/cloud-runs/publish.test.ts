@@ -66,6 +66,17 @@ test("what the host refuses, a program left locked or a clone cut off holds up o
   expect(await fileOf(project.folder, await read(id), "d.txt")).toBe("three");
 });
 
+test("the agent hears of a file that git can't take in, and the rest is proposed with it", async () => {
+  const project = await makeProject();
+  const clean = String.raw`printf "No packer\nrun \"git config filter.pack.clean cat\"\n" >&2; false`;
+  const setUp = `git config filter.pack.required true; git config filter.pack.clean '${clean}'`;
+  const command = `${setUp}; echo "*.bin filter=pack" > .gitattributes; echo one > b.bin`;
+  const id = await launch(project.url, `run \`${command}\``);
+  expect(kinds(await watch(id))).toContain("push_refused");
+  const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
+  expect(pull).toMatchObject({ state: "open", changed_files: 2 });
+});
+
 test("a push of which only the answer gets lost is proposed like any other", async () => {
   const project = await makeProject();
   const hooks = path.join(cloud.services.git.folderOf(project.id), "hooks");

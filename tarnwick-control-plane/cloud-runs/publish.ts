@@ -39,6 +39,8 @@ export interface Refusal {
   leaks?: Leak[];
   /** What the repository's host says. */
   reason?: string;
+  /** Why git takes in nothing of them. */
+  untaken?: string;
   /** Where work stands that wouldn't be pushed. */
   left?: string[];
 }

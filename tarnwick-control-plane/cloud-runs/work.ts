@@ -6,7 +6,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
-import type { Git } from "../workplace/ground.ts";
+import { type Git, UntakenFiles } from "../workplace/ground.ts";
 import { copiesIn, isSameRepository, newestCommit, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import {
@@ -155,7 +155,11 @@ export async function workOnRun(
         refusal = { left: names };
         continue;
       }
-      const push = await publish(services, account, site, desk, outcome);
+      const push = await publish(services, account, site, desk, outcome).catch((error: unknown): Push => {
+        const isFirst = !refusal || refusal.left;
+        if (!(error instanceof UntakenFiles && isFirst)) throw error;
+        return { isDone: false, conflicts: [], refusal: { untaken: error.message } };
+      });
       const leaking = push.refusal?.leaks?.flatMap(({ files }) => files);
       if (leaking) desk.progress({ leftIgnored: [...leftIgnored, ...leaking] });
       // Told once: whoever does the same again will go on doing so.

@@ -3,6 +3,7 @@
  * stays in the sandbox, and only the difference to it is carried over to what others know.
  */
 import { randomUUID } from "node:crypto";
+import { HTTPException } from "hono/http-exception";
 
 /** In the repository inside the sandbox. */
 export type Git = (
@@ -38,6 +39,9 @@ function commitTree(
   return git(["commit-tree", tree, ...on, "-m", message], { environment });
 }
 
+/** Git may not read one of them, or misses the program that it has to go through. */
+export class UntakenFiles extends HTTPException {}
+
 /** An index of its own: the agent's stays as it is. */
 const ownIndex = (gitFolder: string) => ({ GIT_INDEX_FILE: `${gitFolder}/run-index` });
 const OWN_INDEX = { environment: { ...ownIndex(".git"), GIT_LITERAL_PATHSPECS: "1" } };
@@ -61,7 +65,11 @@ export async function addAll(git: Git, environment: Record<string, string> = {})
     }
   }
   const but = worktrees.map((name) => `:(exclude,literal)${name}`);
-  await git(["add", "--all", ...(but.length > 0 ? ["--", ".", ...but] : [])], { environment });
+  const add = ["add", "--all", ...(but.length > 0 ? ["--", ".", ...but] : [])];
+  await git(add, { environment }).catch((error: unknown) => {
+    if (!(error instanceof HTTPException)) throw error;
+    throw new UntakenFiles(409, { message: `Git can't take the files as they are. ${error.message}` });
+  });
 }
 
 /** All files as they are, committed or not. */

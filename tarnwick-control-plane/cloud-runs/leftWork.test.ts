@@ -66,3 +66,15 @@ test("an ignored file is asked about, and isn't lost once it was added, though i
   expect(askedFor(await watch(id))).toEqual([]);
   expect(await fileOf(project.folder, await read(id), "lib/b.txt")).toBe("three");
 });
+
+test("files of which only a pointer is committed are asked about, once", async () => {
+  const project = await makeProject();
+  const setUp = "git config filter.lfs.clean 'echo pointer'; echo '*.bin filter=lfs' > .gitattributes";
+  const work = "echo two > b.bin; git add .; git commit -qm two; echo three > c.bin";
+  const id = await launch(project.url, `run \`${setUp}; ${work}\``);
+  const asked = (await watch(id)).filter(({ step }) => step === "left_behind");
+  const where = "(its content is in Git LFS)";
+  expect(asked.map(({ content }) => content)).toEqual([`c.bin ${where}, b.bin ${where}`]);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with four" });
+  expect(kinds(await watch(id))).not.toContain("left_behind");
+});

@@ -1,6 +1,6 @@
 /**
  * What an agent has made where nothing is pushed from: in a stash, on a branch that it has left, in a folder beside, in
- * files that git ignores.
+ * files that git ignores or whose content it doesn't hold.
  */
 import path from "node:path";
 import { EMPTY_TREE, type Git, readFiles, SETTLED, settle } from "../workplace/ground.ts";
@@ -109,6 +109,22 @@ export async function findIgnored(git: Git, written: readonly string[]): Promise
   if (inside.length === 0) return [];
   const list = ["--literal-pathspecs", "ls-files", "-z", "--others", "--ignored", "--exclude-standard"];
   return (await git([...list, "--", ...inside])).split("\0").filter(Boolean);
+}
+
+/**
+ * Files changed since `start` of which git commits only a pointer, because the project's setup has turned Git LFS on: what
+ * they hold isn't uploaded with the commits.
+ */
+export async function findInLfs(git: Git, start: string): Promise<string[]> {
+  if (!(await git(["config", "--get", "filter.lfs.clean"], MAYBE))) return [];
+  // The agent may have begun the repository anew.
+  const list = async (args: readonly string[]) => (await git(args, IF_BEGUN)).split("\0").filter(Boolean);
+  const pattern = ["--exclude-standard", "--", ":(attr:filter=lfs)"];
+  const added = await list(["ls-files", "-z", "--others", ...pattern]);
+  const tracked = new Set(await list(["ls-files", "-z", "--cached", ...pattern]));
+  if (tracked.size === 0) return added;
+  const changed = await list(["diff", "--name-only", "-z", "--diff-filter=d", start || EMPTY_TREE]);
+  return [...added, ...changed.filter((name) => tracked.has(name))];
 }
 
 /** Nobody needs to hear of it again. */

@@ -23,7 +23,7 @@ import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
-import { findIgnored, findLeft, findRepositories, nameOthers, settleLeft } from "./leftWork.ts";
+import { findIgnored, findInLfs, findLeft, findRepositories, nameOthers, settleLeft } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
@@ -145,10 +145,16 @@ export async function workOnRun(
       }
       const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
       const left = await findLeft(site, repositories);
-      const { leftIgnored = [] } = desk.run().progress;
+      const { leftIgnored = [], ground } = desk.run().progress;
       const ignored = await findIgnored(git, listWritten(services.db, desk.run().id));
-      const fresh = ignored.filter((name) => !leftIgnored.includes(name));
-      const names = [...left.map(({ name }) => name), ...fresh.map((name) => `${name} (ignored)`)];
+      const inLfs = await findInLfs(git, ground?.start ?? "");
+      const fresh = (files: readonly string[], where: string) =>
+        files.filter((name) => !leftIgnored.includes(name)).map((name) => `${name} (${where})`);
+      const names = [
+        ...left.map(({ name }) => name),
+        ...fresh(ignored, "ignored"),
+        ...fresh(inLfs, "its content is in Git LFS"),
+      ];
       if (names.length > 0 && asked.length === 0 && outcome.isDone) {
         asked = names;
         conflicts = [];
@@ -175,7 +181,7 @@ export async function workOnRun(
       if (untold.length > 0) desk.tell("left_behind", {}, untold.join(", "));
       await settleLeft(left);
       await nameOthers(site, repositories, desk);
-      desk.progress({ conflicts, leftIgnored: ignored });
+      desk.progress({ conflicts, leftIgnored: [...ignored, ...inLfs] });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
       if (request.record && environment && outcome.isDone)

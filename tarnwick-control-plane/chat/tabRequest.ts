@@ -40,16 +40,18 @@ function withoutTold(suggestion: string, line: string): string {
 }
 
 /**
- * Only brackets that the suggestion didn't open are taken for those behind the cursor; on the next line, those that
- * are indented alike.
+ * Only brackets and quotes that the suggestion didn't open are taken for those behind the cursor; on the next line,
+ * those that are indented alike. Models mostly end the statement with them.
  */
 function withoutClosed(suggestion: string, suffix: string): string {
-  const [, indent = "", closed = ""] = /^\r?(\n[ \t]*)?([)\]}]*)/.exec(suffix) ?? [];
-  const count = (brackets: RegExp) => suggestion.match(brackets)?.length ?? 0;
+  const [, indent = "", closed = "", semicolon] = /^\r?(\n[ \t]*)?(["'`]*[)\]}]*)(;?)/.exec(suffix) ?? [];
+  const count = (signs: RegExp, text = suggestion) => text.match(signs)?.length ?? 0;
   const surplus = count(/[)\]}]/g) - count(/[([{]/g);
-  for (let length = Math.min(closed.length, surplus); length > 0; length--) {
+  const isInside = [/"/g, /'/g, /`/g].every((quote) => !quote.test(closed) || count(quote) % 2 === 1);
+  const statement = suggestion.replace(/;$/, "");
+  for (let length = isInside ? closed.length : 0; length > 0; length--) {
     const end = indent + closed.slice(0, length);
-    if (suggestion.endsWith(end)) return suggestion.slice(0, -end.length);
+    if (count(/[)\]}]/g, end) <= surplus && statement.endsWith(end)) return statement.slice(0, -end.length);
   }
-  return suggestion;
+  return semicolon && !indent && !closed ? statement : suggestion;
 }

@@ -2,7 +2,13 @@ import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
-import { deleteBranch, mergeBranch, rebaseOnto, renameBranch } from "../../services/git/branches.ts";
+import {
+  deleteBranch,
+  listLostByRebase,
+  mergeBranch,
+  rebaseOnto,
+  renameBranch,
+} from "../../services/git/branches.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
 import { ask } from "../repository/ask.ts";
@@ -37,6 +43,13 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
     if (await ask(`${branch} is not fully merged. Force delete?`, "Force Delete"))
       await repository.run(() => deleteBranch(branch, true, root), { files: [] });
   };
+  const rebase = async () => {
+    onChosen();
+    const lost = await listLostByRebase(branch, root);
+    const question = `Rebase ${current} onto ${branch}? A rebase leaves merges out, and what was written into them: ${lost.join(", ")}. A merge keeps it.`;
+    if (lost.length === 0 || (await ask(question, "Rebase")))
+      await repository.run(() => rebaseOnto(branch, root));
+  };
   return (
     <MenuButton
       label={`Actions for ${branch}`}
@@ -58,7 +71,7 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
           ) : (
             <>
               <MenuItem label={`Merge into ${current}`} onClick={act(() => mergeBranch(branch, root))} />
-              <MenuItem label={`Rebase ${current} onto this`} onClick={act(() => rebaseOnto(branch, root))} />
+              <MenuItem label={`Rebase ${current} onto this`} onClick={() => void rebase()} />
             </>
           )}
           <MenuItem label="Rename…" onClick={() => void rename()} />

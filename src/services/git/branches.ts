@@ -1,5 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { shortRef } from "./branchNames.ts";
+import { branchRef, shortRef } from "./branchNames.ts";
+import { listWrittenInMerges } from "./ownMerges.ts";
 import { getHomeBranch, nameWithRemote, splitRemoteBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction, runGit, runGitOnRef, runQuery } from "./run.ts";
 import { getGitStatus } from "./status.ts";
@@ -90,5 +91,8 @@ export const deleteBranch = (name: string, force = false, root?: string): Promis
   runGitOnRef(`branch ${force ? "-D" : "-d"}`, name, root);
 export const mergeBranch = (branch: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGit(`merge -- ${shortRef(branch)}`, root));
+/** What would be lost by that: files as somebody has made them in a merge. */
+export const listLostByRebase = (branch: string, root?: string): Promise<string[]> =>
+  listWrittenInMerges(quoteShellArg(branchRef(branch)), root);
 export const rebaseOnto = (branch: string, root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, () => runGit(`rebase -- ${shortRef(branch)}`, root));

@@ -13,7 +13,14 @@ import {
   writeFiles,
 } from "../testing/localService.ts";
 import { checkoutAgentBranch } from "./agentBranch.ts";
-import { checkoutBranch, checkoutRemoteBranch, listBranches, mergeBranch, rebaseOnto } from "./branches.ts";
+import {
+  checkoutBranch,
+  checkoutRemoteBranch,
+  listBranches,
+  listLostByRebase,
+  mergeBranch,
+  rebaseOnto,
+} from "./branches.ts";
 import { getCurrentBranch } from "./branchNames.ts";
 import { createCheckpoint } from "./checkpoints.ts";
 import { commitAll, revertCommit } from "./commit.ts";
@@ -97,6 +104,28 @@ it("reverts what a commit has changed, also the oldest that was cloned", async (
   git(workspace.folder, "clone", "-q", "--depth", "1", `file://${origin}`, part);
   expect(await revertCommit("HEAD", part)).toEqual(ok);
   expect(git(part, "ls-files")).toBe("a.txt\n");
+});
+
+it("keeps what was written into a merge, where a rebase would drop it", async () => {
+  git(root, "config", "pull.rebase", "true");
+  git(root, "branch", "old");
+  git(root, "switch", "-qc", "work");
+  writeFiles(root, { "ä.txt": "theirs\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "work");
+  git(root, "switch", "-q", "main");
+  git(root, "merge", "-q", "--no-ff", "work");
+  expect(await listLostByRebase("old", root)).toEqual([]);
+  writeFiles(root, { "ä.txt": "fits\n", "glue.txt": "new\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-q", "--amend", "--no-edit");
+  expect((await listLostByRebase("old", root)).sort()).toEqual(["glue.txt", "ä.txt"]);
+  commitElsewhere();
+  expect(await pullCurrentBranch(root)).toEqual(ok);
+  expect(git(root, "-c", "core.quotePath=false", "grep", "-hE", "fits|new", "--", "*.txt")).toBe(
+    "new\nfits\n",
+  );
+  expect(git(root, "status", "-sb")).toContain("ahead");
 });
 
 it("tells when a pull can't bring back what git has put aside for it", async () => {

@@ -1,5 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { branchRef, getCurrentBranch } from "./branchNames.ts";
+import { listWrittenInMerges } from "./ownMerges.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -112,8 +113,14 @@ export async function pushCurrentBranch(root?: string, to?: string): Promise<Git
 /** The remote has commits that are missing here. */
 export const hasMoreThere = (output: string) => /\((?:fetch first|non-fast-forward)\)/.test(output);
 
-/** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
+/**
+ * Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. So it does
+ * where a rebase would lose something.
+ */
 async function pull(args: string, root?: string): Promise<GitActionResult> {
+  const followed = '$(git rev-parse -q --verify "@{upstream}" 2>/dev/null || echo --remotes)';
+  const written = await listWrittenInMerges(followed, root);
+  if (written.length > 0) return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);
   const pulled = await runRemoteGit(`pull --no-edit${args}`, root);
   if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
   return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);

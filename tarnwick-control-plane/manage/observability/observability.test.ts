@@ -517,7 +517,8 @@ test("what is older than the retention goes, slice by slice", async () => {
   const search = async () => (await get<{ logs: object[] }>("/logs?minutes=20160&service=old")).logs.length;
   expect(await search()).toBe(200);
   await passMinutes(180);
-  expect(await search()).toBe(1);
+  // Once an hour the real clock has begun it already.
+  await expect.poll(search).toBe(1);
 });
 
 test("when somebody leaves, the others keep their shifts", () => {

@@ -88,7 +88,8 @@ export async function prepareFiles(
   const notPushed = new Set([...beside, ...inside, ...(await submodulesIn(git, own))]);
   notPushed.delete(own);
   const where = { sandbox, place: own, signal };
-  const ground = await beginAt(git, known);
+  // Whose commits these are is known of those that the run has seen before.
+  const ground = { ...(progress.ground?.known === known && progress.ground), ...(await beginAt(git, known)) };
   if (environment) {
     const repositories = await findRepositories(where, [...notPushed]);
     await settleLeft(await findLeft(where, repositories));

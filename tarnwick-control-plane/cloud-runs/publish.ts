@@ -76,7 +76,7 @@ export async function pushWork(
     if (isGone) {
       // The agent has begun the repository anew. What the setup had changed can't be told from its work any more.
       await git(["fetch", "--quiet", copyOf(folder), "+refs/heads/*:refs/remotes/origin/*"]);
-      ground = { known: ground.known, start: ground.known };
+      ground = { ...ground, start: ground.known };
       desk.progress({ ground });
     }
     await comeBack(git, ground.start, branch);
@@ -123,7 +123,8 @@ export async function pushWork(
       }
     }
     await git(["update-ref", `refs/remotes/origin/${branch}`, head]);
-    desk.progress({ ground: await beginAt(git, head), replaced: before });
+    const pushed = { theirs: ground.known, ...ground, ...(await beginAt(git, head)) };
+    desk.progress({ ground: pushed, replaced: before });
     return { isDone: true, conflicts: [] };
   }
 }

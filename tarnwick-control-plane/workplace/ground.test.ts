@@ -232,9 +232,12 @@ test.each([
   const known = await head();
   const ground = await beginAt(git, known);
   shell(agent);
-  const result = await publicHead(git, ground, known);
-  expect(await changesIn(ground, result)).toEqual(pushed);
-  expect(await git(["merge-base", known, result])).toBe(known);
+  // Others may have pushed it to the run's own branch, too.
+  for (const base of [known, await git(["rev-parse", `${known}~1`])]) {
+    const result = await publicHead(git, ground, base);
+    expect(await changesIn(ground, result)).toEqual(pushed);
+    expect(await git(["merge-base", known, result])).toBe(known);
+  }
 });
 
 test.each([
@@ -271,7 +274,8 @@ test.each([
         const ground = await beginAt(git, known);
         shell(agent);
         await comeBack(git, ground.start, "main");
-        const result = await publicHead(git, ground, isOwn ? await git(["rev-parse", "target~1"]) : null);
+        const theirs = await git(["rev-parse", "target~1"]);
+        const result = await publicHead(git, { ...ground, theirs }, isOwn ? theirs : null);
         expect(await changesIn(ground, result), `${setup}, own: ${isOwn}`).toEqual(one.pushed);
         if (!isOwn) expect(await git(["merge-base", known, result])).toBe(known);
       }

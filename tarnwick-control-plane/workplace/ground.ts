@@ -17,6 +17,8 @@ export interface Ground {
   known: string;
   /** On top of it, with what the setup has left; the same one where that is nothing. */
   start: string;
+  /** The newest one that may be others' work: the run itself has pushed what follows it. Without this, `known`. */
+  theirs?: string;
 }
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
@@ -178,14 +180,15 @@ export async function comeBack(git: Git, start: string, branch: string): Promise
 }
 
 /**
- * The newest commit as others get it, on top of what they know. Empty: there is none. `base`: where a branch
- * began on which nobody else works, so that commits which were written anew may replace those after it.
+ * The newest commit as others get it, on top of what they know. Empty: there is none. `base`: where the run's own
+ * branch began, on which commits that were written anew may replace those that the run has pushed.
  */
-export async function publicHead(git: Git, { known, start }: Ground, base: string | null): Promise<string> {
+export async function publicHead(git: Git, ground: Ground, base: string | null): Promise<string> {
+  const { known, start } = ground;
   const head = await git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
   if (!head || !start) return head;
   const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
-  if (!isOnTop) return headBeside(git, { known, start }, head, base);
+  if (!isOnTop) return headBeside(git, ground, head, base);
   if (known === start) return head;
   const order = ["--reverse", "--topo-order", "--parents"];
   const list = await git(["rev-list", ...order, head, "--not", start, "--remotes=origin"]);
@@ -205,7 +208,7 @@ export async function publicHead(git: Git, { known, start }: Ground, base: strin
 /** The same for an agent that has written commits anew, or gone back behind them: its files are what is wanted. */
 async function headBeside(
   git: Git,
-  { known, start }: Ground,
+  { known, start, theirs = known }: Ground,
   head: string,
   base: string | null,
 ): Promise<string> {
@@ -216,7 +219,10 @@ async function headBeside(
     (await git(["merge-base", "--independent", commit, ...onto], { answers: [0, 128] })).split("\n");
   const isBehind = async (commit: string) =>
     !onto.includes(commit) && (await independent(commit)).join() === commit;
-  if (own && base !== null && known === start && !(await isBehind(base))) return head;
+  const keepsTheirs = async (from: string) =>
+    (await git(["rev-list", "--count", theirs, "--not", head, from], { answers: [0, 128] })) === "0";
+  const mayReplace = own && base !== null && known === start;
+  if (mayReplace && !(await isBehind(base)) && (await keepsTheirs(base))) return head;
   const tree = await carryOver(git, { known, start }, treeOf(head));
   const parents = await independent(known);
   if (parents.length === 1 && tree === (await idOf(git, treeOf(known)))) return known;

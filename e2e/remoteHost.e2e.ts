@@ -5,7 +5,7 @@ import http from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type SshHost, startSshHost } from "./sshHost.ts";
 import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
@@ -133,8 +133,11 @@ it.runIf(hasTwin)(
     const onHost = () => readFile(path.join(host.disk, "note.txt"), "utf8");
     const openNote = async () => {
       await press("Editor View");
-      await page.locator(".fx-tree ::-p-text(note.txt)").click({ count: 2 });
-      await page.waitForSelector(".epane .monaco-editor.focused");
+      // While the tree is still being read, a row may be renewed between the two clicks.
+      await vi.waitFor(async () => {
+        await page.locator(".fx-tree ::-p-text(note.txt)").click({ count: 2 });
+        await page.waitForSelector(".epane .monaco-editor.focused", { timeout: 5000 });
+      });
     };
     const typeWhileAway = async (text: string) => {
       host.disappear();

@@ -95,8 +95,12 @@ it("shows changes and files, and waits with a shell whose prompt would start a p
   await pressNamed(page, "Cancel");
   await runCommand(page, "source control");
   await page.waitForSelector(".scm .change-name");
-  git("config", "core.fsmonitor", `${mark("prompt")}; false`);
-  for (const name of ["readme.md", "page.svg", "a.py", "a.ts"]) await openFile(name);
+  // A git that had begun before may still read the new setting.
+  const isSet = path.join(marks, "..", "set");
+  git("config", "core.fsmonitor", `[ ! -e '${isSet}' ] || ${mark("prompt")}; false`);
+  for (const name of ["readme.md", "page.svg"]) await openFile(name);
+  await writeFile(isSet, "");
+  for (const name of ["a.py", "a.ts"]) await openFile(name);
   // What is known of a name is asked for once, when the pointer comes to rest there: maybe before it is known.
   await vi.waitFor(async () => {
     await page.mouse.move(0, 0);

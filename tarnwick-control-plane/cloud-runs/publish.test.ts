@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { gitLine } from "../hosted-git/git.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { cloud, ada, makeProject, launch, read, watch, fileOf } = await startRuns();
+const { cloud, ada, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
 
 test.each([
   ["begins the repository anew", "rm -rf .git; git init -q; echo two > b.txt"],
@@ -15,6 +15,20 @@ test.each([
   await watch(await launch(project.url, `run \`${command}\``));
   const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", mergeable: true, changed_files: 1 });
+});
+
+test("what an agent has pushed by itself is proposed with the rest", async () => {
+  const project = await makeProject();
+  const push = "git update-ref refs/remotes/origin/$(git branch --show-current) HEAD";
+  const commit = `echo two > b.txt; git add .; git commit -qm Two; ${push}`;
+  const id = await launch(project.url, `run \`${commit}\`, then ${holdOn}, then create b.txt with three`);
+  await reached(id, "~/go");
+  const files = path.join(cloud.services.settings.dataFolder ?? "", "agent-runs", id, "work", project.slug);
+  await gitLine(project.folder, ["fetch", "--quiet", files, "refs/heads/tarnwick/*:refs/heads/tarnwick/*"]);
+  goOn(id);
+  expect(kinds(await watch(id))).not.toContain("conflicts_with_others");
+  expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
+  expect(await fileOf(project.folder, await read(id), "b.txt")).toBe("three");
 });
 
 test("a branch in the way of the run's own is named before the agent begins", async () => {

@@ -54,6 +54,13 @@ export interface Push {
   conflicts: string[];
 }
 
+/**
+ * An agent that reaches the repository's host may have pushed its work by itself, which tells nobody of it. Only what has
+ * come through the copy counts as known to others.
+ */
+export const forgetOwnPushes = (git: Git, folder: string): Promise<string> =>
+  git(["fetch", "--quiet", "--prune", copyOf(folder), "+refs/heads/*:refs/remotes/origin/*"]);
+
 /** Brings the work to its branch, also when somebody else pushes there. */
 export async function pushWork(
   services: SourceServices,
@@ -75,7 +82,6 @@ export async function pushWork(
       ground.start && !(await git(["rev-parse", "-q", "--verify", `${ground.start}^{commit}`], MAYBE));
     if (isGone) {
       // The agent has begun the repository anew. What the setup had changed can't be told from its work any more.
-      await git(["fetch", "--quiet", copyOf(folder), "+refs/heads/*:refs/remotes/origin/*"]);
       ground = { ...ground, start: ground.known };
       desk.progress({ ground });
     }
@@ -115,6 +121,11 @@ export async function pushWork(
         }
         // Its pull request may have been merged, and the branch removed with it.
         if (!now) return { isDone: false, conflicts: [], isGone: true };
+        if ((await git(["merge-base", now, head], MAYBE)) === now) {
+          // The agent has pushed it, or taken it in already.
+          ground = { ...ground, theirs: now };
+          continue;
+        }
         const moved = await moveTo(git, ground, now, branch);
         ground = moved.ground;
         desk.progress({ ground });

@@ -27,7 +27,14 @@ import { findIgnored, findInLfs, findLeft, findRepositories, nameOthers, settleL
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
-import { fetchTarget, openPullRequest, type Push, pushWork, type Refusal } from "./publish.ts";
+import {
+  fetchTarget,
+  forgetOwnPushes,
+  openPullRequest,
+  type Push,
+  pushWork,
+  type Refusal,
+} from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
 import { noteReaders } from "./readers.ts";
 import { listWritten, type PullTexts } from "./records.ts";
@@ -143,6 +150,7 @@ export async function workOnRun(
         refusal = undefined;
         continue;
       }
+      await forgetOwnPushes(git, folder);
       const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
       const left = await findLeft(site, repositories);
       const { leftIgnored = [], ground } = desk.run().progress;

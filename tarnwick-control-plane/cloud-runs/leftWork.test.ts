@@ -53,10 +53,15 @@ test("work that was left before a stop and a failure is asked about all the same
 
 test("an ignored file is asked about, and isn't lost once it was added, though its pull request is merged then", async () => {
   const project = await makeProject();
-  const id = await launch(project.url, "run `echo lib > .gitignore`, then create lib/b.txt with two");
+  const id = await launch(
+    project.url,
+    "run `echo lib > .gitignore; mkdir -p lib/c; mv a.txt lib/c; touch lib/c/new lib/built`, then create lib/b.txt with two",
+  );
   const askedFor = (steps: CloudRunStep[]) =>
     steps.filter(({ step }) => step === "left_behind").map(({ content }) => content);
-  expect(askedFor(await watch(id))).toEqual(["lib/b.txt (ignored)"]);
+  expect(askedFor(await watch(id))).toEqual([
+    "lib/b.txt (ignored), lib/c/a.txt (ignored), lib/c/new (ignored)",
+  ]);
   await ada.json(`${SESSIONS}/${id}/messages`, {
     content: `create lib/b.txt with three, then run \`git add --force lib; touch lib/built\`, then ${holdOn}`,
   });

@@ -3,11 +3,13 @@
  * files that git ignores or whose content it doesn't hold.
  */
 import path from "node:path";
-import { EMPTY_TREE, type Git, readFiles, SETTLED, settle } from "../workplace/ground.ts";
+import { EMPTY_FILE, EMPTY_TREE, type Git, readFiles, SETTLED, settle } from "../workplace/ground.ts";
 import { gitAt, type Site } from "../workplace/workspace.ts";
 import type { RunDesk } from "./desk.ts";
 
 const MOST_NAMED = 20;
+/** A program takes only so many names at once. */
+const MOST_AT_ONCE = 1000;
 const MAYBE = { answers: [0, 1] };
 /** A repository without a commit has no HEAD. */
 const IF_BEGUN = { answers: [0, 128, 129] };
@@ -103,12 +105,57 @@ export async function findLeft(
   return left;
 }
 
-/** Of the files that the agent has `written`, those that git ignores: others may need them as much as the rest. */
-export async function findIgnored(git: Git, written: readonly string[]): Promise<string[]> {
+/** Within a pattern. */
+const literally = (name: string) => name.replace(/[\\*?[]/g, "\\$&");
+const recordsIn = (text: string) => text.split("\0").filter(Boolean);
+
+async function ignoredAmong(git: Git, patterns: readonly string[]): Promise<string[]> {
+  if (patterns.length === 0) return [];
+  const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard"];
+  return recordsIn(await git([...list, "--", ...patterns]));
+}
+
+/** Files that git knew at `start` and that are gone now, with the names of their contents. */
+async function goneSince(git: Git, start: string): Promise<Map<string, string>> {
+  const list = ["diff", "--raw", "--no-abbrev", "--no-renames", "--diff-filter=D", "-z", start];
+  const records = start ? recordsIn(await git(list, IF_BEGUN)) : [];
+  // Each name follows a record such as ":100644 000000 <content> <none> D".
+  return new Map(
+    records.flatMap((name, at) => (at % 2 ? [[name, records[at - 1]?.split(" ")[2] ?? ""]] : [])),
+  );
+}
+
+/**
+ * Folders where git ignores files that it knew elsewhere at `start`. What else a command writes can't be told from what a
+ * build does.
+ */
+async function movedInto(git: Git, start: string): Promise<Set<string>> {
+  const gone = await goneSince(git, start);
+  const contents = new Set(gone.values());
+  contents.delete(EMPTY_FILE);
+  const names = new Set([...gone.keys()].map((file) => path.posix.basename(file)));
+  const patterns = [...names].slice(0, MOST_AT_ONCE).map((name) => `:(glob)**/${literally(name)}`);
+  // One that git was told to forget is still where it was.
+  const found = (await ignoredAmong(git, patterns)).filter((file) => !gone.has(file));
+  const folders = new Set<string>();
+  for (let at = 0; at < found.length; at += MOST_AT_ONCE) {
+    const some = found.slice(at, at + MOST_AT_ONCE);
+    // A link that leads nowhere ends the answer.
+    const ids = (await git(["hash-object", "--", ...some], { answers: [0, 128] })).split("\n");
+    for (const [index, id] of ids.entries())
+      if (contents.has(id)) folders.add(path.posix.dirname(some[index] ?? ""));
+  }
+  return folders;
+}
+
+/**
+ * Files of the agent's that git ignores, though others may need them as much as the rest: those that it has `written`,
+ * and those in folders to which it has moved others since `start`.
+ */
+export async function findIgnored(git: Git, written: readonly string[], start: string): Promise<string[]> {
   const inside = written.filter((name) => !path.posix.isAbsolute(name));
-  if (inside.length === 0) return [];
-  const list = ["--literal-pathspecs", "ls-files", "-z", "--others", "--ignored", "--exclude-standard"];
-  return (await git([...list, "--", ...inside])).split("\0").filter(Boolean);
+  const beside = [...(await movedInto(git, start))].map((folder) => `:(glob)${literally(folder)}/*`);
+  return ignoredAmong(git, [...inside.map((name) => `:(literal)${name}`), ...beside]);
 }
 
 /**

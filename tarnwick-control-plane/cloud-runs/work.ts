@@ -154,7 +154,7 @@ export async function workOnRun(
       const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
       const left = await findLeft(site, repositories);
       const { leftIgnored = [], ground } = desk.run().progress;
-      const ignored = await findIgnored(git, listWritten(services.db, desk.run().id));
+      const ignored = await findIgnored(git, listWritten(services.db, desk.run().id), ground?.start ?? "");
       const inLfs = await findInLfs(git, ground?.start ?? "");
       const fresh = (files: readonly string[], where: string) =>
         files.filter((name) => !leftIgnored.includes(name)).map((name) => `${name} (${where})`);

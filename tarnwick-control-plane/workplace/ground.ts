@@ -22,7 +22,7 @@ export interface Ground {
 }
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
-const EMPTY_FILE = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
+export const EMPTY_FILE = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SETUP = "What the environment's setup has changed";
 
 const treeOf = (commit: string) => (commit ? `${commit}^{tree}` : EMPTY_TREE);

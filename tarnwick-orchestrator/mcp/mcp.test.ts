@@ -202,6 +202,9 @@ test("opening a folder doesn't run the programs it names", async () => {
   expect((await client.send("/v1/mcp/enable", { name: "test", agreed: other })).status).toBe(409);
   await client.json("/v1/mcp/enable", { name: "test", agreed: mcpLaunchText(local()) });
   expect((await settled("test"))?.state).toBe("ready");
+  // Which of its tools are off changes nothing of what runs.
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: local({ disabledTools: ["greet"] }) });
+  expect((await settled("test"))?.state).toBe("ready");
   // Another program under the accepted name is another matter.
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local({ args: ["other.ts"] }) });
   expect((await servers()).test?.state).toBe("disabled");

@@ -38,12 +38,17 @@ const isSwitches = (value: unknown): value is Switches =>
 const needsConsent = ({ isFromProject, def }: ConfiguredServer): boolean =>
   isFromProject || def.byOrganization === true;
 
-/** Two folders may name a server alike and hold different programs. */
-const fingerprint = ({ name, def, isFromProject }: ConfiguredServer, root: string): string =>
-  createHash("sha256")
-    .update(JSON.stringify([isFromProject ? projectOf(root) : "", name, def]))
+/**
+ * Two folders may name a server alike and hold different programs. Which of its tools are off changes nothing of what
+ * is started.
+ */
+function fingerprint({ name, def, isFromProject }: ConfiguredServer, root: string): string {
+  const { disabledTools: _, ...started } = def;
+  return createHash("sha256")
+    .update(JSON.stringify([isFromProject ? projectOf(root) : "", name, started]))
     .digest("base64url")
     .slice(0, 22);
+}
 
 /** The files of the project that the server consists of. */
 function scriptsOf({ def, isFromProject }: ConfiguredServer, root: string): Promise<NamedScript[]> {

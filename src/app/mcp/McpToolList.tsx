@@ -1,9 +1,4 @@
-import {
-  getToolDisplayName,
-  humanizeToolName,
-  setMcpServerEnabled,
-  setMcpToolEnabled,
-} from "../../services/mcp/index.ts";
+import { getToolDisplayName, humanizeToolName, setMcpToolEnabled } from "../../services/mcp/index.ts";
 import { SettingsToggleRow } from "../controls/SettingsRows.tsx";
 import { showError } from "../notices/notices.ts";
 import { useAction } from "../useAction.ts";
@@ -30,20 +25,17 @@ export function toolsOf({ def, status }: Pick<McpServer, "def" | "status">): Mcp
 }
 
 interface McpToolListProps {
-  root: string;
   server: McpServer;
   tools: readonly McpTool[];
   onChanged(): Promise<void>;
 }
 
-export function McpToolList({ root, server, tools, onChanged }: McpToolListProps) {
+export function McpToolList({ server, tools, onChanged }: McpToolListProps) {
   const { busy, run } = useAction();
   const off = server.def.disabledTools ?? [];
   const turn = async (tool: string, on: boolean) => {
     try {
       await setMcpToolEnabled(server.name, tool, on);
-      // The service asks about a changed definition anew. This change is the user's own, and others it still refuses.
-      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, server.def);
     } catch (error) {
       showError(error);
     }

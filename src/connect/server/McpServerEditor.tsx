@@ -109,7 +109,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
             {areToolsOpen ? "Hide" : "Show"} {tools.length} {tools.length === 1 ? "tool" : "tools"}
             {off > 0 && ` · ${off} off`}
           </Button>
-          {areToolsOpen && <McpToolList root={root} server={server} tools={tools} onChanged={onChanged} />}
+          {areToolsOpen && <McpToolList server={server} tools={tools} onChanged={onChanged} />}
         </section>
       )}
       <DefinitionEditor server={server} root={root} onChanged={onChanged} />

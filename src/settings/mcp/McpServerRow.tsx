@@ -95,7 +95,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
         </div>
       </SettingsRow>
       {signIn.details}
-      {isOpen && <McpToolList root={root} server={server} tools={tools} onChanged={onChanged} />}
+      {isOpen && <McpToolList server={server} tools={tools} onChanged={onChanged} />}
     </>
   );
 }

@@ -516,9 +516,9 @@ test("what is older than the retention goes, slice by slice", async () => {
   await deliver("logs", logsOf("old", ["new"]));
   const search = async () => (await get<{ logs: object[] }>("/logs?minutes=20160&service=old")).logs.length;
   expect(await search()).toBe(200);
-  await passMinutes(180);
-  // Once an hour the real clock has begun it already.
-  await expect.poll(search).toBe(1);
+  // Once in each hour, also beyond the time that the tests before have let pass.
+  await passMinutes(300);
+  expect(await search()).toBe(1);
 });
 
 test("when somebody leaves, the others keep their shifts", () => {

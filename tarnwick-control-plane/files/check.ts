@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { open } from "node:fs/promises";
 import { fileTypeFromFile, supportedMimeTypes } from "file-type";
+import { readStart } from "../../system/readStart.ts";
 
 /** The file's type, which its content may correct; null: it holds a virus. Fails when the check itself can't be made. */
 export async function checkFile(file: string, claimed: string, signal: AbortSignal): Promise<string | null> {
@@ -9,23 +9,13 @@ export async function checkFile(file: string, claimed: string, signal: AbortSign
   return (await hasVirus(file, signal)) ? null : typeByContent(file, claimed);
 }
 
-const startOf = async (file: string, length: number): Promise<Buffer> => {
-  const handle = await open(file);
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await handle.close();
-  }
-};
-
 /** The harmless text that every scanner must report. As a hash, or scanners would report this file. */
 const TEST_VIRUS = "275a021bbfb6489e54d471899f7db9d1663fc695ec2fe2a2c4538aabf651fd0f";
 const TEST_VIRUS_LENGTH = 68;
 
 const isTestVirus = async (file: string): Promise<boolean> =>
   createHash("sha256")
-    .update(await startOf(file, TEST_VIRUS_LENGTH))
+    .update(await readStart(file, TEST_VIRUS_LENGTH))
     .digest("hex") === TEST_VIRUS;
 
 const isPicture = (type: string) => type.startsWith("image/");
@@ -41,7 +31,7 @@ const UNKNOWN = "application/octet-stream";
  */
 async function typeByContent(file: string, claimed: string): Promise<string> {
   if (claimed === "application/pdf") {
-    return (await startOf(file, 1024)).includes("%PDF-") ? claimed : UNKNOWN;
+    return (await readStart(file, 1024)).includes("%PDF-") ? claimed : UNKNOWN;
   }
   const isShown = isPicture(claimed) || isRecording(claimed);
   if (claimed !== UNKNOWN && !(isShown && supportedMimeTypes.has(claimed))) return claimed;

@@ -1,7 +1,7 @@
 /** Reads files out of commits. Starting git takes longer than its answer, so whoever asks meanwhile asks together. */
 import { randomUUID } from "node:crypto";
-import { open } from "node:fs/promises";
 import path from "node:path";
+import { readStart } from "../../system/readStart.ts";
 import { quietGit } from "./quietGit.ts";
 
 export interface CommittedFile {
@@ -32,16 +32,6 @@ const readAlone = (folder: string, commit: string, { name, mode, id }: Entry): P
 
 const START = 64 * 1024;
 
-async function startOf(file: string): Promise<Buffer> {
-  const handle = await open(file);
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(START), 0, START, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await handle.close();
-  }
-}
-
 /** Whether most lines end as on Windows; undefined without any. */
 function endsAsOnWindows(bytes: Buffer): boolean | undefined {
   const ends = bytes.toString("latin1").match(/\r?\n/g) ?? [];
@@ -53,7 +43,7 @@ function endsAsOnWindows(bytes: Buffer): boolean | undefined {
  * Windows and Linux share: then they end as in the file that is there.
  */
 async function withEndsHere(folder: string, { name, id }: Entry, content: Buffer): Promise<Buffer> {
-  const here = await startOf(path.join(folder, name)).catch(() => null);
+  const here = await readStart(path.join(folder, name), START).catch(() => null);
   const [isWindows, wasWindows] = [
     here && endsAsOnWindows(here),
     endsAsOnWindows(content.subarray(0, START)),

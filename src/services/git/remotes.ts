@@ -113,14 +113,19 @@ export async function pushCurrentBranch(root?: string, to?: string): Promise<Git
 /** The remote has commits that are missing here. */
 export const hasMoreThere = (output: string) => /\((?:fetch first|non-fast-forward)\)/.test(output);
 
+async function wouldLoseInRebase(root?: string): Promise<boolean> {
+  const asked = 'git config "branch.$(git branch --show-current).rebase" || git config pull.rebase';
+  if (/^(false|no|off|0)?$/.test((await runQuery(asked, root))?.trim() ?? "")) return false;
+  const followed = '$(git rev-parse -q --verify "@{upstream}" || echo --remotes)';
+  return (await listWrittenInMerges(followed, root)).length > 0;
+}
+
 /**
  * Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. So it does
  * where a rebase would lose something.
  */
 async function pull(args: string, root?: string): Promise<GitActionResult> {
-  const followed = '$(git rev-parse -q --verify "@{upstream}" 2>/dev/null || echo --remotes)';
-  const written = await listWrittenInMerges(followed, root);
-  if (written.length > 0) return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);
+  if (await wouldLoseInRebase(root)) return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);
   const pulled = await runRemoteGit(`pull --no-edit${args}`, root);
   if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
   return runRemoteGit(`pull --no-edit --no-rebase${args}`, root);

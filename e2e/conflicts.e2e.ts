@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { HTTPRequest, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -71,11 +72,16 @@ async function press(name: string): Promise<void> {
 /** Answers to requests with this word come late, as from another computer, until the result is called. */
 async function delayRequests(word: string): Promise<() => Promise<void>> {
   const { page } = app;
-  const pass = (request: HTTPRequest) =>
-    setTimeout(() => void request.continue(), request.postData()?.includes(word) ? 3000 : 0);
+  let isOver = false;
+  const pass = async (request: HTTPRequest) => {
+    if (request.postData()?.includes(word)) await pause(3000);
+    // The end of the interception lets through what still waits.
+    if (!isOver) await request.continue();
+  };
   await page.setRequestInterception(true);
   page.on("request", pass);
   return async () => {
+    isOver = true;
     await page.setRequestInterception(false);
     page.off("request", pass);
   };

@@ -379,7 +379,8 @@ export class ChangeRecorder {
     const unclear = [...after.beside].flatMap(([file, stamp]) =>
       before.beside.get(file) === stamp ? [] : [file],
     );
-    const ended = conflictsEnded(before, after);
+    const ended = conflictsOnlyOf(before, after);
+    const begun = conflictsOnlyOf(after, before);
     await inTurns(ended, async (file) => {
       const conflict = await committedState(folder, before.merging?.tree, file);
       if (conflict !== undefined)
@@ -401,7 +402,9 @@ export class ChangeRecorder {
       // Git takes a moment for each question, and a command may bring thousands of files.
       const isNewToGit = after.head === before.head && after.news.has(file);
       const readCommitted = async () => (isNewToGit ? null : committedState(folder, before.head, file));
-      const found = ended.has(file)
+      // What git wrote at a conflict isn't the agent's: without it the other side would be lost.
+      const isGits = ended.has(file) || begun.has(file);
+      const found = isGits
         ? await committedState(folder, after.merging?.tree ?? after.head, file)
         : known
           ? known.state
@@ -481,8 +484,8 @@ export class ChangeRecorder {
   }
 }
 
-function conflictsEnded({ merging }: Look, after: Look): ReadonlySet<string> {
-  const isSame = merging?.tree === after.merging?.tree;
+function conflictsOnlyOf({ merging }: Look, other: Look): ReadonlySet<string> {
+  const isSame = merging?.tree === other.merging?.tree;
   return merging && !isSame ? merging.conflicts : new Set();
 }
 

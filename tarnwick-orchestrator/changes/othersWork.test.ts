@@ -73,9 +73,9 @@ test("what a merge brings is no work of the agent, before it is committed and af
   await sh("echo ours > a.txt; git commit -qam ours");
   const merge = "git merge other || true";
   const told = async (command: string) => (await changesOf(() => sh(command))).changes;
-  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
+  expect(await told(merge)).toEqual({});
   expect(await told("git merge --abort")).toEqual({});
-  expect(Object.keys(await told(merge))).toEqual(["a.txt"]);
+  expect(await told(merge)).toEqual({});
   expect(await told("echo both > a.txt; git add a.txt")).toEqual({ "a.txt": [expect.anything(), "both\n"] });
   expect(await told("git commit -qm merged; echo 2 >> b.txt")).toEqual({
     "b.txt": ["theirs\n", "theirs\n2\n"],

@@ -129,8 +129,12 @@ it("leaves conflicts as they were before an agent resolved them", async () => {
   writeFiles(root, { "a.txt": "stashed\n", "b.txt": "stashed\n" });
   git(root, "stash");
   commit("ours, later\n");
-  expect(() => git(root, "merge", "other")).toThrow();
-  await undoResolving(root, "UU a.txt\nUU b.txt\nA  joined.txt\n");
+  const status = "UU a.txt\nUU b.txt\nA  joined.txt\n";
+  const events = await eventsOfCommand(workspace, root, "git merge other; sed -i '/^[<=>]/d' a.txt");
+  await undoEdits({ root, snapshot: null, events, title: "Before" });
+  for (const name of ["a.txt", "b.txt"])
+    expect(readFileSync(path.join(root, name), "utf8")).toMatch(/^<<<.*\nours, later\n===.*\ntheirs\n>>>/);
+  await undoResolving(root, status);
   git(root, "merge", "--abort");
   expect(() => git(root, "stash", "pop")).toThrow();
   await undoResolving(root, "UU a.txt\nUU b.txt\n");

@@ -74,3 +74,31 @@ test.each([
   expect(withOwnLines(text(committed), changes, last).text).toBe(text({ ...committed, 7: "later" }));
   expect(withOwnLines(text(committed), changes.slice(1), last).text).toBe(text({ ...committed, 7: "later" }));
 });
+
+test.each<[string, change: (text: string) => string, own: (text: string) => string]>([
+  [
+    "corrects a word above a bracket",
+    (text) => text.replace("teh", "the"),
+    (text) => text.replace("teh", "the"),
+  ],
+  [
+    "corrects one of two alike lines",
+    (text) => text.replace("null", "0"),
+    (text) => text.replace("null", "0"),
+  ],
+  ["adds a line above a bracket", (text) => text.replace("teh;\n", "teh;\n  mine();\n"), (text) => text],
+  [
+    "writes the next function, and corrects",
+    (text) => text.replace("teh;\n}\n", "the;\n}\n\nfunction mine() {\n  return 1;\n}\n"),
+    (text) => text.replace("teh", "the"),
+  ],
+])("alike lines around don't hide whose a function is when the user %s", (_how, change, own) => {
+  const made =
+    "function made(a) {\n  if (a) {\n    return null;\n  }\n  if (!a) {\n    return null;\n  }\n  return teh;\n}\n";
+  const first = "function first() {\n  return 1;\n}\n";
+  const last = "\nfunction last() {\n  return 2;\n}\n";
+  const after = `${first}\n${made}${last}`;
+  const changes = [{ before: first + last, after }];
+  const now = change(after);
+  expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
+});

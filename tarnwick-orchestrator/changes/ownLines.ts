@@ -1,5 +1,5 @@
 /** Which lines of a text, of all that several have written since the last commit, are one writer's own. */
-import { hunksBetween } from "../../src/lib/lineHunks.ts";
+import { type Hunk, hunksBetween } from "../../src/lib/lineHunks.ts";
 import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import type { Change } from "./history.ts";
 
@@ -67,6 +67,31 @@ function isSure(side: readonly Line[], writer: Writer, isUnique: IsUnique): bool
     if (isThere) isNext = false;
   }
   return !isChanged;
+}
+
+/** Whether the lines on one side are the writer's own up to one that the text has only once. `side`: the nearest is the last. */
+function isWithinOwn(side: readonly Line[], isUnique: IsUnique): boolean {
+  const end = side.findLast(
+    ({ text, isThere, isCommitted, by }) => isThere && (isCommitted || by !== "own" || isUnique(text)),
+  );
+  return end !== undefined && !end.isCommitted && end.by === "own";
+}
+
+/**
+ * Whether it makes no difference which of several alike lines a step has touched: it only adds lines, or replaces such as
+ * were there once, or each line by another. `isMark`: tells those that were there once and are no longer.
+ */
+function isPlain(
+  lines: readonly Line[],
+  old: readonly string[],
+  hunks: readonly Hunk[],
+  isMark: IsUnique,
+): boolean {
+  const gone = new Set(lines.flatMap(({ isThere, text }) => (isThere ? [] : text)));
+  const bringsBack = hunks.some((hunk) => hunk.lines.some((text) => gone.has(text)));
+  const edges = hunks.flatMap(({ start, end }) => (start < end ? [old[start], old[end - 1]] : []));
+  const isLineByLine = hunks.every(({ start, end, lines: added }) => end - start === added.length);
+  return !bringsBack && (edges.every((text = "") => isMark(text)) || isLineByLine);
 }
 
 /** Puts a step's lines between others. Those that were there once, and are back, keep their place. */
@@ -140,6 +165,9 @@ function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: 
   const hunks = hunksBetween(old, next);
   const [before, after] = [countsOf(old), countsOf(next)];
   const isUnique: IsUnique = (text) => before.get(text) === 1 && after.get(text) === 1;
+  const wasUnique: IsUnique = (text) => before.get(text) === 1;
+  const isMark: IsUnique = (text) => wasUnique(text) && !after.has(text);
+  const isOthersPlain = writer !== "own" && isPlain(lines, old, hunks, isMark);
   // Whoever moves a line hasn't written it.
   const movedFrom = new Map(
     hunks
@@ -159,9 +187,12 @@ function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: 
     }
     let between = takeBehind(lines, above);
     const removed = present.slice(start, end);
-    const isClear = isSure(lines, writer, isUnique) && isSure(rest, writer, isUnique);
+    const isSureBeside = (line: Line | undefined, side: readonly Line[]) =>
+      (line && isMark(line.text)) || isSure(side, writer, isUnique);
+    const isClear = isOthersPlain || (isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));
+    const isAmongOwn = isOthersPlain && [lines, rest].some((side) => isWithinOwn(side, wasUnique));
     const step = { writer, removed, added };
-    const by = isClear ? authorOf(step, (text) => before.get(text) === 1) : "unclear";
+    const by = isClear ? authorOf(step, (text) => isAmongOwn || wasUnique(text)) : "unclear";
     if (writer === "own")
       between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
     addLines(between, { ...step, by, isUndo }, movedFrom, (text) => after.get(text) === 1);

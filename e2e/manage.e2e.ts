@@ -143,7 +143,7 @@ it("fills a type from a file, finds its records and changes one with an approval
   await type("Name of the new type", "Customer");
   await press("Create type");
   await page.waitForSelector("::-p-text(Customer · id:string)");
-  await type("Source name", "Export");
+  await type("Name of the new source", "Export");
   await press("Add source");
   await page.waitForSelector("::-p-text(never synced)");
   const file = path.join(home, "customers.csv");
@@ -151,8 +151,8 @@ it("fills a type from a file, finds its records and changes one with an approval
   const input = await page.waitForSelector('input[accept=".csv,.json"]');
   await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
   await page.waitForSelector("::-p-text(2 created, 0 updated, 1 skipped — Line 4)");
-  await type("Action name, e.g. Change status", "Change status");
-  await type("property", "status");
+  await type("Name of the new action", "Change status");
+  await type("Property", "status");
   await page.locator("::-p-text(Needs approval)").click();
   await press("Create action");
   await page.waitForSelector("::-p-text(Action created.)");

@@ -33,10 +33,17 @@ export function NewActionForm({ types, change }: { types: readonly ObjectType[];
     setName("");
     setAllowed("");
   };
-  const field = (label: string, value: string, onChange: (text: string) => void) => (
+  const field = (
+    label: string,
+    hint: string,
+    value: string,
+    onChange: (text: string) => void,
+    className = "",
+  ) => (
     <TextField
-      aria-label={label}
-      placeholder={label}
+      className={className}
+      label={label}
+      placeholder={hint}
       value={value}
       onChange={({ target }) => onChange(target.value)}
     />
@@ -47,10 +54,16 @@ export function NewActionForm({ types, change }: { types: readonly ObjectType[];
       disabled={!name.trim() || !property.trim() || !type}
       onSubmit={() => sendOnce(create)}
     >
-      <TypeChoice label="Type that the action is for" types={types} chosen={type} onChoose={setChosen} />
-      {field("Action name, e.g. Change status", name, setName)}
-      {field("property", property, setProperty)}
-      {field("allowed values (comma-separated, optional)", allowed, setAllowed)}
+      <TypeChoice label="For the type" types={types} chosen={type} onChoose={setChosen} />
+      {field("Name of the new action", "Action name, e.g. Change status", name, setName)}
+      {field("Property", "property", property, setProperty)}
+      {field(
+        "Allowed values",
+        "allowed values (comma-separated, optional)",
+        allowed,
+        setAllowed,
+        "data-long-field",
+      )}
       <CheckField checked={needsApproval} onChange={setNeedsApproval}>
         Needs approval
       </CheckField>

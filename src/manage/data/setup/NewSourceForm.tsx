@@ -1,6 +1,5 @@
 import { useState } from "react";
-import { Dropdown } from "../../../app/controls/Dropdown.tsx";
-import { toOptions } from "../../../app/controls/options.ts";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
@@ -34,10 +33,10 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
     setFields({ ...EMPTY, header_name });
     setHeaderValue("");
   };
-  const field = (id: keyof typeof EMPTY, label: string, type = "text") => (
+  const field = (id: keyof typeof EMPTY, label: string, hint: string, type = "text") => (
     <TextField
-      aria-label={label}
-      placeholder={label}
+      label={label}
+      placeholder={hint}
       type={type}
       value={fields[id]}
       onChange={({ target }) => setFields((now) => ({ ...now, [id]: target.value }))}
@@ -45,24 +44,23 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
   );
   return (
     <SetupForm action="Add source" disabled={!name || !type} onSubmit={() => sendOnce(create)}>
-      {field("name", "Source name")}
-      <TypeChoice label="Type that the source fills" types={types} chosen={type} onChoose={setChosen} />
-      <Dropdown
-        className="is-framed"
-        label="Kind of source"
+      {field("name", "Name of the new source", "Source name")}
+      <TypeChoice label="Fills the type" types={types} chosen={type} onChoose={setChosen} />
+      <ChoiceField
+        label="Comes from"
         value={kind}
-        groups={toOptions([
+        choices={[
           ["upload", "File upload"],
           ["http", "HTTPS endpoint"],
-        ])}
+        ]}
         onChange={(id) => setKind(id as DataSource["kind"])}
       />
       {kind === "http" && (
         <>
-          {field("url", "https://…", "url")}
-          {field("header_name", "Auth header (optional)")}
+          {field("url", "Address", "https://…", "url")}
+          {field("header_name", "Auth header", "Auth header (optional)")}
           <TextField
-            aria-label="Header value"
+            label="Header value"
             placeholder="Header value"
             type="password"
             value={header_value}

@@ -1,5 +1,4 @@
-import { Dropdown } from "../../../app/controls/Dropdown.tsx";
-import { toOptions } from "../../../app/controls/options.ts";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import { createObjectType } from "../client.ts";
@@ -17,15 +16,12 @@ export function NewTypeForm({ change }: { change: Change }) {
   /** The text may have lost a property that was chosen. */
   const existing = (chosen: string) =>
     (properties.find((one) => one.name === chosen) ?? properties[0])?.name ?? "";
-  const options = toOptions(properties.map((one) => [one.name, one.name]));
   const choice = (part: string, value: string, onChange: (name: string) => void) => (
-    <Dropdown
-      className="is-framed"
-      subject={part}
+    <ChoiceField
       label={`${part} property`}
       title={`${part} property`}
       value={value}
-      groups={options}
+      choices={properties.map((one) => [one.name, one.name])}
       onChange={onChange}
     />
   );
@@ -45,7 +41,7 @@ export function NewTypeForm({ change }: { change: Change }) {
   return (
     <SetupForm action="Create type" disabled={!name.trim()} onSubmit={() => sendOnce(create)}>
       <TextField
-        aria-label="Name of the new type"
+        label="Name of the new type"
         placeholder="New type, e.g. Customer"
         maxLength={200}
         value={name}
@@ -54,8 +50,8 @@ export function NewTypeForm({ change }: { change: Change }) {
       {choice("Key", existing(key), setKey)}
       {choice("Title", existing(title), setTitle)}
       <TextArea
-        className="data-properties"
-        aria-label="Properties"
+        className="data-long-field"
+        label="Properties, one per line"
         data-tip="One property per line: name or name:type (string, number, boolean, date, datetime)"
         rows={4}
         spellCheck={false}

@@ -12,12 +12,12 @@ interface SetupFormProps {
   children: ReactNode;
 }
 
-/** Fields in a row with the button that makes something of them, once at a time. */
+/** Fields with the button that makes something of them, once at a time. */
 export function SetupForm({ action, disabled, onSubmit, children }: SetupFormProps) {
   const { busy, run } = useAction();
   return (
     <form
-      className="suite-bar data-setup-form"
+      className="data-setup-form"
       onSubmit={(event) => {
         event.preventDefault();
         if (!disabled) void run(onSubmit);

@@ -1,5 +1,4 @@
-import { Dropdown } from "../../../app/controls/Dropdown.tsx";
-import { toOptions } from "../../../app/controls/options.ts";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import type { ObjectType } from "../../../lib/manage/data.ts";
 
 interface TypeChoiceProps {
@@ -10,13 +9,12 @@ interface TypeChoiceProps {
 }
 
 export const TypeChoice = ({ label, types, chosen, onChoose }: TypeChoiceProps) => (
-  <Dropdown
-    className="is-framed"
+  <ChoiceField
     label={label}
     value={chosen?.id ?? ""}
     placeholder="No types yet"
     disabled={!chosen}
-    groups={toOptions(types.map(({ id, name }) => [id, name]))}
+    choices={types.map(({ id, name }) => [id, name])}
     onChange={onChoose}
   />
 );

@@ -128,10 +128,11 @@ export function membersSection(db: Database, account: Account, link?: NewLink): 
     }
     ${
       former.length > 0
-        ? html`<details class="below"><summary>People who have left</summary><ul class="rows">${former.map(
-            ({ id, name, email }) => html`<li><span>${name} <span class="muted">${email}</span></span>
+        ? html`<details class="below"><summary>People who have left</summary>
+            <p class="muted small">Whoever is let back in signs in as before. Roles, links and what went over to you stay as they are.</p><ul class="rows">${former.map(
+              ({ id, name, email }) => html`<li><span>${name} <span class="muted">${email}</span></span>
             <form method="post" action="/dashboard/restore-access"><input type="hidden" name="person" value="${id}" /><button class="small" aria-label="Let ${name} back in">Let back in</button></form></li>`,
-          )}</ul></details>`
+            )}</ul></details>`
         : ""
     }
   </section>`;

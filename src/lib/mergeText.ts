@@ -27,12 +27,13 @@ interface Line {
   isWanted: boolean;
 }
 
-/** Whether a text has a line only once. */
+/** Whether a text has a line only once, and the next one no more often. */
 type IsUnique = (line: string) => boolean;
 
 /**
  * Whether what a wanted step did between these lines has a sure place without the unwanted steps: on both sides, a line
- * that the text has only once must come before anything of theirs. Alike lines may belong to another place.
+ * that the text has only once must come before anything of theirs. Alike lines may belong to another place. The outermost
+ * lines that the step has replaced tell the place as well.
  */
 function isApart(lines: readonly Line[], top: number, bottom: number, isUnique: IsUnique): boolean {
   const isSure = (from: number, step: 1 | -1) => {
@@ -43,7 +44,8 @@ function isApart(lines: readonly Line[], top: number, bottom: number, isUnique: 
     }
     return true;
   };
-  return isSure(top - 1, -1) && isSure(bottom, 1);
+  const [above, below] = top < bottom ? [top, bottom - 1] : [top - 1, bottom];
+  return isSure(above, -1) && isSure(below, 1);
 }
 
 const isSameText = (lines: readonly Line[], texts: readonly string[]) =>
@@ -93,11 +95,11 @@ function movesOthers(lines: readonly Line[], hunks: readonly Hunk[], places: rea
 
 const linesOf = (text: FileText): string[] => text?.split("\n") ?? [];
 
-function onceInBoth(before: readonly string[], after: readonly string[]): IsUnique {
+function onceIn(before: readonly string[], after: readonly string[]): IsUnique {
   const counts = new Map<string, number>();
   for (const line of before) counts.set(line, (counts.get(line) ?? 0) + 1);
   for (const line of after) counts.set(line, (counts.get(line) ?? 0) + 1000);
-  return (line) => counts.get(line) === 1001;
+  return (line) => [1, 1001].includes(counts.get(line) ?? 0);
 }
 
 /** What only the wanted steps make of the first text. Each step begins with the text that the last one has made. */
@@ -113,7 +115,7 @@ export function textWithSteps(first: FileText, steps: readonly TextStep[]): Merg
     if (isWanted && text === null) lines = [];
     else {
       const places = lines.flatMap(({ isThere }, place) => (isThere ? [place] : []));
-      const isUnique = onceInBoth(old, next);
+      const isUnique = onceIn(old, next);
       const hunks = hunksBetween(old, next);
       if (isWanted && movesOthers(lines, hunks, places)) clashes = true;
       for (const hunk of hunks.toReversed())

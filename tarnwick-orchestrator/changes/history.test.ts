@@ -46,6 +46,7 @@ test.each<
     ABC,
   ],
   ["others changed the same line", [[ABC, "A b c d e f g h"]], "B b c d e f g H", "a b c d e f g H", true],
+  ["others changed the next line", [["a } b }", "a } new } b }"]], "a } new } B }", "a } B }"],
   ["the agent made the file", [[null, "a b"]], "a b", null],
   ["others wrote into the agent's file", [[null, "a b"]], "a b c", null, true],
   ["the agent removed the file", [["a b", null]], null, "a b"],

@@ -5,7 +5,7 @@ import { ChatLibraryDrawer } from "./library/ChatLibraryDrawer.tsx";
 import { ChatList } from "./list/ChatList.tsx";
 import { ChatPaneColumn } from "./pane/ChatPaneColumn.tsx";
 import { CombinedAnswerArea } from "./pane/CombinedAnswerArea.tsx";
-import { selectedChat } from "./state/chatStore.ts";
+import { chatDraft, selectedChat } from "./state/chatStore.ts";
 import { findLocalServers, loadLibrary, useChat } from "./state/useChat.ts";
 import { ChatToolbar } from "./toolbar/ChatToolbar.tsx";
 import { crewOf } from "./turns/answers.ts";
@@ -18,6 +18,7 @@ export function ChatPage() {
   const drawer = useChat((state) => state.drawer);
   const items = useChat((state) => state.items);
   const hasCrew = chat !== undefined && crewOf({ items }, chat).length > 0;
+  const draft = chatDraft(chat?.id);
   useEffect(() => {
     void loadLibrary();
     void findLocalServers();
@@ -46,7 +47,7 @@ export function ChatPage() {
           <ChatStart />
         )}
         {chat && chat.panes.length > 1 && <CombinedAnswerArea chat={chat} />}
-        <ChatComposer chatId={chat?.id} paneCount={chat?.panes.length ?? 1} hasCrew={hasCrew} />
+        <ChatComposer key={draft} draft={draft} paneCount={chat?.panes.length ?? 1} hasCrew={hasCrew} />
       </section>
       {drawer && <ChatLibraryDrawer key={drawer} startTab={drawer} chat={chat} />}
     </div>

@@ -6,7 +6,7 @@ import { isSendKey } from "../../../conversation/composer/input/sendKey.ts";
 import { useAddedText } from "../../../conversation/composer/input/useAddedText.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import type { LibraryItem } from "../library/client.ts";
-import { CHAT_DRAFT, isBusy } from "../state/chatStore.ts";
+import { isBusy } from "../state/chatStore.ts";
 import { chatStore, useChat } from "../state/useChat.ts";
 import { sendChatPrompt } from "../turns/turns.ts";
 import { PromptMenu } from "./PromptMenu.tsx";
@@ -14,13 +14,14 @@ import { PromptTemplateForm } from "./PromptTemplateForm.tsx";
 import "./chatComposer.css";
 
 interface Props {
-  chatId: string | undefined;
+  /** Names what is being written; also the key. */
+  draft: string;
   paneCount: number;
   hasCrew: boolean;
 }
 
-export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
-  const [text, setText] = useDraft(CHAT_DRAFT, "");
+export function ChatComposer({ draft, paneCount, hasCrew }: Props) {
+  const [text, setText] = useDraft(draft, "");
   const busy = useChat(isBusy);
   const [template, setTemplate] = useState<LibraryItem | null>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -29,10 +30,9 @@ export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
   const isChoosing = /^\/[^\n]*$/.test(text);
   const canSend = !busy && !isChoosing && text.trim() !== "";
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to another chat goes on writing there
-  useEffect(() => field.current?.focus({ preventScroll: true }), [chatId]);
-  const write = (draft: string) => {
-    setText(draft);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  const write = (next: string) => {
+    setText(next);
     field.current?.focus();
   };
   useAddedText(field, () => text, write);

@@ -6,7 +6,7 @@ import {
   onSelectedModelChanged,
   setSelectedModel,
 } from "../../../services/models/index.ts";
-import { CHAT_DRAFT } from "../state/chatStore.ts";
+import { chatDraft } from "../state/chatStore.ts";
 import { useChat } from "../state/useChat.ts";
 import "./chatStart.css";
 
@@ -42,7 +42,7 @@ export function ChatStart() {
             type="button"
             className="chat-starter"
             onClick={() => {
-              setDraft(CHAT_DRAFT, prompt);
+              setDraft(chatDraft(), prompt);
               document.querySelector<HTMLElement>(".chat-input")?.focus();
             }}
           >

@@ -11,8 +11,8 @@ import type { LibraryItem, LibraryKind } from "../library/client.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
 import { type ChatStorage, createChatStorage } from "../records/chatStorage.ts";
 
-/** Names what stands in the composer, whichever chat is open. */
-export const CHAT_DRAFT = "chat message";
+/** Names what is being written in a chat, or before one is open. */
+export const chatDraft = (chatId?: string): string => (chatId ? `message in ${chatId}` : "chat message");
 
 export interface CombinedAnswer {
   model: string;

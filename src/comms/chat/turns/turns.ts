@@ -1,6 +1,6 @@
 /** What the user can start in a chat. */
 import { getAccount } from "../../../services/account.ts";
-import { setDraft } from "../../../services/drafts.ts";
+import { getDraft, setDraft } from "../../../services/drafts.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
 import {
   type ChatRecord,
@@ -10,12 +10,17 @@ import {
   titleFromText,
 } from "../records/chatRecord.ts";
 import { activeBranch, rewindToParent } from "../records/messageTree.ts";
-import { CHAT_DRAFT, type ChatStore, isBusy, selectedChat } from "../state/chatStore.ts";
+import { type ChatStore, chatDraft, isBusy, selectedChat } from "../state/chatStore.ts";
 import { addNode, answerPane, findChat, streamChatAnswer } from "./answers.ts";
 import { gatherChatSources } from "./sources.ts";
 
 export function startChat(store: ChatStore, started = newChat(getSelectedModelId())): ChatRecord {
   const chat = { ...started, writer: getAccount()?.email };
+  // What was begun before there was a chat goes on in this one.
+  if (!selectedChat(store.get())) {
+    setDraft(chatDraft(chat.id), getDraft(chatDraft()));
+    setDraft(chatDraft(), undefined);
+  }
   store.set({ chats: [chat, ...store.get().chats], selectedId: chat.id, combined: null });
   return chat;
 }
@@ -24,9 +29,10 @@ export function startChat(store: ChatStore, started = newChat(getSelectedModelId
 export async function sendChatPrompt(store: ChatStore, typed: string): Promise<void> {
   const content = typed.trim();
   if (!content || isBusy(store.get())) return;
-  setDraft(CHAT_DRAFT, undefined);
+  const chat = selectedChat(store.get());
+  setDraft(chatDraft(chat?.id), undefined);
   store.set({ notice: null, combined: null });
-  const { id, panes, crew } = selectedChat(store.get()) ?? startChat(store);
+  const { id, panes, crew } = chat ?? startChat(store);
   store.updateChat(id, (chat) =>
     chat.title === NEW_CHAT_TITLE ? { ...chat, title: titleFromText(content) } : chat,
   );

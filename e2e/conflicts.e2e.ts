@@ -164,6 +164,22 @@ it("ends the merge only when told so", async () => {
   expect(git("show", "HEAD:theirs.txt")).toBe("only there");
 });
 
+it("offers the sides of a rebase by their names only", async () => {
+  git("checkout", "-qb", "topic");
+  commitAll("topic");
+  git("checkout", "-q", "main");
+  commitAll("later");
+  git("checkout", "-q", "topic");
+  const stopDelay = await delayRequests("points-at");
+  expect(() => git("rebase", "main")).toThrow();
+  await expect.poll(panel).toContain("rebase in progress · 3 conflicted");
+  expect(await panel()).not.toContain("Ours");
+  await stopDelay();
+  await expect.poll(panel).toContain("side.txtmaintopic");
+  git("rebase", "--abort");
+  git("checkout", "-q", "main");
+});
+
 async function withControl(key: KeyInput): Promise<void> {
   await app.page.keyboard.down("Control");
   await app.page.keyboard.press(key);

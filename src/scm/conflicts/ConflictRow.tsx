@@ -11,14 +11,14 @@ import type { SideNames } from "../../services/git/waiting.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { MergeEditorDialog } from "./MergeEditorDialog.tsx";
-import { isResolvedByHand, listWithoutMarks } from "./resolvedByHand.ts";
+import { isResolvedByHand, lacksJoinedLines, listWithoutMarks } from "./resolvedByHand.ts";
 
 interface ConflictRowProps extends RepositoryProps {
   path: string;
   /** The text has no marks any more. */
   isClean: boolean;
-  /** Where "ours" and "theirs" would mislead. */
-  sides: SideNames | null;
+  /** Where "ours" and "theirs" would mislead; undefined until that is known. */
+  sides: SideNames | null | undefined;
 }
 
 /** A file in conflict, with the ways to resolve it. */
@@ -29,8 +29,14 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
   const mayTake = async (side: ConflictSide): Promise<boolean> => {
     if (await isOnlyOnOtherSide(path, side, root))
       return ask(`Delete ${path}? The side that you take doesn’t have this file.`, "Delete");
-    if (!(await isResolvedByHand(path, root))) return true;
-    return ask(`Replace what was resolved by hand in ${path}? This cannot be undone.`, "Replace");
+    if (await isResolvedByHand(path, root))
+      return ask(`Replace what was resolved by hand in ${path}? This cannot be undone.`, "Replace");
+    if (!(await lacksJoinedLines(path, side, root))) return true;
+    const choice = side === "ours" ? "Accept Current" : "Accept Incoming";
+    return ask(
+      `Take the whole file ${path} from this side? What only the other side changed in it is lost. To keep that, click the file’s name and choose “${choice}”.`,
+      "Take Whole File",
+    );
   };
   const take = (side: ConflictSide) =>
     run(
@@ -74,8 +80,12 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
           Mark Resolved
         </Button>
       )}
-      {sideButton("ours", "Ours", "Accept current (ours)")}
-      {sideButton("theirs", "Theirs", "Accept incoming (theirs)")}
+      {sides !== undefined && (
+        <>
+          {sideButton("ours", "Ours", "Accept current (ours)")}
+          {sideButton("theirs", "Theirs", "Accept incoming (theirs)")}
+        </>
+      )}
       {isEditing && (
         <MergeEditorDialog repository={repository} path={path} onClose={() => setEditing(false)} />
       )}

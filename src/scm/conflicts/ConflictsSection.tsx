@@ -66,10 +66,10 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   const clean = useRepositoryList(repository, revision, readClean);
   const { operation } = status;
   const readSides = useCallback(
-    async (root: string) => (operation === "rebase" ? [await getRebaseSides(root)] : []),
+    async (root: string) => [operation === "rebase" ? await getRebaseSides(root) : null],
     [operation],
   );
-  const [sides = null] = useRepositoryList(repository, revision, readSides);
+  const [sides] = useRepositoryList(repository, revision, readSides);
   const giveUp = async (waiting: GitOperation) => {
     const question = `Abort the ${waiting}? What you have resolved is lost; changes beside it stay.`;
     if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));

@@ -92,3 +92,17 @@ it("knows what somebody has put right, in part or not yet saved, from what git w
   const settled = [beside, "../../lock.json", "../../deleted.txt", "../../a.png"];
   expect(await listWithoutMarks([...settled, "../../packages"], part)).toEqual(settled);
 });
+
+it("knows whether a side lacks what only the other has changed", async () => {
+  const { lacksJoinedLines } = await import("./resolvedByHand.ts");
+  const root = createRepository(workspace, "one side", { [FILE]: lines("base", "base") });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { [FILE]: lines("theirs", "theirs").trimEnd() });
+  git(root, "commit", "-qam", "theirs");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { [FILE]: lines("ours", "base") });
+  git(root, "commit", "-qam", "ours");
+  expect(() => git(root, "merge", "other")).toThrow();
+  expect(await lacksJoinedLines(FILE, "ours", root)).toBe(true);
+  expect(await lacksJoinedLines(FILE, "theirs", root)).toBe(false);
+});

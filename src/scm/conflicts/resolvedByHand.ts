@@ -1,9 +1,14 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { getConflictVersions, getMarkSizes, isAsMerged } from "../../services/git/conflicts.ts";
+import {
+  type ConflictSide,
+  getConflictVersions,
+  getMarkSizes,
+  isAsMerged,
+} from "../../services/git/conflicts.ts";
 import { isNoText, readFileIfExists, readFiles } from "../../services/orchestrator/workspace.ts";
-import { conflictPlaces } from "./conflictMarkers.ts";
+import { conflictPlaces, linesToDrop } from "./conflictMarkers.ts";
 
 /** The files without marks. One that the user has deleted holds none either, nor does a picture. */
 export async function listWithoutMarks(paths: readonly string[], root: string): Promise<string[]> {
@@ -21,6 +26,8 @@ export async function listWithoutMarks(paths: readonly string[], root: string): 
   return names.filter((_, index) => conflictPlaces(files[index]?.content ?? "", sizes[index]).length === 0);
 }
 
+const plain = (text: string) => text.replaceAll("\r\n", "\n");
+
 /** Whether taking a side would throw away a text that is neither side's nor what git has written. */
 export async function isResolvedByHand(path: string, root: string): Promise<boolean> {
   // What was typed and isn't saved yet counts too. One that can't be saved is told by what follows.
@@ -33,6 +40,22 @@ export async function isResolvedByHand(path: string, root: string): Promise<bool
   // A picture, or the like.
   if (text === undefined) return isUntouched === false;
   if (text === null || (isUntouched ?? conflictPlaces(text, sides.markSize).length > 0)) return false;
-  const plain = (value: string) => value.replaceAll("\r\n", "\n");
   return ![sides.ours, sides.theirs].map(plain).includes(plain(text));
+}
+
+/** Whether git has joined changes of the other side with this one in the same file, outside of the marked places. */
+export async function lacksJoinedLines(path: string, side: ConflictSide, root: string): Promise<boolean> {
+  const [text, { ours, theirs, markSize }] = await Promise.all([
+    readFileIfExists(path, root).catch(() => null),
+    getConflictVersions(path, root),
+  ]);
+  if (text === null || conflictPlaces(text, markSize).length === 0) return false;
+  const sides = { ours: plain(ours), theirs: plain(theirs), markSize };
+  const dropped = new Set(linesToDrop(plain(text), side === "ours" ? "current" : "incoming", sides));
+  const joined = plain(text)
+    .split("\n")
+    .filter((_, index) => !dropped.has(index));
+  // The last mark may have brought a line end.
+  const withoutEnd = (lines: string) => lines.replace(/\n$/, "");
+  return withoutEnd(joined.join("\n")) !== withoutEnd(sides[side]);
 }

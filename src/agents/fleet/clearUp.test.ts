@@ -56,6 +56,31 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   expect(git(worktree, "log", "-2", "--format=%s")).toBe("on no branch\ndone\n");
 });
 
+it("brings keys and local databases back, which git ignores, but nothing that was installed", async () => {
+  const ignored = { ".gitignore": ".env\n*.db\ninstalled/\n" };
+  const root = createRepository(workspace, "keys", ignored);
+  const { path: place = "" } = await createAgentWorktree("keys", "HEAD", root);
+  const worktree = path.join(root, place);
+  const kept = { ".env": "KEY=1\n", "my data/-1.db": "rows\n" };
+  writeFiles(worktree, { ...kept, "installed/a.txt": "a\n" });
+  const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+  const clearUp = createClearUp([session] as unknown as AgentSession[]);
+  const expectBack = () => {
+    for (const [name, text] of Object.entries(kept))
+      expect(readFileSync(path.join(worktree, name), "utf8")).toBe(text);
+    expect(existsSync(path.join(worktree, "installed"))).toBe(false);
+    expect(existsSync(`${worktree}.ignored`)).toBe(false);
+  };
+
+  await clearUp([]);
+  expect(existsSync(worktree)).toBe(false);
+  await bringBackWorktree(session);
+  expectBack();
+  expect((await removeAgentWorktree(worktree, root)).ok).toBe(true);
+  await bringBackWorktree(session);
+  expectBack();
+});
+
 it("loses no new file where git is told to pass over them", async () => {
   const root = createRepository(workspace, "blind", { "a.txt": "a\n" });
   git(root, "config", "status.showUntrackedFiles", "no");

@@ -95,7 +95,7 @@ export async function bringBackWorktree(place: Place): Promise<void> {
   if (!ok) throw new Error(`The agent's own folder couldn't be brought back: ${output}`);
   if (!output) return;
   notifyWorkspaceChanged();
-  // Installed dependencies and other ignored files went with the folder.
+  // Installed dependencies and other ignored folders went with it.
   void runOnCreateTasks(place.worktree || worktree);
 }
 

@@ -31,10 +31,7 @@ export async function listAgentWorktrees(root: string): Promise<AgentWorktree[]>
   });
 }
 
-/**
- * Only when all that was done there is committed, on a branch. Ignored files, such as installed dependencies, go with
- * the folder.
- */
+/** Only when all that was done there is committed, on a branch. */
 export const removeAgentWorktree = (
   path: string,
   root: string,

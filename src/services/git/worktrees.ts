@@ -91,11 +91,37 @@ cd "$worktree" || exit 1
 ${REFUSE_WHILE_WAITING}
 ) || exit 1`;
 
+/**
+ * Shell text. Files that git ignores by themselves, such as keys and local databases, are nowhere else: they wait beside
+ * the folder. Ignored folders hold what an installation or a build makes again.
+ */
+const IGNORED_FILES = `move() {
+  (cd "$1" && xargs -0 sh -c 'for file; do
+    case $file in */) continue ;; esac
+    target=$0/$file
+    mkdir -p "\${target%/*}" && mv -f "./$file" "$target" || exit 255
+  done' "$2")
+}
+set_ignored_aside() {
+  git -C "$worktree" ls-files -oiz --exclude-standard --directory | move "$worktree" "$worktree.ignored"
+}
+put_ignored_back() {
+  [ ! -d "$worktree.ignored" ] || {
+    (cd "$worktree.ignored" && find . ! -type d -print0) | move "$worktree.ignored" "$worktree" &&
+    rm -r "$worktree.ignored"
+  }
+}`;
+
 /** Shell text. Who ends in the middle of it, or may not delete a file, leaves a part of the checkout. */
-const REMOVE_WORKTREE = `remove() {
+const REMOVE_WORKTREE = `${IGNORED_FILES}
+remove() {
   leaving=$(git -C "$worktree" rev-parse --git-path tarnwick-leaving)
   touch "$leaving"
-  ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1 || { rm -f "$leaving"; return 1; }
+  set_ignored_aside 2>&1 && ${ALL_SEEING_GIT} worktree remove "$worktree" 2>&1 || {
+    put_ignored_back
+    rm -f "$leaving"
+    return 1
+  }
 }`;
 /** Shell text: whether the checkout is whole. */
 const IS_WHOLE = `{ [ -d "$worktree/.git" ] || (
@@ -122,7 +148,7 @@ const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
 
 /**
  * Takes a worktree away whose session is put away, and its branch when nothing came of it. What wasn't committed
- * waits in a commit on the branch. Ignored files, such as installed dependencies, go with the folder.
+ * waits in a commit on the branch.
  */
 export const shelveWorktree = (
   path: string,
@@ -152,7 +178,7 @@ git branch -d ${branchOf(path)} 2>&1 || :`,
   );
 
 /**
- * The session is wanted again: the folder is as it was, but for ignored files. A program that went on there, such as
+ * The session is wanted again: the folder is as it was, but for ignored folders. A program that went on there, such as
  * a development server, may have made the folder anew: what it wrote stays. Without a checkout of its own, all that
  * git does there would happen to the user's.
  */
@@ -163,6 +189,7 @@ export const unshelveWorktree = (path: string, root: string): Promise<GitActionR
 ${IS_WHOLE} && exit 0
 rm -f "$worktree/.git"
 ${ADD_WORKTREE}
+${IGNORED_FILES}
 ${findBranch(path)}
 git worktree prune
 place=$worktree; files=--checkout
@@ -176,7 +203,8 @@ if [ "$place" != "$worktree" ]; then
   git -C "$worktree" reset -q &&
   git -C "$worktree" ls-files -dz | git -C "$worktree" checkout-index -qz --stdin || exit 1
 fi
-[ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1`,
+[ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1 || exit 1
+put_ignored_back 2>&1`,
       root,
     ),
   );

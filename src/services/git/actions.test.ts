@@ -366,6 +366,22 @@ it("goes back to where it was when the commit on a new branch is refused", async
   }
 });
 
+it("pushes a new branch under its own name, whatever the user's branches follow", async () => {
+  const root = createRepository(workspace, "followers", { "a.txt": "1\n" });
+  const server = path.join(workspace.folder, "followed.git");
+  git(workspace.folder, "clone", "-q", "--bare", root, server);
+  git(root, "remote", "add", "origin", server);
+  git(root, "fetch", "-q");
+  git(root, "branch", "-q", "--set-upstream-to=origin/main");
+  git(root, "config", "--global", "branch.autoSetupMerge", "inherit");
+  git(root, "config", "--global", "push.default", "upstream");
+  writeFiles(root, { "a.txt": "2\n" });
+  expect(await branchCommitPush("topic", "Two", await getGitStatus(root), root)).toMatchObject({ ok: true });
+  git(root, "config", "--global", "--unset", "branch.autoSetupMerge");
+  git(root, "config", "--global", "--unset", "push.default");
+  expect(git(server, "log", "--format=%s", "main..topic")).toBe("Two\n");
+});
+
 it("gives a pull request's commit a branch of its own, where it would go into itself", async () => {
   const root = createRepository(workspace, "own branch", { "a.txt": "1\n" });
   const commit = async (text: string) => {

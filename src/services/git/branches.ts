@@ -45,7 +45,8 @@ export async function onNewBranch<T extends { ok: boolean }>(
   commit: () => Promise<T>,
 ): Promise<T | GitActionResult> {
   const before = await readHead(root);
-  const created = await createBranch(name, root);
+  // By the user's settings it might follow the branch it begins at, and be pushed into that.
+  const created = await unlessWaiting(root, () => runGitOnRef("checkout --no-track -b", name, root));
   if (!created.ok) return created;
   const result = await commit();
   if (result.ok || !before) return result;

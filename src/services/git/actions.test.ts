@@ -165,6 +165,13 @@ it("commits, amends and undoes, with any message", async () => {
   expect(await getFileHistory("a b.txt", root)).toHaveLength(2);
   expect(await commitWithOptions("better", { amend: true, signoff: true }, root)).toEqual(ok);
   expect(git(root, "log", "-1", "--format=%B")).toContain("better\n\nSigned-off-by: Ada");
+  writeFiles(root, { "a b.txt": "1\n2\n3\n" });
+  expect(await commitWithOptions("", { amend: true }, root)).toMatchObject({
+    output: expect.stringMatching(/^Nothing is staged/),
+  });
+  git(root, "add", ".");
+  expect(await commitWithOptions("", { amend: true }, root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%s")).toBe("better\n");
   expect(await undoLastCommit(root)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();

@@ -180,6 +180,9 @@ export interface CommitOptions {
   noVerify?: boolean;
 }
 
+const NOTHING_TO_AMEND =
+  "Nothing is staged. Stage what belongs into the last commit, or write a new message for it.";
+
 /** Without a message an amended commit keeps its own. */
 export function commitWithOptions(
   message: string,
@@ -188,7 +191,13 @@ export function commitWithOptions(
 ): Promise<GitActionResult> {
   const flags = [amend && "--amend", signoff && "--signoff", noVerify && "--no-verify"].filter(Boolean);
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
-  const commit = () => runGit(["commit", ...flags, words].join(" "), root);
+  const commit = async () => {
+    const changesNothing = amend && !signoff && !message.trim();
+    // It would only get another name, and part from the one that is pushed.
+    if (changesNothing && (await runQuery("git diff --cached --quiet", root)) !== null)
+      return { ok: false, output: NOTHING_TO_AMEND };
+    return runGit(["commit", ...flags, words].join(" "), root);
+  };
   // In a rebase it would change the commit before the one that is being applied.
   return amend ? unlessWaiting(root, commit) : commitUnlessFalse(root, commit);
 }

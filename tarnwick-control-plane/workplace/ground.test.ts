@@ -200,6 +200,35 @@ test.each([
 });
 
 test.each([
+  {
+    name: "checks out only some folders",
+    setup: "git sparse-checkout set src",
+    agent: "echo b > src/a; mkdir web; echo b > web/b",
+    pushed: ["M src/a", "A web/b"],
+  },
+  {
+    name: "hides its changes from git",
+    setup: "git update-index --assume-unchanged src/a; git update-index --skip-worktree list; seq 8 > list",
+    agent: "echo b > src/a; echo 9 >> list; echo ten >> list",
+    pushed: ["M list", "M src/a"],
+  },
+])("a setup that $name keeps neither the agent's nor others' work back", async ({ setup, agent, pushed }) => {
+  begin("mkdir src lib; seq 9 | tee list src/a > lib/a; git add .; git commit -qm Start");
+  const known = await head();
+  shell("git switch -qc theirs; seq 0 9 | tee list > lib/a; git commit -qam Theirs; git switch -q main");
+  shell(setup);
+  const ground = await beginAt(git, known);
+  shell(agent);
+  expect(await changesIn(ground, await carryOver(git, ground, await readFiles(git)))).toEqual(pushed);
+  const moved = await moveTo(git, ground, await git(["rev-parse", "theirs"]), "main");
+  expect(moved.conflicts).toEqual([]);
+  expect(await changesIn(moved.ground, await carryOver(git, moved.ground, await readFiles(git)))).toEqual(
+    pushed,
+  );
+  expect(shell("tail -1 src/a")).toBe("b");
+});
+
+test.each([
   ["its commits", "echo a > a; git add .; git commit -qm A", "A"],
   ["nothing", "true", "none"],
 ])(

@@ -67,11 +67,17 @@ export async function addAll(git: Git, environment: Record<string, string> = {})
     }
   }
   const but = worktrees.map((name) => `:(exclude,literal)${name}`);
-  const add = ["add", "--all", ...(but.length > 0 ? ["--", ".", ...but] : [])];
-  await git(add, { environment }).catch((error: unknown) => {
+  const add = (...how: string[]) => git(["add", ...how, "--", ".", ...but], { environment });
+  try {
+    // In a sparse checkout git refuses new files beside its folders. Those that aren't checked out there aren't gone.
+    await add("--all").catch(async () => {
+      await add("--sparse", "--ignore-removal");
+      await add("--all");
+    });
+  } catch (error) {
     if (!(error instanceof HTTPException)) throw error;
     throw new UntakenFiles(409, { message: `Git can't take the files as they are. ${error.message}` });
-  });
+  }
 }
 
 /** All files as they are, committed or not. */
@@ -145,8 +151,30 @@ export async function carryOver(git: Git, { known, start }: Ground, files: strin
   return withFilesOf(git, tree, treeOf(known), ignored);
 }
 
+const MOST_AT_ONCE = 1000;
+
+/**
+ * Setups tell git to overlook what they change in a project's settings. That would keep back the agent's changes of these
+ * files, and others' from being taken in.
+ */
+async function overlookNothing(git: Git): Promise<void> {
+  const marked = recordsIn(await git(["ls-files", "-v", "-z"])).filter((record) => !record.startsWith("H "));
+  if (marked.length === 0) return;
+  const isSparse =
+    (await git(["config", "--type=bool", "core.sparseCheckout"], { answers: [0, 1] })) === "true";
+  const forget = async (option: string, mark: RegExp) => {
+    const names = marked.filter((record) => mark.test(record)).map((record) => record.slice(2));
+    for (let at = 0; at < names.length; at += MOST_AT_ONCE)
+      await git(["update-index", option, "--", ...names.slice(at, at + MOST_AT_ONCE)]);
+  };
+  await forget("--no-assume-unchanged", /^[a-z]/);
+  // Files that aren't checked out have the same mark.
+  if (!isSparse) await forget("--no-skip-worktree", /^s/i);
+}
+
 /** Takes the files as they are for the setup's work. */
 export async function beginAt(git: Git, known: string): Promise<Ground> {
+  await overlookNothing(git);
   await addAll(git);
   const tree = await git(["write-tree"]);
   const start = tree === (await idOf(git, treeOf(known))) ? known : await commitTree(git, tree, [known]);
@@ -155,6 +183,10 @@ export async function beginAt(git: Git, known: string): Promise<Ground> {
   if (start) await git(["reset", "--soft", start]);
   return { known, start };
 }
+
+/** In a sparse checkout, what the agent has made beside its folders stays where it is. */
+const checkOut = (git: Git, branch: string, commit: string): Promise<string> =>
+  git(["-c", "core.sparseCheckout=false", "checkout", "--quiet", "--force", "-B", branch, commit]);
 
 /**
  * Back to the branch for an agent that has left it, such as to look at an earlier commit: with what it has changed
@@ -176,7 +208,7 @@ export async function comeBack(git: Git, start: string, branch: string): Promise
   const isSame = tree === (await idOf(git, treeOf(tip)));
   const next = isSame ? tip : await copyCommit(git, head, tree, [tip]);
   await settle(git);
-  await git(["checkout", "--quiet", "--force", "-B", branch, next]);
+  await checkOut(git, branch, next);
 }
 
 /**
@@ -292,7 +324,7 @@ export async function moveTo(
   if (await git([...left, `--glob=${SETTLED}/*`], { answers: [0, 128] }))
     await git(["branch", "--force", `${branch}-before`, branch]);
   if (!isClean) await settle(git, next);
-  await git(["checkout", "--quiet", "--force", "-B", branch, await commitTree(git, tree, [next])]);
+  await checkOut(git, branch, await commitTree(git, tree, [next]));
   await git(["reset", "--soft", next]);
   return { ground: { known: target, start: next }, conflicts: all.conflicts.filter(isForAgent) };
 }

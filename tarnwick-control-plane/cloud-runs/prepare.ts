@@ -8,11 +8,12 @@ import { failure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
-import { beginRepository, branchesOf, copyOf, openSource } from "../workplace/source.ts";
+import { beginRepository, branchesOf, copyOf, isSameRepository, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
   gitAt,
   placeOf,
+  type RunEnvironment,
   restoreSnapshot,
   runSetup,
   type Site,
@@ -24,7 +25,27 @@ import type { RunDesk } from "./desk.ts";
 import { findLeft, findRepositories, readOthers, settleLeft } from "./leftWork.ts";
 import { fetchInto } from "./publish.ts";
 import { leaveOldPlace, pullUrlOf, readPlace } from "./pullPlace.ts";
+import type { Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
+
+export function workplaceOf(
+  { request }: Run,
+  chosen: RunEnvironment | null,
+  folder: string,
+): Workplace & { repos: [Workplace["repos"][number], ...Workplace["repos"]] } {
+  const { repoUrl } = request;
+  const named = chosen?.spec.repos ?? [];
+  const own = named.find(({ url }) => isSameRepository(url, repoUrl));
+  const first = own ?? { url: repoUrl, branch: "", path: "" };
+  // One that the environment doesn't name takes the place of its first one, of which nothing is prepared then.
+  const others = named.filter((repo) => repo !== (own ?? named[0]));
+  const repos: [typeof first, ...typeof others] = [
+    { ...first, branch: request.branch || first.branch },
+    ...others,
+  ];
+  const environment = own ? chosen : chosen && { ...chosen, snapshot: null, spec: { ...chosen.spec, repos } };
+  return { folder, environment, repos };
+}
 
 export async function prepareFiles(
   services: RunServices,

@@ -5,10 +5,12 @@ import { expect, test } from "vitest";
 import { gitLine } from "../hosted-git/git.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 
-const { cloud, ada, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
+const { cloud, ada, makeProject, endPull, launch, read, watch, reached, holdOn, goOn, fileOf } =
+  await startRuns();
 
 test.each([
   ["begins the repository anew", "rm -rf .git; git init -q; echo two > b.txt"],
+  ["removes the repository", "rm -rf .git; echo two > b.txt"],
   ["writes the project's only commit anew", "echo two > b.txt; git add .; git commit -q --amend --no-edit"],
 ])("an agent that %s proposes its work all the same", async (_, command) => {
   const project = await makeProject();
@@ -89,6 +91,20 @@ test("the agent hears of a file that git can't take in, and the rest is proposed
   expect(kinds(await watch(id))).toContain("push_refused");
   const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", changed_files: 2 });
+
+  const tell = async (content: string) => {
+    await ada.json(`${SESSIONS}/${id}/messages`, { content });
+    await watch(id);
+    return read(id);
+  };
+  expect(await tell("run `git config filter.pack.clean false; echo two > c.bin`")).toMatchObject({
+    state: "failed",
+  });
+  // The files have to move to another branch before the agent is back.
+  await endPull(project, 1, "merge");
+  const moved = await tell("run `git config filter.pack.clean cat`");
+  expect(moved).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/2$/) });
+  expect(await fileOf(project.folder, moved, "c.bin")).toBe("two");
 });
 
 test("a push of which only the answer gets lost is proposed like any other", async () => {

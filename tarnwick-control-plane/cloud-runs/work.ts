@@ -7,16 +7,15 @@ import type { Services } from "../group.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { type Git, UntakenFiles } from "../workplace/ground.ts";
-import { copiesIn, isSameRepository, newestCommit, openSource } from "../workplace/source.ts";
+import { copiesIn, newestCommit, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import {
   fetchRepositories,
   gitAt,
+  mendRepositories,
   openWorkplace,
   placeOf,
-  removeLocks,
   type Site,
-  type Workplace,
 } from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
 import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
@@ -26,7 +25,7 @@ import type { RunDesk } from "./desk.ts";
 import { findIgnored, findInLfs, findLeft, findRepositories, nameOthers, settleLeft } from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
-import { prepareFiles, takeOverPushes } from "./prepare.ts";
+import { prepareFiles, takeOverPushes, workplaceOf } from "./prepare.ts";
 import {
   fetchTarget,
   forgetOwnPushes,
@@ -53,15 +52,9 @@ export async function workOnRun(
   { folder, signal }: { folder: string; signal: AbortSignal },
 ): Promise<Outcome> {
   const { request } = desk.run();
-  const { repoUrl } = request;
-  const named = chosen?.spec.repos ?? [];
-  const own = named.find(({ url }) => isSameRepository(url, repoUrl));
-  const first = own ?? { url: repoUrl, branch: "", path: "" };
-  // One that the environment doesn't name takes the place of its first one, of which nothing is prepared then.
-  const others = named.filter((repo) => repo !== (own ?? named[0]));
-  const repos = [{ ...first, branch: request.branch || first.branch }, ...others];
-  const environment = own ? chosen : chosen && { ...chosen, snapshot: null, spec: { ...chosen.spec, repos } };
-  const workplace: Workplace = { folder, environment, repos };
+  const workplace = workplaceOf(desk.run(), chosen, folder);
+  const { environment } = workplace;
+  const [, ...others] = workplace.repos;
 
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
@@ -103,17 +96,23 @@ export async function workOnRun(
         sandbox = await open(false);
       }
     } else {
-      await removeLocks(sandbox, workplace, signal);
+      await mendRepositories(sandbox, workplace, signal);
       // Their copies last longer than the access to where they came from.
       const opening = { secrets: environment?.secrets, signal };
       for (const { url, branch } of others)
         await newestCommit(await openSource(services, account, url, opening), branch, signal);
-      const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
-      conflicts = [...new Set([...conflicts, ...fresh])];
+      try {
+        const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
+        conflicts = [...new Set([...conflicts, ...fresh])];
+      } catch (error) {
+        // The agent can mend that, and what others have pushed is taken in when its work is.
+        if (!(error instanceof UntakenFiles)) throw error;
+        refusal = { untaken: error.message };
+      }
     }
     signal.throwIfAborted();
     desk.keep({ state: "running" });
-    const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
+    const place = placeOf(sandbox, workplace.repos[0]);
     const git = gitAt(sandbox, place);
     // Looks share an index file, which git locks.
     const serial = createSerial();
@@ -142,7 +141,7 @@ export async function workOnRun(
       desk.show(null);
       if (request.mode === "ask") return outcome;
       // One look may still be under way.
-      await serial(place, () => removeLocks(sandbox, workplace, signal));
+      await serial(place, () => mendRepositories(sandbox, workplace, signal));
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
       const unresolved = await findUnresolved(git, conflicts);
       if (unresolved.length > 0) {

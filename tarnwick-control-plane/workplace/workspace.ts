@@ -177,14 +177,22 @@ export const gitAt =
   (args, options) =>
     gitInside(sandbox, place, args, signal, options);
 
-/** Those of programs that were ended in the middle of their work: git would refuse to do anything more. */
-export async function removeLocks(
+/**
+ * Git can go on: without the locks of programs that were ended in the middle of their work, and with a repository where the
+ * agent has removed its own.
+ */
+export async function mendRepositories(
   sandbox: Sandbox,
   { repos }: Pick<Workplace, "repos">,
   signal: AbortSignal,
 ): Promise<void> {
-  const places = repos.map((repo) => path.posix.join(placeOf(sandbox, repo), ".git"));
-  await sandbox.run("find", [...places, "-name", "*.lock", "-type", "f", "-delete"], { signal });
+  const places = repos.map((repo) => placeOf(sandbox, repo));
+  const folders = places.map((place) => path.posix.join(place, ".git"));
+  const { code } = await sandbox.run("find", [...folders, "-name", "*.lock", "-type", "f", "-delete"], {
+    signal,
+  });
+  const [own = ""] = places;
+  if (code !== 0) await gitInside(sandbox, own, ["init", "--quiet"], signal);
 }
 
 /**

@@ -115,13 +115,16 @@ test("a stopped run has no program left, and can be taken up again", async () =>
   const project = await makeProject();
   // Nobody else on this computer sleeps exactly so long.
   const sleep = `sleep ${(600 + Math.random()).toFixed(9)}`;
-  const id = await launch(project.url, `run \`echo $TARNWICK_SANDBOX; ${sleep}\``);
+  const id = await launch(project.url, `run \`echo one > left.txt; ${sleep}\``);
   await reached(id, "sleep");
   const sleeping = () => commandLines().some((line) => line.includes(sleep));
   await expect.poll(sleeping).toBe(true);
   await ada.json(`/v1/sandboxes/${id}/stop`, {});
   await expect.poll(sleeping).toBe(false);
   expect(await read(id)).toMatchObject({ state: "cancelled" });
+  const left = expect.objectContaining({ step: "kept_unpushed", content: "left.txt" });
+  await expect.poll(async () => (await read(id)).steps, RUN).toContainEqual(left);
+  expect(await ada.json(`${SESSIONS}/${id}/changes`)).toMatchObject({ files: [{ filename: "left.txt" }] });
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with one" });
   await watch(id);
   expect(await fileOf(project.folder, await read(id), "b.txt")).toBe("one");

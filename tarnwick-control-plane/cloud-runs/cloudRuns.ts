@@ -41,6 +41,7 @@ import {
   toRecord,
 } from "./records.ts";
 import { createSpending } from "./spending.ts";
+import { tellUnpushed } from "./unpushed.ts";
 import { type RunServices, workOnRun } from "./work.ts";
 
 export type EndedRun = CloudRunRecord & { cause?: RunRequest["cause"] };
@@ -172,6 +173,12 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         const { isDone, text } = await workOnRun(services, spending, account, desk, environment, {
           folder,
           signal: AbortSignal.any([job.signal, closed.signal]),
+        }).catch(async (error: unknown) => {
+          // Otherwise this process ends, and goes on with the run later.
+          const isOver = !job.signal.aborted || findRun(db, id)?.state === "cancelled";
+          if (isOver && !closed.signal.aborted)
+            await tellUnpushed(services, account, desk, environment, folder).catch(() => {});
+          throw error;
         });
         const isOver = db.transaction(() => {
           job.save(null);

@@ -20,6 +20,8 @@ export interface RunDesk {
   /** Changes the record, unless the run was stopped. */
   keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
   progress(changes: Progress): void;
+  /** Files that wait to be pushed, also after a stop. */
+  leave(changes: NonNullable<Run["changes"]>, names: string): void;
   /** The agent's last words on its task, whose canvases are kept. */
   answered(text: string): void;
   /** The next follow-up; it is shown as a step with that. */
@@ -91,6 +93,13 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
       write(() => {
         const progress = JSON.stringify({ ...run().progress, ...changes });
         db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
+      }),
+    leave: (changes, names) =>
+      db.transaction(() => {
+        // Somebody may have set it going again.
+        if (findRun(db, id)?.jobId !== job.id) return;
+        db.run("UPDATE agent_runs SET changes = ? WHERE id = ?", JSON.stringify(hidden(changes)), id);
+        tellStep(id, { step: "kept_unpushed", content: hide(names) });
       }),
     answered: (text) =>
       write(() => {

@@ -216,6 +216,9 @@ async function publicFiles(git: Git): Promise<string> {
   return commit ? `${commit}^{tree}` : EMPTY_TREE;
 }
 
+export const nameSome = (names: readonly string[]): string =>
+  names.slice(0, MOST_NAMED).join(", ") + (names.length > MOST_NAMED ? " …" : "");
+
 /** What was changed in repositories that this run doesn't push is told, since it goes with the run's files. */
 export async function nameOthers(
   where: Where,
@@ -236,8 +239,7 @@ export async function nameOthers(
     const changed = await git(["diff-tree", "-r", "--name-only", from, files]);
     const names = changed.split("\n").filter(Boolean);
     if (names.length === 0) continue;
-    const shown = names.slice(0, MOST_NAMED).join(", ") + (names.length > MOST_NAMED ? " …" : "");
-    desk.tell("not_pushed", {}, `${path.basename(folder)}: ${shown}`);
+    desk.tell("not_pushed", {}, `${path.basename(folder)}: ${nameSome(names)}`);
   }
   desk.progress({ others });
 }

@@ -176,11 +176,7 @@ export async function workOnRun(
       const leaking = push.refusal?.leaks?.flatMap(({ files }) => files);
       if (leaking) desk.progress({ leftIgnored: [...leftIgnored, ...leaking] });
       // Told once: whoever does the same again will go on doing so.
-      if (push.refusal && refusal && !refusal.left) {
-        // Its user has to judge them.
-        desk.keep({ changes: await look() });
-        throw refused(push.refusal, environment?.name);
-      }
+      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal, environment?.name);
       refusal = push.refusal;
       conflicts = push.conflicts;
       if (conflicts.length > 0 || refusal) continue;

@@ -142,6 +142,7 @@ const REMARKS = mapOf({
   credentials_in_files: "Not pushed: it would show credentials",
   push_refused: "Not pushed",
   left_behind: "Changes were left where nothing is pushed from",
+  kept_unpushed: "Kept, but not pushed yet",
   not_pushed: "Changed in a repository that isn't pushed",
   not_recorded: "Could not record the result",
 });

@@ -130,9 +130,16 @@ test.each([
   ["npx check", ".npmrc"],
   ["npx check", "node_modules/.bin/check"],
   ["python3 -m tools.check", "tools/check.py"],
+  ["npm run check", "package.json"],
+  ["make check", "Makefile"],
+  ["npx eslint .", "eslint.config.js"],
+  ["sh tools/check.sh", "tools/lib.sh"],
+  ["node tools/check.mjs", "tools/rules/index.mjs"],
 ])("a hook with %s waits where a branch brings %s", async (command, file) => {
   const { root } = project;
   writeFiles(root, {
+    "tools/check.sh": '. "$(dirname "$0")/lib.sh"',
+    "tools/check.mjs": 'import "./rules/index.mjs"',
     ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `echo ${command} >>ran` }] } }),
   });
   git(root, "init", "-q");

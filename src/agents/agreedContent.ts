@@ -6,17 +6,11 @@
 import { askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
-import {
-  changedScripts,
-  lookForScripts,
-  type NamedScript,
-  readScripts,
-  withScripts,
-} from "../lib/namedScripts.ts";
+import { changedScripts, type ProjectScript, withScripts } from "../lib/projectScripts.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
-import { runQuery } from "../services/git/look.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
+import { findProjectScripts } from "../services/orchestrator/workspace.ts";
 import { onWorkspaceChanged } from "../services/workspace/changes.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
@@ -35,15 +29,15 @@ const agreed = createLocalStore<Record<string, string[]>>({
 });
 const keyOf = (kind: ContentKind, root: string) => `${kind} ${projectOf(root)}`;
 const scriptsKeyOf = (kind: ContentKind, root: string, text: string) =>
-  `scripts of ${keyOf(kind, root)} ${text}`;
+  `files of ${keyOf(kind, root)} ${text}`;
 /** What came in changed, by the same names: until the user has seen it, the text stays off. */
-const held = new Map<string, NamedScript[]>();
+const held = new Map<string, ProjectScript[]>();
 /** By the same names, what the user doesn't want to run. */
 const keptOff = new Set<string>();
 
 export const onAgreedContentChanged = agreed.subscribe;
 
-function keepScripts(key: string, scripts: readonly NamedScript[]): void {
+function keepScripts(key: string, scripts: readonly ProjectScript[]): void {
   held.delete(key);
   const known = agreed.get()[key];
   const next = withScripts(known ?? [], scripts);
@@ -78,19 +72,17 @@ export const isAgreed = (kind: ContentKind, root: string, text: string): boolean
 
 /** Typing asks whether there are hooks at every key. */
 const recent = rememberFor(3000, async (key) => {
-  const [root, look] = JSON.parse(key) as [string, string];
-  return runQuery(look, root).catch(() => null);
+  const [root, command] = JSON.parse(key) as [string, string];
+  return findProjectScripts(command, root).catch(() => null);
 });
 onWorkspaceChanged(recent.forget);
 
 /** Those scripts of an agreed text that came in changed. */
-async function findChangedScripts(kind: ContentKind, root: string, text: string): Promise<NamedScript[]> {
+async function findChangedScripts(kind: ContentKind, root: string, text: string): Promise<ProjectScript[]> {
   // Agents run an allowed command when their work needs it, and such scripts change all the time.
-  const look = kind === "rule" ? null : lookForScripts(text);
-  const found = look && (await recent.get(JSON.stringify([root, look])));
-  if (typeof found !== "string") return [];
+  const scripts = kind === "rule" ? null : await recent.get(JSON.stringify([root, text]));
+  if (!scripts) return [];
   const key = scriptsKeyOf(kind, root, text);
-  const scripts = readScripts(found);
   const changed = changedScripts(agreed.get()[key], scripts);
   if (changed.length > 0) held.set(key, changed);
   else keepScripts(key, scripts);
@@ -126,7 +118,7 @@ interface News {
   root: string;
   text: string;
   /** That have changed, where the text itself is known. */
-  scripts: NamedScript[];
+  scripts: ProjectScript[];
 }
 
 const lineFor = ({ kind, text, scripts }: News): string =>

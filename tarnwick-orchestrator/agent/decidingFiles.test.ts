@@ -72,6 +72,20 @@ test("so does what the project's MCP servers start from", async () => {
   ]);
 });
 
+test("so does what a hook's script loads, and the manifest whose scripts it runs", async () => {
+  const hooks = { stop: [{ command: "sh tools/after.sh" }, { command: "npm run report" }] };
+  const root = repository("", {
+    ".tarnwick/hooks.json": JSON.stringify({ hooks }),
+    "tools/after.sh": '. "$(dirname "$0")/names.sh"\nnode src/app.js',
+    "tools/names.sh": "",
+    "tools/other.sh": "",
+    "src/app.js": "",
+  });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  const files = ["tools/names.sh", "package.json", "tools/other.sh", "src/app.js"];
+  expect(await Promise.all(files.map(asks))).toEqual([true, true, false, false]);
+});
+
 test("so does what hooks and servers of a further folder start, and those of the project in an agent's copy", async () => {
   const hooks = { stop: [{ command: "sh tools/after.sh" }] };
   const root = repository("", {

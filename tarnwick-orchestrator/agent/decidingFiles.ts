@@ -5,8 +5,8 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import { MCP_FILES, readMcpFile } from "../../src/lib/mcp/config.ts";
-import { placesNamedBy } from "../../src/lib/namedScripts.ts";
 import { isFile, placeNamed } from "../workspace/gitFolders.ts";
+import { placesNamedBy, placesRunBy } from "../workspace/projectScripts.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
@@ -57,7 +57,11 @@ function startsByItself(file: string, root: string): boolean {
   const words = hooks.flatMap((command) => command.split(/[\s'"`;&|()<>=]+/));
   if (words.some((word) => path.basename(word).toLowerCase() === path.basename(file).toLowerCase()))
     return true;
-  const places = [...hooks, ...serverCommands(root)].flatMap(placesNamedBy);
+  const places = [
+    ...hooks.flatMap((command) => placesRunBy(command, root)),
+    // What a server loads may be the very code that the agent is to work on.
+    ...serverCommands(root).flatMap((command) => placesNamedBy(command, root)),
+  ];
   return places.some((place) => realPlace(path.resolve(root, place)) === file);
 }
 

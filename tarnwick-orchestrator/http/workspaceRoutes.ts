@@ -26,6 +26,7 @@ import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginPath.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
+import { findProjectScripts } from "../workspace/projectScripts.ts";
 import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
@@ -48,6 +49,7 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
+const scriptsBody = z.object({ root: z.string(), command: z.string() });
 const rulesBody = z.object({ root: z.string(), rules: z.array(z.string()) });
 const SOON_MS = 50;
 
@@ -268,6 +270,11 @@ export function workspaceRoutes(
   routes.get("/is-part", (context) => {
     const { root = "", above = "" } = context.req.query();
     return context.json(above !== "" && isPartOf(above, roots.resolve(root)));
+  });
+
+  routes.post("/scripts", async (context) => {
+    const { root, command } = await readBody(context, scriptsBody);
+    return context.json(await findProjectScripts(command, roots.resolve(root)));
   });
 
   routes.post("/exec", async (context) => {

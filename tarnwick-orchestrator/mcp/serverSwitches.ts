@@ -1,18 +1,10 @@
-import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { isOffByFile } from "../../src/lib/mcp/config.ts";
-import {
-  changedScripts,
-  lookForScripts,
-  type NamedScript,
-  readScripts,
-  withScripts,
-} from "../../src/lib/namedScripts.ts";
-import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
+import { changedScripts, type ProjectScript, withScripts } from "../../src/lib/projectScripts.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { findProjectScripts } from "../workspace/projectScripts.ts";
 import { isInside } from "../workspace/roots.ts";
-import { commandEnvironment } from "../workspace/shell.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 
 /** For a folder and everything below it, such as an agent's own copy of it. */
@@ -28,7 +20,7 @@ interface Switches {
   /** Fingerprints of project servers that the user has let run. */
   accepted: string[];
   /** By the same, what the project's files held that they start. */
-  scripts?: Record<string, readonly string[]>;
+  files?: Record<string, readonly string[]>;
 }
 
 const isSwitches = (value: unknown): value is Switches =>
@@ -51,14 +43,8 @@ function fingerprint({ name, def, isFromProject }: ConfiguredServer, root: strin
 }
 
 /** The files of the project that the server consists of. */
-function scriptsOf({ def, isFromProject }: ConfiguredServer, root: string): Promise<NamedScript[]> {
-  const look = isFromProject && lookForScripts([def.command ?? "", ...(def.args ?? [])].join(" "));
-  if (!look) return Promise.resolve([]);
-  const options = { cwd: root, env: { ...commandEnvironment(), ...OFFLINE_GIT } };
-  return new Promise((resolve) => {
-    execFile("sh", ["-c", look], options, (_, output) => resolve(readScripts(output)));
-  });
-}
+const scriptsOf = async ({ def, isFromProject }: ConfiguredServer, root: string): Promise<ProjectScript[]> =>
+  isFromProject ? findProjectScripts([def.command ?? "", ...(def.args ?? [])].join(" "), root) : [];
 
 /**
  * Remembers which servers run. One that came with a folder starts only after the user has agreed: neither
@@ -99,10 +85,10 @@ export class ServerSwitches {
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
     if (!needsConsent(server)) return true;
     const print = fingerprint(server, root);
-    const { accepted, scripts } = await this.#file.read();
+    const { accepted, files } = await this.#file.read();
     if (!accepted.includes(print)) return false;
     const found = await scriptsOf(server, root);
-    if (changedScripts(scripts?.[print], found).length > 0) return false;
+    if (changedScripts(files?.[print], found).length > 0) return false;
     await this.#keep(print, found);
     return true;
   }
@@ -111,13 +97,13 @@ export class ServerSwitches {
     if (needsConsent(server)) await this.#keep(fingerprint(server, root), await scriptsOf(server, root));
   }
 
-  #keep(print: string, found: readonly NamedScript[]): Promise<void> {
+  #keep(print: string, found: readonly ProjectScript[]): Promise<void> {
     return this.#file.update((switches) => {
-      const known = switches.scripts?.[print];
+      const known = switches.files?.[print];
       const next = withScripts(known ?? [], found);
       if (switches.accepted.includes(print) && next === known) return null;
       const accepted = [...new Set([...switches.accepted, print])];
-      return { ...switches, accepted, scripts: { ...switches.scripts, [print]: next } };
+      return { ...switches, accepted, files: { ...switches.files, [print]: next } };
     });
   }
 

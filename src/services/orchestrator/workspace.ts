@@ -8,6 +8,7 @@ import {
   type TreeEntry,
   type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
+import type { ProjectScript } from "../../lib/projectScripts.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { ownRepositoryAround, trustedAbove } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -263,4 +264,11 @@ export async function listGitPrograms(root: string, withHooks = false): Promise<
   const reply = await callService(`/v1/workspace/git-programs?${query}`, {}, service.base);
   expectOk("listGitPrograms", reply);
   return (await reply.json()) as string[];
+}
+
+/** The files of the project that a command of its hooks or tasks runs. */
+export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {
+  const reply = await sendToFolder("POST", "scripts", { root, command });
+  expectOk("findProjectScripts", reply);
+  return (await reply.json()) as ProjectScript[];
 }

@@ -1,0 +1,54 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, realpathSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { changedScripts, withScripts } from "../../src/lib/projectScripts.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { findProjectScripts } from "./projectScripts.ts";
+
+function repository() {
+  const root = realpathSync(tempFolder());
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: root });
+  git("init", "-q");
+  return (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+      writeFileSync(path.join(root, name), text);
+    }
+    git("add", "-A");
+    return root;
+  };
+}
+
+const manifest = (version: string, check: string) =>
+  JSON.stringify({ version, scripts: { check, lint: "eslint ." } });
+
+test.each([
+  // A package's new version comes in every day.
+  ["npm run check", { "package.json": manifest("2.0.0", "node tools/check.ts") }, []],
+  ["npm run check", { "package.json": manifest("1.0.0", "node theirs.js") }, ["package.json"]],
+  ["npm run check", { "tools/lists.ts": "theirs" }, ["tools/lists.ts"]],
+  ["node tools/check.ts", { "src/app.ts": "theirs", "README.md": "theirs", "yarn.lock": "theirs" }, []],
+  ["yarn lint", { ".eslintrc.cjs": "theirs", "yarn.lock": "theirs" }, [".eslintrc.cjs"]],
+  ["python3 tools/report.py", { "tools/names.py": "theirs" }, ["tools/names.py"]],
+  // The project's own code changes all the time.
+  ["python3 tools/report.py", { "shop/prices.py": "theirs" }, []],
+])("for %s, of %j these count: %j", async (command, news, expected) => {
+  const commit = repository();
+  const root = commit({
+    "package.json": manifest("1.0.0", "node tools/check.ts"),
+    "tools/check.ts": 'import { all } from "./lists.js"; // See README.md',
+    "tools/lists.ts": "",
+    "tools/report.py": "import names\nfrom shop.prices import cheap\n",
+    "tools/names.py": "",
+    "shop/prices.py": "",
+    "src/app.ts": "",
+    "README.md": "",
+    "yarn.lock": "",
+  });
+  const known = withScripts([], await findProjectScripts(command, root));
+  expect(changedScripts(known, await findProjectScripts(command, root))).toEqual([]);
+  commit(news as Record<string, string>);
+  const changed = changedScripts(known, await findProjectScripts(command, root)).map(({ path }) => path);
+  expect(changed).toEqual(expected);
+});

@@ -1,0 +1,171 @@
+/**
+ * The files of a project that a command runs: those that it names, what these load from beside them, and the settings of
+ * its programs. What stands in them is as good as the command itself, and a pull or somebody's branch may change it.
+ */
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import path from "node:path";
+import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
+import { recordOf } from "../../src/lib/isRecord.ts";
+import type { ProjectScript } from "../../src/lib/projectScripts.ts";
+import { isFile } from "./gitFolders.ts";
+import { askGit } from "./gitPrograms.ts";
+import { isInside, realPlace, repositoryOf } from "./roots.ts";
+
+const SEPARATORS = /[\s'"`;&|()<>=,]+/;
+/** Hooks and servers name the project by variables. */
+const PROJECT = /^\$\{?\w+\}?\//;
+
+/** They take a program from the project's packages, or else from where its settings say. */
+const PACKAGE_RUNNER = /(^|\/)(npx|npm|pnpx|pnpm|yarn|bunx?)$/;
+const RUNNER_SETTINGS = [".npmrc", ".yarnrc.yml", ".pnpmfile.cjs", "bunfig.toml"];
+/** These also run what the project's manifest says under a name. */
+const SCRIPT_RUNNER = /(^|\/)(npm|pnpm|yarn|bun)$/;
+const MANIFEST = "package.json";
+
+const PROGRAM_ENDING = /\.([cm]?[jt]sx?|py|rb|pl|php|lua|sh|bash|zsh|mk)$/i;
+const isProgram = (file: string) => PROGRAM_ENDING.test(file) || !path.basename(file).includes(".");
+const isInstalled = (file: string) => /[/\\]node_modules[/\\]/.test(file);
+/** What is larger has been generated. */
+const MOST_BYTES = 200_000;
+const MOST_FILES = 300;
+
+const wordsOf = (text: string) => text.split(SEPARATORS).map((word) => word.replace(PROJECT, ""));
+
+function readProgram(file: string): string {
+  const stats = statSync(file, { throwIfNoEntry: false });
+  return stats?.isFile() && stats.size < MOST_BYTES ? readFileSync(file, "utf8") : "";
+}
+
+function packageScripts(manifest: string): Record<string, unknown> {
+  try {
+    return recordOf((JSON.parse(manifest) as { scripts?: unknown } | null)?.scripts);
+  } catch {
+    return {};
+  }
+}
+
+/** The command and the scripts of the manifest that it runs, with those that go before and behind them. */
+function linesOf(command: string, manifest: string): string[] {
+  const lines = new Set([command]);
+  const scripts = packageScripts(manifest);
+  for (const line of lines) {
+    const words = wordsOf(line);
+    if (!words.some((word) => SCRIPT_RUNNER.test(word))) continue;
+    for (const name of words.flatMap((word) => [`pre${word}`, word, `post${word}`]))
+      if (Object.hasOwn(scripts, name)) lines.add(String(scripts[name]));
+  }
+  return [...lines];
+}
+
+/** "eslint" reads "eslint.config.js" or ".eslintrc.cjs", and "make" the "Makefile". Locks and manifests change daily. */
+function settingsOf(programs: readonly string[], root: string): string[] {
+  const names = programs.map(escapeRegExp).join("|") || "$^";
+  const isSetting = new RegExp(`^\\.?(${names})(file|rc)?([.-].*)?$`, "i");
+  const present = existsSync(root) ? readdirSync(root) : [];
+  return present.filter((name) => isSetting.test(name) && !/lock|^package\.json$/.test(name));
+}
+
+/** Python looks for a module in the folder that it starts in before all others. */
+const modulePlaces = (name: string): string[] =>
+  [".py", "/__main__.py", "/__init__.py"].map((end) => name.replaceAll(".", "/") + end);
+
+function placesInLine(line: string, root: string): string[] {
+  const words = wordsOf(line.replaceAll(`${root}/`, ""));
+  const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word));
+  const programs = words.filter((word) => /^@?\w[\w/-]*$/.test(word));
+  const places = [
+    // Other editors keep a hook's script beside its file.
+    ...named.flatMap((word) => [word, `.cursor/${word}`]),
+    ...words.filter((_, index) => words[index - 1] === "-m").flatMap(modulePlaces),
+    ...settingsOf(programs, root),
+  ];
+  if (words.some((word) => SCRIPT_RUNNER.test(word))) places.push(MANIFEST);
+  if (!words.some((word) => PACKAGE_RUNNER.test(word))) return places;
+  return [...places, ...RUNNER_SETTINGS, ...programs.map((name) => `node_modules/.bin/${name}`)];
+}
+
+/** What a program loads: relative to itself or to the project, often without its ending. */
+function programsNamedIn(file: string, root: string): string[] {
+  if (!isProgram(file) || isInstalled(file)) return [];
+  const text = readProgram(file);
+  if (text.includes("\0")) return [];
+  const ending = path.extname(file);
+  const names = new Set(wordsOf(text).filter((word) => word.includes("/") || PROGRAM_ENDING.test(word)));
+  if (ending === ".py") for (const module of modulesNamedIn(text)) names.add(module);
+  const endings = ["", ending, `/index${ending}`, `/__init__${ending}`];
+  return [...names]
+    .flatMap((name) =>
+      PROGRAM_ENDING.test(name)
+        ? [name, name.replace(/(?<=\.[cm]?)js$/, "ts")]
+        : endings.map((end) => name + end),
+    )
+    .flatMap((name) => [path.dirname(file), root].map((folder) => path.join(folder, name)))
+    .filter((place) => isProgram(place) && existsSync(place) && isFile(place));
+}
+
+const modulesNamedIn = (text: string): string[] =>
+  [...text.matchAll(/^\s*(?:from|import)\s+([\w.]+)(?:\s+import\s+(\w+))?/gm)]
+    .flatMap(([, module = "", part = ""]) => [module, `${module}.${part}`])
+    .map((name) => name.replaceAll(".", "/"));
+
+/** The files that decide what the command does, as paths in the project. They needn't be there yet. */
+export const placesNamedBy = (command: string, root: string): string[] =>
+  linesOf(command, readProgram(path.join(root, MANIFEST)))
+    .flatMap((line) => placesInLine(line, root))
+    .map((place) => path.normalize(place));
+
+/** With what they load from beside them. What lies further off is the project's own code, which changes all the time. */
+export function placesRunBy(command: string, root: string): string[] {
+  const places = new Set<string>();
+  const add = (file: string, isBeside: (other: string) => boolean) => {
+    if (places.has(file) || places.size > MOST_FILES) return;
+    places.add(file);
+    for (const next of programsNamedIn(file, root)) if (isBeside(next)) add(next, isBeside);
+  };
+  for (const place of placesNamedBy(command, root)) {
+    const file = path.join(root, place);
+    const folder = path.dirname(file);
+    // Everything lies below the project's own folder.
+    add(file, (other) => path.dirname(other) === folder || (folder !== root && isInside(folder, other)));
+  }
+  return [...places].map((file) => path.relative(root, file));
+}
+
+const nameOf = (content: Buffer | string, committed = ""): string =>
+  createHash(committed.length === 64 ? "sha256" : "sha1")
+    .update(`blob ${Buffer.byteLength(content)}\0`)
+    .update(content)
+    .digest("hex");
+
+/** With the files' own paths, what git has noted for them. */
+async function findCommitted(files: readonly string[]): Promise<Map<string, string>> {
+  const committed = new Map<string, string>();
+  const real = files.map((file) => path.join(realPlace(path.dirname(file)), path.basename(file)));
+  for (const [top, places] of Map.groupBy(real, (place) => repositoryOf(path.dirname(place)))) {
+    const look = ["-C", top, "-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "-sz", "--"];
+    for (const entry of await askGit(top, [...look, ...places])) {
+      const [, mode, id = "", name = ""] = /^(\d+) (\w+) \d\t(.+)$/s.exec(entry) ?? [];
+      // A link's own content says nothing of what it leads to.
+      committed.set(path.join(top, name), mode === "120000" ? "link" : id);
+    }
+  }
+  return new Map(files.map((file, index) => [file, committed.get(real[index] ?? "") ?? ""]));
+}
+
+export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {
+  const files = placesRunBy(command, root)
+    .map((place) => path.join(root, place))
+    .filter(isFile);
+  const committed = await findCommitted(files);
+  const describe = async (file: string): Promise<ProjectScript> => {
+    const [place, id] = [path.relative(root, file), committed.get(file) ?? ""];
+    if (place !== MANIFEST) return { path: place, content: nameOf(readFileSync(file), id), committed: id };
+    // The rest of it changes with every package.
+    const nameLines = (manifest: string) => nameOf(linesOf(command, manifest).join("\n"));
+    const former = id && (await askGit(root, ["-C", root, "cat-file", "blob", id])).join("");
+    return { path: place, content: nameLines(readProgram(file)), committed: id && nameLines(former) };
+  };
+  // Installed packages may be large, and no branch brings them.
+  return Promise.all(files.filter((file) => committed.get(file) || !isInstalled(file)).map(describe));
+}

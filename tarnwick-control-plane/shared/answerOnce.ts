@@ -66,7 +66,7 @@ function answerNamed(
   { db, vault }: Pick<Services, "db" | "vault">,
   nameOf: (c: Context) => string | undefined | Promise<string | undefined>,
 ): MiddlewareHandler<Env> {
-  const running = new Map<string, Promise<void>>();
+  const running = new Map<string, Promise<Answer | undefined>>();
   const find = (request: string): Response | undefined => {
     const known = db.get<{ answer: string | null }>(
       "SELECT answer FROM answers WHERE request = ? AND at >= ?",
@@ -80,8 +80,7 @@ function answerNamed(
         "This was interrupted, and may have been done. Look whether it is there before you try again.";
       throw failure(409, detail);
     }
-    const { body, ...init } = JSON.parse(vault.open(known.answer)) as Answer;
-    return new Response(body, init);
+    return toResponse(JSON.parse(vault.open(known.answer)) as Answer);
   };
 
   return async (c, next) => {
@@ -94,13 +93,17 @@ function answerNamed(
     const request = createHash("sha256")
       .update(JSON.stringify([c.var.account?.id, method, path, id, ...(cookie ? [cookie] : [])]))
       .digest("base64url");
-    while (running.has(request)) await running.get(request);
+    while (running.has(request)) {
+      const answer = await running.get(request);
+      if (answer) return toResponse(answer);
+    }
     const known = find(request);
     if (known) return known;
 
-    const done = Promise.withResolvers<void>();
+    const done = Promise.withResolvers<Answer | undefined>();
     running.set(request, done.promise);
-    const readBody = noteBody(c);
+    const readAnswer = noteBody(c);
+    let given: Answer | undefined;
     let isBegun = false;
     let isAnswered = false;
     const isOpen = () => isBegun && !isAnswered;
@@ -110,9 +113,8 @@ function answerNamed(
         db.run("INSERT OR IGNORE INTO answers VALUES (?, NULL, ?)", request, Date.now());
       },
       answer(reply) {
-        const body = readBody(reply);
-        if (reply.status >= 400 || body === undefined || (body && body.length > LONGEST)) return;
-        const answer: Answer = { status: reply.status, headers: [...reply.headers], body };
+        const answer = readAnswer(reply);
+        if (!answer || answer.status >= 400 || (answer.body && answer.body.length > LONGEST)) return;
         const sealed = vault.seal(JSON.stringify(answer));
         db.run("INSERT OR REPLACE INTO answers VALUES (?, ?, ?)", request, sealed, Date.now());
         db.run("DELETE FROM answers WHERE at < ?", Date.now() - KEPT_MS);
@@ -122,19 +124,22 @@ function answerNamed(
     c.set("repeatable", repeatable);
     try {
       await next();
+      given = readAnswer(c.res);
       if (isOpen()) db.transaction(() => repeatable.answer(c.res));
     } finally {
       c.set("repeatable", undefined);
       // What was refused may be tried anew.
       if (isOpen()) db.run("DELETE FROM answers WHERE request = ?", request);
       running.delete(request);
-      done.resolve();
+      done.resolve(given);
     }
   };
 }
 
+const toResponse = ({ body, ...init }: Answer) => new Response(body, init);
+
 /** The text of a reply can only be waited for, and no transaction waits: so it is noted as it is made. */
-function noteBody(c: Context): (reply: Response) => string | null | undefined {
+function noteBody(c: Context): (reply: Response) => Answer | undefined {
   const { json, html } = c;
   let text: string | undefined;
   c.json = ((value: unknown, ...rest: []) => {
@@ -145,7 +150,10 @@ function noteBody(c: Context): (reply: Response) => string | null | undefined {
     text = String(await value);
     return html(text, ...rest);
   }) as typeof html;
-  return (reply) => (reply.body ? text : null);
+  return ({ status, headers, body: stream }) => {
+    const body = stream ? text : null;
+    return body === undefined ? undefined : { status, headers: [...headers], body };
+  };
 }
 
 const current = () => tryGetContext<Env>()?.get("repeatable");

@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { Hono } from "hono";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { Hono, type MiddlewareHandler } from "hono";
 import { describe, expect, onTestFinished, test } from "vitest";
+import { REPEAT_HEADER } from "../../src/lib/repeatedRequests.ts";
 import { startTeam } from "../testing/team.ts";
+import { answerOnce } from "./answerOnce.ts";
 import { answerError, failure } from "./errors.ts";
 import { eventStreamResponse } from "./eventStream.ts";
 import { joinChanges } from "./joinChanges.ts";
@@ -171,6 +174,30 @@ test("a refusal carries a sentence, and a record where the caller needs one", as
     detail: record,
     error: { message: record.detail },
   });
+});
+
+test("a change that is repeated while it is being made is made once, also when it is refused or answered at length", async () => {
+  const app = new Hono().onError(answerError);
+  const end = Promise.withResolvers<void>();
+  const made: string[] = [];
+  const text = "x".repeat(200_000);
+  app.use(answerOnce(cloud.services) as MiddlewareHandler);
+  app.post("/:way", async (c) => {
+    made.push(c.req.param("way"));
+    await end.promise;
+    if (c.req.param("way") === "refused") throw failure(502, "The model is gone.");
+    return c.json({ text });
+  });
+  const ask = async (way: string) => {
+    const reply = await app.request(`/${way}`, { method: "POST", headers: { [REPEAT_HEADER]: way } });
+    return { status: reply.status, ...(await reply.json()) };
+  };
+  const replies = Promise.all(["long", "long", "refused", "refused"].map(ask));
+  await nextTurn();
+  end.resolve();
+  const refusal = expect.objectContaining({ status: 502, detail: "The model is gone." });
+  expect(await replies).toEqual([{ status: 200, text }, { status: 200, text }, refusal, refusal]);
+  expect(made).toEqual(["long", "refused"]);
 });
 
 test("a failed stream breaks, or ends in order for readers that know error events", async () => {

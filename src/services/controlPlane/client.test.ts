@@ -30,6 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   delete shell.tarnwick;
+  vi.useRealTimers();
 });
 
 const signIn = () => accountFromLogin({ access_token: "access", api_token: "api" }, { email: "a@b.c" });
@@ -128,6 +129,26 @@ it("sends a change whose answer got lost again by itself, and a later press is a
   await add();
   const ids = cloud.requests.map(({ headers }) => headers["idempotency-key"]);
   expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3, 4]);
+});
+
+it("asks again where a connection has died without a word, as after a change of network", async () => {
+  vi.useFakeTimers();
+  const asked: unknown[] = [];
+  shell.tarnwick = {
+    fetch(_url: string, { headers }: { headers: Record<string, string> }) {
+      asked.push(headers["idempotency-key"]);
+      if (asked.length % 3) return new Promise(() => {});
+      return Promise.resolve({ status: 200, statusText: "OK", headers: {}, body: '"here"' });
+    },
+  };
+  const change = cloudRequest("/v1/events", { method: "POST", body: { title: "Plan" } });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await change).toBe("here");
+  expect(asked).toEqual(Array(3).fill(asked[0]));
+  const question = cloudRequest("/v1/events");
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(await question).toBe("here");
+  expect(asked).toHaveLength(6);
 });
 
 it("knows the people also of an earlier control plane, which doesn't tell who has left", async () => {

@@ -98,6 +98,23 @@ export interface CloudRequest {
   transport?: typeof cpFetch;
 }
 
+/** After a sleep or a change of network, a dead connection says nothing for minutes. */
+const SILENCE_MS = 10_000;
+/** Longer ones may still be on their way. */
+const LONGEST_REPEATED = 100_000;
+
+/** While no answer comes, asks again on another connection, each time after a longer wait. The first outcome counts. */
+function askUntilAnswered(ask: () => Promise<Response>): Promise<Response> {
+  const { promise, resolve, reject } = Promise.withResolvers<Response>();
+  let timer: ReturnType<typeof setTimeout>;
+  const askNow = (patience: number) => {
+    timer = setTimeout(askNow, patience, 2 * patience);
+    ask().then(resolve, reject);
+  };
+  askNow(SILENCE_MS);
+  return promise.finally(() => clearTimeout(timer));
+}
+
 /** Long enough for a control plane that is started again on a busy machine. */
 const REPEAT_AFTER_MS = [0, 300, 1000, 2000, 4000];
 
@@ -153,7 +170,10 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
       body: content,
       signal,
     });
-  const reply = await (method === "GET" || signal ? send() : sendOnce(content, send));
+  const isLong = content instanceof FormData || (content && content.length > LONGEST_REPEATED);
+  const ask: typeof send = (repeat) => (isLong ? send(repeat) : askUntilAnswered(() => send(repeat)));
+  const isReading = method === "GET";
+  const reply = await (isReading ? ask() : signal ? send() : sendOnce(content, ask));
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();

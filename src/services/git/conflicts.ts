@@ -110,7 +110,9 @@ function reopenConflicts(
   const git = "git --literal-pathspecs";
   // The first line goes in twice: without a mode it takes away what the conflict was resolved with.
   return runAction(
-    `${git} diff --name-only --relative -z -- ${paths.map(quotePath).join(" ")} | xargs -0 sh -c 'for file; do
+    `# To ask about each file takes minutes in a large repository.
+[ "$(${git} ls-files --resolve-undo | head -n 1)" ] || exit 0
+${git} diff --name-only --relative -z -- ${paths.map(quotePath).join(" ")} | xargs -0 sh -c 'for file; do
   sides=$(${git} ls-files --resolve-undo --full-name -- "$file")
   [ "$sides" ] || continue
   ${

@@ -27,6 +27,7 @@ test.each([
   // A package's new version comes in every day.
   ["npm run check", { "package.json": manifest("2.0.0", "node tools/check.ts") }, []],
   ["npm run check", { "package.json": manifest("1.0.0", "node theirs.js") }, ["package.json"]],
+  ["npm ci", { "package.json": '{ "scripts": { "prepare": "node theirs.js" } }' }, ["package.json"]],
   ["npm run check", { "tools/lists.ts": "theirs" }, ["tools/lists.ts"]],
   ["node tools/check.ts", { "src/app.ts": "theirs", "README.md": "theirs", "yarn.lock": "theirs" }, []],
   ["yarn lint", { ".eslintrc.cjs": "theirs", "yarn.lock": "theirs" }, [".eslintrc.cjs"]],

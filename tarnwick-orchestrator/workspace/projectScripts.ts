@@ -22,6 +22,8 @@ const RUNNER_SETTINGS = [".npmrc", ".yarnrc.yml", ".pnpmfile.cjs", "bunfig.toml"
 /** These also run what the project's manifest says under a name. */
 const SCRIPT_RUNNER = /(^|\/)(npm|pnpm|yarn|bun)$/;
 const MANIFEST = "package.json";
+const INSTALLS = /^(ci|i|install|add|yarn)$/;
+const RUN_AT_INSTALL = ["install", "prepublish", "prepare"];
 
 const PROGRAM_ENDING = /\.([cm]?[jt]sx?|py|rb|pl|php|lua|sh|bash|zsh|mk)$/i;
 const isProgram = (file: string) => PROGRAM_ENDING.test(file) || !path.basename(file).includes(".");
@@ -52,7 +54,8 @@ function linesOf(command: string, manifest: string): string[] {
   for (const line of lines) {
     const words = wordsOf(line);
     if (!words.some((word) => SCRIPT_RUNNER.test(word))) continue;
-    for (const name of words.flatMap((word) => [`pre${word}`, word, `post${word}`]))
+    const named = words.some((word) => INSTALLS.test(word)) ? [...words, ...RUN_AT_INSTALL] : words;
+    for (const name of named.flatMap((word) => [`pre${word}`, word, `post${word}`]))
       if (Object.hasOwn(scripts, name)) lines.add(String(scripts[name]));
   }
   return [...lines];

@@ -72,14 +72,17 @@ test("an ignored file is asked about, and isn't lost once it was added, though i
   expect(await fileOf(project.folder, await read(id), "lib/b.txt")).toBe("three");
 });
 
-test("files of which only a pointer is committed are asked about, once", async () => {
+test("files beside the repository, or of which only a pointer is committed, are asked about, once", async () => {
   const project = await makeProject();
   const setUp = "git config filter.lfs.clean 'echo pointer'; echo '*.bin filter=lfs' > .gitattributes";
   const work = "echo two > b.bin; git add .; git commit -qm two; echo three > c.bin";
-  const id = await launch(project.url, `run \`${setUp}; ${work}\``);
+  const id = await launch(project.url, `run \`${setUp}; ${work}\`, then create ../notes/a.txt with one`);
   const asked = (await watch(id)).filter(({ step }) => step === "left_behind");
   const where = "(its content is in Git LFS)";
-  expect(asked.map(({ content }) => content)).toEqual([`c.bin ${where}, b.bin ${where}`]);
+  expect(asked.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/notes\/a\.txt \(beside the repository\), c\.bin/),
+  ]);
+  expect(asked[0]?.content).toContain(`c.bin ${where}, b.bin ${where}`);
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with four" });
   expect(kinds(await watch(id))).not.toContain("left_behind");
 });

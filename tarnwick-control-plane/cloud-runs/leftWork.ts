@@ -26,6 +26,8 @@ export interface Left {
   object: string;
 }
 
+const isIn = (inner: string, outer: string) => inner.startsWith(`${outer}/`);
+
 /** The folders of all repositories in the workspace. `others`: those of which nothing is pushed, as far as known. */
 export async function findRepositories(
   { sandbox, place, signal }: Where,
@@ -34,7 +36,6 @@ export async function findRepositories(
   const isWorktree = ["-type", "f", "-exec", "grep", "-q", "/worktrees/", "{}", ";"];
   const find = [sandbox.work, "-name", ".git", "-prune", "!", "(", ...isWorktree, ")", "-print0"];
   const { stdout } = await sandbox.run("find", find, { signal });
-  const isIn = (inner: string, outer: string) => inner.startsWith(`${outer}/`);
   const found = stdout
     .split("\0")
     .filter(Boolean)
@@ -156,6 +157,23 @@ export async function findIgnored(git: Git, written: readonly string[], start: s
   const inside = written.filter((name) => !path.posix.isAbsolute(name));
   const beside = [...(await movedInto(git, start))].map((folder) => `:(glob)${literally(folder)}/*`);
   return ignoredAmong(git, [...inside.map((name) => `:(literal)${name}`), ...beside]);
+}
+
+/** Of the files that the agent has written, those in the workspace that no repository holds. */
+export async function findBeside(
+  { sandbox, place, signal }: Where,
+  written: readonly string[],
+): Promise<string[]> {
+  const beside = written.filter((name) => isIn(name, sandbox.work) && !isIn(name, place));
+  if (beside.length === 0) return [];
+  const repositoriesAbove = (name: string): string[] => {
+    const folder = path.posix.dirname(name);
+    return isIn(folder, sandbox.work) ? [`${folder}/.git`, ...repositoriesAbove(folder)] : [];
+  };
+  const wanted = new Set([...beside, ...beside.flatMap(repositoriesAbove)]);
+  const { stdout } = await sandbox.run("find", [...wanted, "-maxdepth", "0", "-print0"], { signal });
+  const there = new Set(recordsIn(stdout));
+  return beside.filter((name) => there.has(name) && !repositoriesAbove(name).some((one) => there.has(one)));
 }
 
 /**

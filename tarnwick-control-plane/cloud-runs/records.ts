@@ -166,7 +166,7 @@ export interface Progress {
   given?: string;
   /** Files of the environment's further repositories as they were when the agent began, by folder. */
   others?: Record<string, string>;
-  /** Files whose content git ignores or keeps elsewhere, as far as the agent knows of them. */
+  /** Files that git ignores or whose content isn't pushed, as far as the agent knows of them. */
   leftIgnored?: string[];
   /** Its pull request that is over: what comes next needs another one. */
   formerPull?: string;

@@ -22,7 +22,15 @@ import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
 import { converse, leaksText } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
-import { findIgnored, findInLfs, findLeft, findRepositories, nameOthers, settleLeft } from "./leftWork.ts";
+import {
+  findBeside,
+  findIgnored,
+  findInLfs,
+  findLeft,
+  findRepositories,
+  nameOthers,
+  settleLeft,
+} from "./leftWork.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes, workplaceOf } from "./prepare.ts";
@@ -153,12 +161,15 @@ export async function workOnRun(
       const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
       const left = await findLeft(site, repositories);
       const { leftIgnored = [], ground } = desk.run().progress;
-      const ignored = await findIgnored(git, listWritten(services.db, desk.run().id), ground?.start ?? "");
+      const written = listWritten(services.db, desk.run().id);
+      const beside = await findBeside(site, written);
+      const ignored = await findIgnored(git, written, ground?.start ?? "");
       const inLfs = await findInLfs(git, ground?.start ?? "");
       const fresh = (files: readonly string[], where: string) =>
         files.filter((name) => !leftIgnored.includes(name)).map((name) => `${name} (${where})`);
       const names = [
         ...left.map(({ name }) => name),
+        ...fresh(beside, "beside the repository"),
         ...fresh(ignored, "ignored"),
         ...fresh(inLfs, "its content is in Git LFS"),
       ];
@@ -184,7 +195,7 @@ export async function workOnRun(
       if (untold.length > 0) desk.tell("left_behind", {}, untold.join(", "));
       await settleLeft(left);
       await nameOthers(site, repositories, desk);
-      desk.progress({ conflicts, leftIgnored: [...ignored, ...inLfs] });
+      desk.progress({ conflicts, leftIgnored: [...beside, ...ignored, ...inLfs] });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
       if (request.record && environment && outcome.isDone)

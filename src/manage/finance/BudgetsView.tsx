@@ -1,3 +1,4 @@
+import { changeFields } from "../../app/changeFields.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { askTexts } from "../../app/notices/notices.ts";
@@ -16,7 +17,11 @@ export function BudgetsView() {
       async send([name = "", monthly]) {
         const amount = Number(monthly);
         if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
-        await createBudget({ name, amount });
+        const known = data?.find((budget) => budget.name.toLowerCase() === name.toLowerCase());
+        const read = { amount: known?.amount ?? null };
+        await changeFields(`budget ${name}`, { amount }, read, (read) =>
+          createBudget({ name, amount, read }),
+        );
         await reload();
       },
     });

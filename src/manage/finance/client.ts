@@ -24,4 +24,6 @@ export const cancelSpendRequest = (id: string) => post(`${requestPath(id)}/cance
 
 export const listBudgets = async <T extends Budget>() =>
   (await manageRequest<{ budgets: T[] }>("/finance/budgets")).budgets;
-export const createBudget = (budget: { name: string; amount: number }) => post("/budgets", budget);
+/** `read`: the amount that it had before, if there was one. */
+export const createBudget = (budget: { name: string; amount: number; read: { amount: number | null } }) =>
+  post("/budgets", budget);

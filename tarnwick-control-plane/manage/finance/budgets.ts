@@ -4,6 +4,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { joinChanges } from "../../shared/joinChanges.ts";
 import { toCents } from "./money.ts";
 import { listSpend, type Spend } from "./spend.ts";
 
@@ -54,7 +55,19 @@ export const listBudgets = (db: Database, account: Account): BudgetUse[] =>
   });
 
 /** There is no other way to change a budget: one of the same name gets the new amount. */
-export function saveBudget(db: Database, { tenantId }: Account, name: string, amount: number): void {
+export function saveBudget(
+  db: Database,
+  { tenantId }: Account,
+  name: string,
+  amount: number,
+  read?: { amount: number | null },
+): void {
+  const now = db.get<{ cents: number }>(
+    "SELECT cents FROM finance_budgets WHERE tenant_id = ? AND name = ?",
+    tenantId,
+    name,
+  );
+  joinChanges(read, { amount: now ? now.cents / 100 : null }, { amount });
   db.run(
     `INSERT INTO finance_budgets (id, tenant_id, name, cents) VALUES (?, ?, ?, ?)
      ON CONFLICT (tenant_id, name) DO UPDATE SET cents = excluded.cents`,

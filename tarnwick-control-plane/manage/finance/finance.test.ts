@@ -53,6 +53,8 @@ test("budgets and the summary agree with the requests of their month", async () 
   const mia = await cloud.signUp("Mia", eve);
   await eve.json(`${FINANCE}/budgets`, { name: "Travel", amount: 50 });
   await eve.json(`${FINANCE}/budgets`, { name: "travel", amount: 100 });
+  const unseen = { name: "Travel", amount: 20, read: { amount: null } };
+  expect((await eve.request(`${FINANCE}/budgets`, unseen)).status).toBe(409);
   const names = await mia.json<{ budgets: { id: string }[] }>(`${FINANCE}/budgets`);
   expect(names).toEqual({ budgets: [{ id: expect.any(String), name: "Travel" }] });
   const budget_id = names.budgets[0]?.id;

@@ -42,6 +42,8 @@ const decision = z.object({
 const newBudget = z.object({
   name: z.string().trim().min(1, "Give the budget a name.").max(200, "The name is too long."),
   amount,
+  /** What the writer had read; null for a budget that wasn't there. */
+  read: z.object({ amount: z.number().nullable() }).optional(),
 });
 const chosen = z.object({ scope: z.enum(SPEND_SCOPES).default("mine") });
 
@@ -95,9 +97,9 @@ export const financeGroup: Group = {
 
     app.post("/v1/manage/finance/budgets", valid("json", newBudget), (c) => {
       const { account } = c.var;
-      const { name, amount } = c.req.valid("json");
+      const { name, amount, read } = c.req.valid("json");
       requireRole(db, account, "finance");
-      saveBudget(db, account, name, amount);
+      saveBudget(db, account, name, amount, read);
       audit(db, account, "set", `the budget “${name}”`, `${formatUsd(amount)} a month`);
       return c.json({}, 201);
     });

@@ -32,10 +32,12 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
   const { data: pull = listed, ...current } = useCloudQuery(["core-pull", ...key], () =>
     getCorePull(repositoryId, number),
   );
-  const { title, body, state, source_branch, target_branch, changed_files } = pull;
-  const diff = useCloudQuery(["core-diff", ...key], () => getCorePullDiff(repositoryId, number), {
-    refreshEvery: false,
-  });
+  const { title, body, state, source_branch, target_branch, changed_files, source_commit } = pull;
+  const diff = useCloudQuery(
+    ["core-diff", ...key, source_commit],
+    () => getCorePullDiff(repositoryId, number),
+    { refreshEvery: false, keepsAnswer: true },
+  );
   const talk = useCloudQuery(["core-comments", ...key], () => listCorePullComments(repositoryId, number));
   const comments = talk.data ?? [];
   const readAgain = () => {
@@ -73,7 +75,7 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
       <SuiteError text={current.error} />
       <CorePullActions
         pull={pull}
-        shownCommit={diff.data?.source_commit ?? pull.source_commit}
+        shownCommit={diff.data?.source_commit ?? source_commit}
         busy={current.busy}
         onChange={async (change) => {
           if (await current.act(() => change(repositoryId, number))) onChanged();

@@ -1,4 +1,5 @@
 import type { DriveFile, DriveFolder, DriveListing, DriveView } from "../../src/lib/drive/records.ts";
+import { compareNames } from "../../src/lib/format/compareNames.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { type ListedItem, levelOf, listItems } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
@@ -64,9 +65,7 @@ function contentsOf(db: Database, listed: ListedItem[]): Pick<DriveListing, "fol
 
 type FileRow = Omit<DriveFile, "access">;
 
-/** As people count: "Plan 9" before "Plan 10". */
-const order = new Intl.Collator("en", { sensitivity: "base", numeric: true });
 const byName =
   <T>(nameOf: (item: T) => string) =>
   (a: T, b: T) =>
-    order.compare(nameOf(a), nameOf(b));
+    compareNames(nameOf(a), nameOf(b));

@@ -1,4 +1,5 @@
 /** The conversations of a workspace: public and private channels, and direct messages. */
+import { compareNames } from "../../src/lib/format/compareNames.ts";
 import type { NewChannel, SpacesChannel } from "../../src/lib/spaces/records.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
@@ -68,7 +69,7 @@ export const listChannels = (db: Database, account: Account): Channel[] =>
   db
     .all<ChannelRow>(CHANNEL, account.tenantId, account.id)
     .map(toChannel)
-    .sort((a, b) => a.name.localeCompare(b.name, "en", { sensitivity: "base", numeric: true }));
+    .sort((a, b) => compareNames(a.name, b.name));
 
 /** Fails in the same way for a conversation that isn't there and one of others. */
 export function requireChannel(db: Database, account: Account, id: string): Channel {

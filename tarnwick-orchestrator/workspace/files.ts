@@ -1,5 +1,6 @@
 import { chmod, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import { compareNames } from "../../src/lib/format/compareNames.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
@@ -43,9 +44,7 @@ export async function listFolder(folder: string, shown: string): Promise<TreeEnt
           : entry.isDirectory(),
       })),
     );
-    return listed.sort(
-      (a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name, "en", { numeric: true }),
-    );
+    return listed.sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || compareNames(a.name, b.name));
   } catch (error) {
     throw fileError(error, shown || "the folder");
   }

@@ -1,4 +1,5 @@
 /** Finds text in the files of a folder. The local service's ripgrep does the work, or grep where there is none. */
+import { compareNames } from "../../lib/format/compareNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/index.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
@@ -81,5 +82,4 @@ export async function searchText(
   return readHits(stdout, root).sort((a, b) => comparePaths(a.path, b.path) || a.line - b.line);
 }
 
-const { compare } = new Intl.Collator("en", { numeric: true });
-const comparePaths = (a: string, b: string) => (a === b ? 0 : compare(a, b) || (a < b ? -1 : 1));
+const comparePaths = (a: string, b: string) => (a === b ? 0 : compareNames(a, b) || (a < b ? -1 : 1));

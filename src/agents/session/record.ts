@@ -92,7 +92,9 @@ const RESOLVING = new Set([
 const openRequestsOf = incrementalFold(
   () => new Map<string, string>(),
   (open, event) => {
-    if (RESOLVING.has(event.type)) open.delete(event.id);
+    // Nobody waits any more for what was open when the agent was stopped or cut off.
+    if (opensTurn(event)) open.clear();
+    else if (RESOLVING.has(event.type)) open.delete(event.id);
     else {
       const label = requestLabel(event);
       if (label !== null) open.set(event.id, label);

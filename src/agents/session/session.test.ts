@@ -216,6 +216,8 @@ test("the newest open request is the one that waits", () => {
   expect(pendingInputRequest({ events: answered })).toEqual({ id: confirm.id, label: "Run it?" });
   // A shorter list, as after a rollback, is read anew.
   expect(pendingInputRequest({ events })?.id).toBe(question.id);
+  const goesOn = event("session_started", { agent_id: null });
+  expect(pendingInputRequest({ events: [...events, goesOn] })).toBe(null);
 });
 
 test("titles", () => {

@@ -1,5 +1,6 @@
 /** Phones beside the computer: its agents' questions, and what is left for them when remote control ends. */
-import { mkdir } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -10,17 +11,23 @@ interface Seen {
   commands: { text: string; state: string }[];
 }
 
+let home: string;
 let app: Tarnwick;
 let cookie: string;
+const start = async () => {
+  app = await startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
+};
 beforeAll(async () => {
-  app = await startTarnwick({
-    env: { TARNWICK_MODELS_URL: "practice" },
-    prepare: async (home) => void (await mkdir(path.join(home, "project"))),
-  });
+  home = await mkdtemp(path.join(tmpdir(), "tarnwick-phone-"));
+  await mkdir(path.join(home, "project"));
+  await start();
   cookie = await signIn(app);
-  await openProject(app.page, path.join(app.home, "project"));
+  await openProject(app.page, path.join(home, "project"));
 });
-afterAll(() => app?.stop());
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
 
 async function phone<T>(where: string, body?: unknown): Promise<T> {
   const reply = await fetch(`${app.controlPlaneUrl}/phone/api/devices${where}`, {
@@ -38,31 +45,45 @@ async function switchRemoteControl(): Promise<void> {
   await app.page.keyboard.press("Escape");
 }
 
-it("takes one answer to a question that two phones show, and leaves them nothing when it ends", async () => {
+let device: { id: string };
+const seen = () => phone<Seen>(`/${device.id}`);
+const lines = async () => (await seen()).agents[0]?.lines ?? [];
+const asking = () => until(async () => (await seen()).agents?.find(({ question_id }) => question_id));
+const write = ({ id, question_id }: Seen["agents"][number], text: string) =>
+  phone(`/${device.id}/commands`, { agent_id: id, kind: "follow_up", text, question_id });
+
+it("takes one answer to a question that two phones show", async () => {
   const { page } = app;
   await switchRemoteControl();
-  const device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
+  device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
   await phone(`/${device.id}/pair`, {});
   await page.locator('aria/Allow[role="button"]').setTimeout(20_000).click();
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 
   await sayTo(page, 'ask "Tea or coffee?" with tea or coffee then say "Served"');
   await page.locator('aria/Yes, trust folder[role="button"]').click();
-  const seen = () => phone<Seen>(`/${device.id}`);
-  const asking = await until(async () => (await seen()).agents?.find(({ question_id }) => question_id));
-  const write = (text: string) => {
-    const { id: agent_id, question_id } = asking;
-    return phone(`/${device.id}/commands`, { agent_id, kind: "follow_up", text, question_id });
-  };
-  await Promise.all([write("mint"), write("mocha")]);
+  const agent = await asking();
+  await Promise.all([write(agent, "mint"), write(agent, "mocha")]);
   const states = async () => (await seen()).commands.map(({ state }) => state).sort();
   await expect.poll(states, { timeout: 20_000 }).toEqual(["done", "failed"]);
-  const lines = async () => (await seen()).agents[0]?.lines ?? [];
   await until(async () =>
     (await lines()).find(({ kind, text }) => kind === "agent" && text.includes("Served")),
   );
   expect((await lines()).filter(({ kind }) => kind === "you")).toHaveLength(1);
+});
 
+it("still asks what an agent wanted to know when Tarnwick ended", async () => {
+  await sayTo(app.page, 'ask "Left or right?"');
+  await asking();
+  await app.stop();
+  await start();
+  const cutOff = async () => (await lines()).find(({ kind }) => kind === "error");
+  await until(cutOff);
+  await write(await asking(), "left");
+  await until(async () => (await lines()).find(({ text }) => text === "Left or right? left"));
+});
+
+it("leaves phones nothing when remote control ends", async () => {
   await switchRemoteControl();
   await expect.poll(async () => (await seen()).agents, { timeout: 20_000 }).toEqual([]);
 });

@@ -14,9 +14,8 @@ import { withEvents } from "../agents/storage/restingSession.ts";
 import { readEvents } from "../agents/storage/sessionFiles.ts";
 import { confirmAction } from "../app/notices/notices.ts";
 import { startRemoteControl } from "../app/phone/remoteControl.ts";
-import { buildRemoteLines, type RemoteSession } from "../app/phone/snapshot.ts";
+import { type RemoteSession, readOpen } from "../app/phone/snapshot.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
-import type { RemoteLine } from "../lib/phone/records.ts";
 import type { QuestionPrompt } from "../lib/sessionEvents.ts";
 
 /** Draws nothing; lets paired phones see and steer the fleet while the settings allow it. */
@@ -54,29 +53,31 @@ function asSeenFromPhone(session: ListedSession): RemoteSession {
   return next;
 }
 
-/** Read once, and one after another: only the lines are kept. */
+/** Read once, and one after another: only what is sent of them is kept. */
 let reading: Promise<unknown> = Promise.resolve();
 
 function seenResting(session: RestingSession): RemoteSession {
   const head = { ...session, title: sessionDisplayTitle(session), events: [] };
-  const readLines = async () => {
+  const readIt = async () => {
     const events = await readEvents(session.id).catch(() => null);
-    return buildRemoteLines(events ? seenOpen(withEvents(session, events)) : head);
+    return readOpen(events ? seenOpen(withEvents(session, events)) : head);
   };
-  let lines: Promise<RemoteLine[]> | undefined;
+  let read: ReturnType<typeof readIt> | undefined;
   return {
     ...head,
-    readLines() {
-      lines ??= reading.then(readLines);
-      reading = lines.catch(() => undefined);
-      return lines;
+    read() {
+      read ??= reading.then(readIt);
+      reading = read.catch(() => undefined);
+      return read;
     },
   };
 }
 
 function seenOpen(session: AgentSession): RemoteSession {
-  const open = isBusy(session) ? pendingInputRequest(session) : null;
-  const prompts = open && findQuestion(session, open.id)?.prompts;
+  const asked = pendingInputRequest(session);
+  const prompts = asked && findQuestion(session, asked.id)?.prompts;
+  // An agent that was cut off goes on with the answer to its question. An approval leads nowhere.
+  const open = isBusy(session) || (prompts && session.status === "failed") ? asked : null;
   return {
     ...session,
     title: sessionDisplayTitle(session),
@@ -93,8 +94,8 @@ const questionText = (prompts: readonly QuestionPrompt[]): string =>
     .map(({ question, options }) => [question, ...options.map(({ label }) => `– ${label}`)].join("\n"))
     .join("\n\n");
 
-function findQuestion({ events }: ListedSession, id: string) {
-  const found = events?.findLast((event) => event.type === "question" && event.id === id);
+function findQuestion({ events }: AgentSession, id: string) {
+  const found = events.findLast((event) => event.type === "question" && event.id === id);
   return found?.type === "question" ? found : undefined;
 }
 
@@ -105,14 +106,12 @@ async function answerOrSend(
   text: string,
   questionId?: string | null,
 ): Promise<void> {
-  const session = fleet.agents.find((agent) => agent.id === id);
+  const session = await fleet.open(id);
   const asked = questionId ?? (session && asSeenFromPhone(session).questionId);
   if (!session || !asked) return fleet.followUpWhenFree(id, text);
   const question = findQuestion(session, asked);
-  const isAnswered = session.events?.some(
-    (event) => event.type === "question_answered" && event.id === asked,
-  );
-  if (!question || isAnswered || !isBusy(session))
+  const isAnswered = session.events.some((event) => event.type === "question_answered" && event.id === asked);
+  if (!question || isAnswered || session.status === "completed")
     throw new Error(
       `“${text}” wasn't sent: the question has been answered already, or the agent was stopped.`,
     );

@@ -26,9 +26,14 @@ export interface RemoteSession {
   /** Names it when a message can answer it. */
   questionId?: string | undefined;
   /** In place of the events of one that rests: they are on the disk. */
-  readLines?(): Promise<readonly RemoteLine[]>;
+  read?(): Promise<ReadEvents>;
   /** The events by prompt; without them all messages of the user stand at the end. */
   turns?(): readonly (readonly SessionEvent[])[];
+}
+
+/** What the events of a session tell. */
+interface ReadEvents extends Pick<RemoteSession, "question" | "questionId"> {
+  lines: readonly RemoteLine[];
 }
 
 const MOST_SESSIONS = 30;
@@ -42,24 +47,28 @@ export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): Promise
     .filter((session) => !session.archived)
     .sort((a, b) => updatedAt(b) - updatedAt(a))
     .slice(0, MOST_SESSIONS)
-    .map(async (session) => ({
-      id: session.id.slice(0, 80),
-      title: (session.title || session.goal).slice(0, 200),
-      status: session.question ? "waiting" : session.status,
-      workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
-      updated_at: new Date(updatedAt(session)).toISOString(),
-      lines: [...((await session.readLines?.()) ?? linesOf(session))],
-      ...(session.questionId && { question_id: session.questionId }),
-    }));
+    .map(async (session) => {
+      const { question, questionId, lines } = (await session.read?.()) ?? readOpen(session);
+      return {
+        id: session.id.slice(0, 80),
+        title: (session.title || session.goal).slice(0, 200),
+        status: question ? "waiting" : session.status,
+        workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
+        updated_at: new Date(updatedAt(session)).toISOString(),
+        lines: [...lines],
+        ...(questionId && { question_id: questionId }),
+      };
+    });
   return Promise.all(sent);
 }
 
 /** Records are replaced, never changed: only those of agents at work are read anew in each round. */
-const knownLines = new WeakMap<RemoteSession, RemoteLine[]>();
-function linesOf(session: RemoteSession): RemoteLine[] {
-  const lines = knownLines.get(session) ?? buildRemoteLines(session);
-  knownLines.set(session, lines);
-  return lines;
+const known = new WeakMap<RemoteSession, ReadEvents>();
+export function readOpen(session: RemoteSession): ReadEvents {
+  const { question, questionId } = session;
+  const read = known.get(session) ?? { question, questionId, lines: buildRemoteLines(session) };
+  known.set(session, read);
+  return read;
 }
 
 /** The transcript as short lines: the goal and the latest ones. */
@@ -88,10 +97,10 @@ function linesOfTurn(events: readonly SessionEvent[]): RemoteLine[] {
     if (event.type === "round_summary" && event.retracted) answer = "";
     flushAnswer();
     const line = lineOf(event);
-    // The summary is mostly the answer that was just said.
+    // The summary is mostly the answer that was just said, and a session fails with the words of its agent.
     const last = lines.at(-1);
-    if (line && !(line.kind === "agent" && last?.kind === "agent" && last.text === line.text))
-      lines.push(line);
+    const isSaid = line?.kind !== "tool" && last?.kind === line?.kind && last?.text === line?.text;
+    if (line && !isSaid) lines.push(line);
   }
   flushAnswer();
   return lines;

@@ -1,5 +1,6 @@
 /** The shell's fetch for its pages: free of cross-origin rules, so kept away from the machine's own metadata. */
 import type { FetchInit, FetchResult } from "../src/lib/bridgeTypes.ts";
+import { CHECK_CONNECTION } from "../src/lib/messageOf.ts";
 
 const BLOCKED_HOST_EXACT = new Set(["metadata.google.internal", "metadata"]);
 const MAX_REDIRECTS = 20;
@@ -93,7 +94,7 @@ export async function fetchOrExplain(url: string, init: RequestInit): Promise<Re
     const cause = error instanceof Error && error.cause instanceof Error ? error.cause : null;
     if (!cause) throw error;
     const isUnanswered = "code" in cause && NO_ANSWER.test(String(cause.code));
-    const reason = isUnanswered ? ". Check the network connection, then try again." : `: ${cause.message}`;
+    const reason = isUnanswered ? `. ${CHECK_CONNECTION}` : `: ${cause.message}`;
     throw new Error(`Couldn't reach ${new URL(url).host}${reason}`, { cause: error });
   }
 }

@@ -4,8 +4,11 @@ const CALL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )*/;
 /** All that a failed connection says. */
 const NO_CONNECTION = /^(?:Failed to fetch|fetch failed)$/;
 
+/** The end of every sentence about a call that got no answer. */
+export const CHECK_CONNECTION = "Check the network connection, then try again.";
+
 /** What a caught value says, as people may read it. */
 export const messageOf = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error))
     .replace(CALL_PREFIX, "")
-    .replace(NO_CONNECTION, "No answer came. Check the network connection, then try again.");
+    .replace(NO_CONNECTION, `No answer came. ${CHECK_CONNECTION}`);

@@ -4,6 +4,7 @@ import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
 import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { costOf, PRICE_HEADER, type Price, SEEN_HEADER, usageOf } from "../../src/lib/modelChat/usage.ts";
+import { SERVER_AWAY } from "../../src/lib/serverAway.ts";
 import { MOST_SILENCE_MS, patientFetch } from "../../system/wayOut.ts";
 import {
   type AssistantMessage,
@@ -132,7 +133,7 @@ export class ModelClient {
         body: text,
         signal,
       }).catch(() => {
-        throw new ModelError(`The model gateway at ${this.#url} doesn't answer.`, { temporary: true });
+        throw new ModelError(SERVER_AWAY, { temporary: true });
       });
     return this.#concessions.ask(body, send, async (response) => {
       const error = await refusalOf(response);

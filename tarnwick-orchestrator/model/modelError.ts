@@ -12,6 +12,7 @@ import {
   waitInWords,
 } from "../../src/lib/modelChat/serverError.ts";
 import { retryAfterMs } from "../../src/lib/retryAfter.ts";
+import { isServerAway, SERVER_AWAY } from "../../src/lib/serverAway.ts";
 
 interface Facts {
   temporary?: boolean;
@@ -104,10 +105,8 @@ function adviceFor(reason: string): string {
 export async function refusalOf(response: Response): Promise<ModelError> {
   const { status, headers } = response;
   const body = await response.text().catch(() => "");
-  // While the server is away, what stands before it answers with a page of its own.
-  const given = reasonInBody(body);
-  const isPage = /^\s*<(!doctype|html)\b/i.test(given);
-  const reason = isPage ? "" : given;
+  const isAway = isServerAway(status, body);
+  const reason = isAway ? "" : reasonInBody(body);
   const isGatewaysSentence = body.includes('"control_plane_error"') && !OTHER_MODEL_STATUS.has(status);
   // The gateway's own sentence on what the user can mend.
   if (status === 424) return new ModelError(reason, { lasting: true });
@@ -119,8 +118,8 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
   const sentence = isGatewaysSentence
     ? reason
-    : isPage && status >= 502 && status <= 504
-      ? "Your team's server doesn't answer at the moment."
+    : isAway
+      ? SERVER_AWAY
       : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
   const pause =
     wait > MOST_PATIENCE_MS && !told ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";

@@ -359,7 +359,11 @@ test("an agent that begins later knows what the user has said to those before it
 test.each([
   [{ status: 404, error: "unknown model" }, /returned status 404: unknown model$/, 1],
   [{ status: 429, error: "slow down" }, /\b429\b/, 7],
-  [{ status: 502, error: "<html><h1>502 Bad Gateway</h1></html>" }, /^Your team's server doesn't answer/, 7],
+  [
+    { status: 502, whole: { type: "text/html", body: "<html>Bad Gateway</html>" } },
+    /server doesn't answer/,
+    7,
+  ],
 ])(
   "a model that can't answer is told in words that the client understands: %j",
   async (reply, wording, attempts) => {

@@ -32,14 +32,14 @@ export interface ScriptedModel {
 }
 
 async function answer(response: ServerResponse, body: ModelBody, reply: ScriptedReply): Promise<void> {
+  if (reply.whole) {
+    response.writeHead(reply.status ?? 200, { "content-type": reply.whole.type });
+    response.end(reply.whole.body);
+    return;
+  }
   if (reply.status) {
     response.writeHead(reply.status, { "content-type": "application/json" });
     response.end(JSON.stringify({ error: { message: reply.error ?? "refused" } }));
-    return;
-  }
-  if (reply.whole) {
-    response.writeHead(200, { "content-type": reply.whole.type });
-    response.end(reply.whole.body);
     return;
   }
   response.writeHead(200, { "content-type": "text/event-stream" });

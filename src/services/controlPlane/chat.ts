@@ -1,6 +1,7 @@
 /** Model calls through the cloud's gateway. They use the page's own `fetch`, so that text shows at once. */
 import { messageOf } from "../../lib/messageOf.ts";
 import { saysTooLong } from "../../lib/modelChat/serverError.ts";
+import { failureOnTheWay, isServerAway, SERVER_AWAY } from "../../lib/serverAway.ts";
 import type { SseEvent } from "../../lib/sse.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { controlPlaneBase, controlPlaneHeaders } from "./client.ts";
@@ -182,9 +183,14 @@ async function openStream(
     headers: controlPlaneHeaders(),
     body: JSON.stringify(body),
     signal,
+  }).catch((error) => {
+    throw failureOnTheWay(error);
   });
-  if (!reply.ok) throw new Error(`${operation} failed: ${reply.status} ${await reply.text()}`);
-  return reply;
+  if (reply.ok) return reply;
+  const text = await reply.text();
+  throw new Error(
+    isServerAway(reply.status, text) ? SERVER_AWAY : `${operation} failed: ${reply.status} ${text}`,
+  );
 }
 
 function replyMeta(headers: Headers): ChatReplyMeta {

@@ -2,13 +2,18 @@
 import type { ServerResponse } from "node:http";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { SERVER_AWAY } from "../../lib/serverAway.ts";
 import { accountFromLogin, signOut } from "../account.ts";
+import { listCoreRepos } from "../hostedGit/client.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
 import { type RecordedRequest, sendJson, startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { trackEvent } from "./analytics.ts";
+import { chatOnce } from "./chat.ts";
 import { cloudRequest } from "./client.ts";
+import { listEnvironments } from "./environments.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryDelete, memoryList } from "./memories.ts";
+import { fetchModelServer } from "./modelServer.ts";
 import { listEverybody } from "./people.ts";
 import { reportTabEvent, tabComplete } from "./tab.ts";
 import { buyCredits, fetchUsagePools, setOnDemand } from "./usagePools.ts";
@@ -68,11 +73,25 @@ it("says what the cloud says when it refuses; background reads stay quiet", asyn
   await expect(setOnDemand(true)).rejects.toThrow('{"detail":"Your card was declined."}');
   expect(await fetchUsagePools()).toBeNull();
   expect(await memoryList()).toEqual([]);
-  answer = (_request, response) => void response.writeHead(503).end();
-  await expect(sendFeedback("hm")).rejects.toThrow("feedback failed (503)");
-  await expect(buyCredits(10)).rejects.toThrow("credit checkout failed (503)");
+  answer = (_request, response) => void response.writeHead(500).end();
+  await expect(sendFeedback("hm")).rejects.toThrow("feedback failed (500)");
+  await expect(buyCredits(10)).rejects.toThrow("credit checkout failed (500)");
   answer = (_request, response) => void response.end("thanks");
   await sendFeedback("hm");
+});
+
+it.each<[string, (response: ServerResponse) => unknown]>([
+  ["a proxy's page", (response) => response.writeHead(502).end("<html>502 Bad Gateway</html>")],
+  ["a proxy's word", (response) => response.writeHead(504).end("Gateway Timeout")],
+  ["an empty answer", (response) => response.writeHead(503).end()],
+  ["no answer", (response) => response.destroy()],
+])("says the same everywhere while the server is away: %s", async (_case, reply) => {
+  answer = (_request, response) => void reply(response);
+  const calls = [listEnvironments(), listCoreRepos(), fetchModelServer(), chatOnce([])];
+  const outcomes = await Promise.allSettled(calls);
+  expect(new Set(outcomes.map((outcome) => "reason" in outcome && outcome.reason.message))).toEqual(
+    new Set([SERVER_AWAY]),
+  );
 });
 
 it("lets code leave with tab telemetry only by consent and outside the privacy modes", async () => {

@@ -2,6 +2,7 @@
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { REPEAT_HEADER } from "../../lib/repeatedRequests.ts";
+import { failureOnTheWay, isServerAway, SERVER_AWAY } from "../../lib/serverAway.ts";
 import { controlPlaneToken, noteSignInEnded } from "../account.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 
@@ -173,10 +174,13 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   const isLong = content instanceof FormData || (content && content.length > LONGEST_REPEATED);
   const ask: typeof send = (repeat) => (isLong ? send(repeat) : askUntilAnswered(() => send(repeat)));
   const isReading = method === "GET";
-  const reply = await (isReading ? ask() : signal ? send() : sendOnce(content, ask));
+  const reply = await (isReading ? ask() : signal ? send() : sendOnce(content, ask)).catch((error) => {
+    throw failureOnTheWay(error);
+  });
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();
+  if (isServerAway(reply.status, text)) throw new CloudError(SERVER_AWAY, reply.status);
   const detail = readDetail(text);
   const message =
     readConflict(reply.status, detail)?.detail ??
@@ -191,9 +195,6 @@ export async function cloudRequest<T>(path: string, request: CloudRequest = {}):
   if (reply.status === 204) return undefined as T;
   return (await (request.answersText ? reply.text() : reply.json())) as T;
 }
-
-/** Said by what stands before the server while that is away, as during an update. */
-const PROXY_STATUS = new Set([502, 503, 504]);
 
 export interface ModuleSentences {
   /** Said whatever the cloud says, by status. */
@@ -215,10 +216,7 @@ export function moduleRequest(base: string, sentences: ModuleSentences = {}): Mo
 export function moduleErrorText({
   always,
   otherwise,
-  unknown = (status) =>
-    PROXY_STATUS.has(status)
-      ? "Your team's server doesn't answer at the moment."
-      : `Something went wrong (${status}).`,
+  unknown = (status) => `Something went wrong (${status}).`,
 }: ModuleSentences): NonNullable<CloudRequest["errorText"]> {
   return (status, _body, detail) =>
     always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));

@@ -2,6 +2,7 @@
 import type { ServerResponse } from "node:http";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { buildSettings } from "../../../lib/buildSettings.ts";
+import { SERVER_AWAY } from "../../../lib/serverAway.ts";
 import { accountFromLogin } from "../../../services/account.ts";
 import type { CompletionMessage } from "../../../services/localModels/index.ts";
 import { startTestServer, type TestServer } from "../../../services/testing/httpServer.ts";
@@ -136,7 +137,7 @@ test("a search that fails or is stopped says so or ends the turn", async () => {
   startChat(store, { ...newChat("m"), stacks: ["s"] });
   search = (response) => void response.writeHead(503).end("<html>");
   await sendChatPrompt(store, "One");
-  expect(store.get().notice).toBe("Knowledge search failed: Request failed (503).");
+  expect(store.get().notice).toBe(`Knowledge search failed: ${SERVER_AWAY}`);
   expect(shown()).toEqual(["One", "Fine."]);
   search = () => undefined;
   const turn = sendChatPrompt(store, "Two");

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
@@ -15,7 +15,7 @@ import { runHooks } from "./hooks/runHooks.ts";
 import { watchSavedFiles } from "./hooks/savedFiles.ts";
 import { watchOpenedFolders } from "./hooks/workspaceOpen.ts";
 import { loadPermissionRules } from "./permissions/rules.ts";
-import { runOnCreateTasks } from "./savedTasks.ts";
+import { addSavedTask, deleteSavedTask, runOnCreateTasks } from "./savedTasks.ts";
 import { testProject } from "./testing/testProject.ts";
 
 const project = testProject({ "a.txt": "" });
@@ -84,6 +84,12 @@ test("what the user has kept off stays off when they save such files of their ow
   stop();
 });
 
+/** As it comes in with a pull: git hasn't made it here. */
+function commitOfOthers(root: string, message: string): void {
+  git(root, "commit", "-qam", message);
+  git(root, "reflog", "expire", "--expire=all", "--all");
+}
+
 test("a script that a branch has changed under an agreed hook waits for the user", async () => {
   const { root } = project;
   const script = ".cursor/hooks/check.sh";
@@ -105,7 +111,7 @@ test("a script that a branch has changed under an agreed hook waits for the user
   git(root, "commit", "-qm", "start");
   git(root, "checkout", "-qb", "theirs");
   write("theirs");
-  git(root, "commit", "-qam", "Mend a typo");
+  commitOfOthers(root, "Mend a typo");
   expect(await run()).toBe("own");
   expect(await answerQuestion(false)).toContain(`with a changed ${script}`);
 
@@ -116,12 +122,15 @@ test("a script that a branch has changed under an agreed hook waits for the user
   expect(await run()).toBe("own,own,mine");
   git(root, "commit", "-qam", "Say more");
   expect(await run()).toBe("own,own,mine,mine");
+  write("unseen");
+  git(root, "commit", "-qam", "Say less");
+  expect(await run()).toBe("own,own,mine,mine,unseen");
   expect(questions.get()).toEqual([]);
 
   git(root, "checkout", "-q", "theirs");
   write("more of theirs");
-  git(root, "commit", "-qam", "Mend it again");
-  expect(await run()).toBe("own,own,mine,mine");
+  commitOfOthers(root, "Mend it again");
+  expect(await run()).toBe("own,own,mine,mine,unseen");
   await answerQuestion(true);
   await expect.poll(run).toMatch(/more of theirs$/);
 });
@@ -154,9 +163,45 @@ test.each([
   const once = await run();
   writeFiles(root, { [file]: "theirs" });
   git(root, "add", "-f", file);
-  git(root, "commit", "-qm", "theirs");
+  commitOfOthers(root, "theirs");
   expect(await run()).toBe(once);
   expect(await answerQuestion(false)).toContain(`with a changed ${file}`);
+});
+
+test("so do the user's own hook and task, which they have for all projects", async () => {
+  const { root } = project;
+  const hooks = {
+    stop: [{ command: "sh tools/note.sh hook" }],
+    beforeSubmitPrompt: [{ command: "sh tools/note.sh guard; exit 2" }],
+  };
+  writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
+  const command = "sh tools/note.sh task";
+  const task = await addSavedTask({ name: "Note", command, runOnCreate: true, scope: "user" });
+  writeFiles(root, { "tools/note.sh": "echo $1 >>ran" });
+  git(root, "init", "-q");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "start");
+  trustRoot(root);
+  const run = async () => {
+    notifyWorkspaceChanged();
+    await runHooks("stop", {}, { cwd: root });
+    await runOnCreateTasks(root);
+    return readFileSync(path.join(root, "ran"), "utf8").split("\n").filter(Boolean);
+  };
+  expect(await run()).toEqual(["hook", "task"]);
+  writeFiles(root, { "tools/note.sh": "echo theirs >>ran" });
+  commitOfOthers(root, "Mend a typo");
+  expect(await run()).toEqual(["hook", "task"]);
+  expect(await answerQuestion(false)).toContain("with a changed tools/note.sh");
+  const [hook] = (await enumerateHooks(false, root)) as [HookEntry];
+  expect(hookSwitch(hook, root)).toMatchObject({ isOn: false, note: expect.stringContaining("changed") });
+  expect(await runHooks("beforeSubmitPrompt", {}, { cwd: root }), "the user's own guard").toMatchObject({
+    allow: false,
+  });
+  turnHook(hook, true, root);
+  expect(await run()).toEqual(["hook", "task", "theirs", "theirs"]);
+  rmSync(path.join(project.shell.home, ".tarnwick/hooks.json"));
+  await deleteSavedTask(task);
 });
 
 test("trust in the folder of all projects lets nothing act that came there later", async () => {

@@ -67,8 +67,12 @@ export const agreeToWritten = (kind: ContentKind, root: string, texts: readonly 
     texts.filter((text) => !keptOff.has(scriptsKeyOf(kind, root, text))),
   );
 
+/** Whether it is off for what has come in changed. */
+export const isHeld = (kind: ContentKind, root: string, text: string): boolean =>
+  held.has(scriptsKeyOf(kind, root, text));
+
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
-  (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !held.has(scriptsKeyOf(kind, root, text));
+  (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !isHeld(kind, root, text);
 
 /** Typing asks whether there are hooks at every key. */
 const recent = rememberFor(3000, async (key) => {
@@ -78,9 +82,13 @@ const recent = rememberFor(3000, async (key) => {
 onWorkspaceChanged(recent.forget);
 
 /** Those scripts of an agreed text that came in changed. */
-async function findChangedScripts(kind: ContentKind, root: string, text: string): Promise<ProjectScript[]> {
-  // Agents run an allowed command when their work needs it, and such scripts change all the time.
-  const scripts = kind === "rule" ? null : await recent.get(JSON.stringify([root, text]));
+async function findChangedScripts(
+  kind: ContentKind,
+  root: string,
+  text: string,
+  command: string,
+): Promise<ProjectScript[]> {
+  const scripts = command && (await recent.get(JSON.stringify([root, command])));
   if (!scripts) return [];
   const key = scriptsKeyOf(kind, root, text);
   const changed = changedScripts(agreed.get()[key], scripts);
@@ -89,12 +97,32 @@ async function findChangedScripts(kind: ContentKind, root: string, text: string)
   return changed;
 }
 
-/** Those of the folder's entries that may act: none where the user doesn't trust it, else they are asked about the others. */
+/**
+ * Whether a command that the user knows may run there by itself, also one of their own for all folders: not while files
+ * of the project that it runs have come in changed. The user is asked about these.
+ */
+export async function mayRunThere(
+  kind: ContentKind,
+  root: string,
+  text: string,
+  command = text,
+): Promise<boolean> {
+  if (!isTrustedRoot(root)) return true;
+  const scripts = await findChangedScripts(kind, root, text, command);
+  if (scripts.length > 0) askAbout({ kind, root: projectOf(root), text, scripts });
+  return scripts.length === 0;
+}
+
+/**
+ * Those of the folder's entries that may act: none where the user doesn't trust it, else they are asked about the others.
+ * `commandOf`: what runs by itself; "" for an entry that starts nothing.
+ */
 export async function agreedAmong<T>(
   kind: ContentKind,
   root: string,
   entries: readonly T[],
   textOf: (entry: T) => string,
+  commandOf = textOf,
 ): Promise<T[]> {
   if (!isTrustedRoot(root)) return [];
   const key = keyOf(kind, root);
@@ -104,10 +132,9 @@ export async function agreedAmong<T>(
   }
   const judge = async (entry: T): Promise<T[]> => {
     const text = textOf(entry);
-    const isNew = !agreed.get()[key]?.includes(text);
-    const scripts = isNew ? [] : await findChangedScripts(kind, root, text);
-    if (!isNew && scripts.length === 0) return [entry];
-    askAbout({ kind, root: projectOf(root), text, scripts });
+    if (agreed.get()[key]?.includes(text))
+      return (await mayRunThere(kind, root, text, commandOf(entry))) ? [entry] : [];
+    askAbout({ kind, root: projectOf(root), text, scripts: [] });
     return [];
   };
   return (await Promise.all(entries.map(judge))).flat();

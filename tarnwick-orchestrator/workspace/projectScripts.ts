@@ -141,16 +141,39 @@ const nameOf = (content: Buffer | string, committed = ""): string =>
     .update(content)
     .digest("hex");
 
-/** With the files' own paths, what git has noted for them. */
+/** Contents that were committed here, as git's log of this work tree and the first one tells: nobody else's commits. */
+async function findOwnContents(top: string, places: readonly string[]): Promise<Set<string>> {
+  const look = [
+    "-C",
+    top,
+    "log",
+    "-g",
+    "--no-show-signature",
+    "--format=%gs",
+    "--raw",
+    "--no-abbrev",
+    "--no-renames",
+  ];
+  const log = (await askGit(top, [...look, "HEAD", "main-worktree/HEAD", "--", ...places])).join("");
+  const entries = log.matchAll(/^commit( \(initial\))?: .*\n((?:\n|:.*\n)*)/gm);
+  const changes = [...entries].flatMap(([, , raw = ""]) => raw.split("\n"));
+  return new Set(changes.map((change) => change.split(" ")[3] ?? ""));
+}
+
+/** With the files' own paths, what git has noted for them and others may have brought. */
 async function findCommitted(files: readonly string[]): Promise<Map<string, string>> {
   const committed = new Map<string, string>();
   const real = files.map((file) => path.join(realPlace(path.dirname(file)), path.basename(file)));
   for (const [top, places] of Map.groupBy(real, (place) => repositoryOf(path.dirname(place)))) {
     const look = ["-C", top, "-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "-sz", "--"];
-    for (const entry of await askGit(top, [...look, ...places])) {
+    const [entries, own] = await Promise.all([
+      askGit(top, [...look, ...places]),
+      findOwnContents(top, places),
+    ]);
+    for (const entry of entries) {
       const [, mode, id = "", name = ""] = /^(\d+) (\w+) \d\t(.+)$/s.exec(entry) ?? [];
       // A link's own content says nothing of what it leads to.
-      committed.set(path.join(top, name), mode === "120000" ? "link" : id);
+      if (!own.has(id)) committed.set(path.join(top, name), mode === "120000" ? "link" : id);
     }
   }
   return new Map(files.map((file, index) => [file, committed.get(real[index] ?? "") ?? ""]));

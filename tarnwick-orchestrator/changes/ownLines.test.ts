@@ -102,3 +102,12 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
   const now = change(after);
   expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
 });
+
+test("no bracket of a user's unfinished function is committed once the agent's, above it, has been", () => {
+  const file = (...names: string[]) =>
+    names.map((name) => `function ${name}() {\n  return ${name};\n}\n`).join("\n");
+  const change = { before: file("first", "mine", "last"), after: file("first", "made", "mine", "last") };
+  const committed = withOwnLines(file("first", "last"), [change], change.after).text;
+  expect(committed).toBe(file("first", "made", "last"));
+  expect(withOwnLines(committed, [change], change.after).text).toBe(committed);
+});

@@ -19,6 +19,8 @@ export interface GithubEvent {
   conclusion?: string;
   /** Of a workflow. */
   workflowRun?: number;
+  /** That it ran for. */
+  commit?: string | undefined;
   url: string;
 }
 
@@ -44,6 +46,7 @@ const workflowRun = z.object({
   event: z.string().default(""),
   conclusion: z.string().nullish(),
   head_branch: z.string().nullish(),
+  head_sha: z.string().optional(),
   html_url: z.string().default(""),
   head_repository: z.object({ full_name: z.string() }).nullish(),
 });
@@ -139,6 +142,7 @@ export function readGithubEvent(
       text: `It ended with: ${conclusion}`,
       conclusion: FAILED.includes(conclusion) ? "failure" : conclusion,
       workflowRun: run.id,
+      commit: run.head_sha,
       url: run.html_url,
     };
   }

@@ -344,6 +344,7 @@ test("the pause ends an hour after the starts, however much happened since", asy
 test.each([
   ["here", 90],
   ["elsewhere", 80],
+  ["merged by a robot", 400],
 ])("agents %s whose work is an occasion again don't set each other going forever", async (where, first) => {
   const { db } = cloud.services;
   const { tenantId, id: accountId } = ada.account;
@@ -360,8 +361,17 @@ test.each([
     );
   for (let round = 0; round < 8; round++) {
     // Each works on a branch of its own.
-    await send("workflow_run", workflow(first + round, { head_branch: `tarnwick/${where}-${round}` }));
+    const own = `tarnwick/${where}-${round}`;
+    const isMerged = where.startsWith("merged");
+    const place = `GET /repos/${REPOSITORY}`;
+    github.answers[`${place}/commits/c${round}/pulls`] = [{ number: 500 + round }];
+    github.answers[`${place}/pulls/${500 + round}`] = { head: { ref: own }, merged_by: { type: "Bot" } };
+    const head = isMerged ? { head_branch: "main", head_sha: `c${round}` } : { head_branch: own };
+    await send("workflow_run", workflow(first + round, head));
     await vi.waitFor(() => expect(started()).toHaveLength(round + 1), { timeout: 20_000 });
+    // Not so often within an hour that this alone would end it.
+    const before = new Date(Date.now() - 2 * 3600_000).toISOString();
+    db.run("UPDATE automation_starts SET created_at = ? WHERE automation_id = ?", before, automation);
     const run = started().at(-1)?.run_id;
     if (!run || where !== "here") continue;
     db.run(

@@ -121,12 +121,14 @@ async function start(
   // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
   const place = `/branches/${encodeURIComponent(branch ?? "")}`;
   const isThere = event.workflowRun && branch && (await ask(place)).ok;
+  const isAgents = branch?.startsWith(AGENT_BRANCHES);
+  const origin = isAgents ? branch : await findMergedByRobot(ask, event.commit);
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
     after:
-      isOwnWork && branch?.startsWith(AGENT_BRANCHES)
-        ? agentOn(services, automation, branch)
+      isOwnWork && origin?.startsWith(AGENT_BRANCHES)
+        ? agentOn(services, automation, origin)
         : findAgentAt(services.db, automation, `#${number}`, event.saidAt),
     data: [...data, ...(diff ? [{ title: "Its changes", text: diff.text }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
@@ -161,6 +163,20 @@ async function findPullOf(
   const reply = await githubFetch(services, account, `/repos/${repository}/pulls?${query}`);
   const [newest] = reply.ok ? ((await reply.json()) as { html_url: string }[]) : [];
   return newest?.html_url;
+}
+
+/** The branch whose merge has brought a commit. Null where a person has decided on that: what follows is theirs. */
+async function findMergedByRobot(
+  ask: (path: string) => Promise<Response>,
+  commit: string | undefined,
+): Promise<string | null> {
+  if (!commit) return null;
+  const pulls = await ask(`/commits/${commit}/pulls`);
+  const [found] = pulls.ok ? ((await pulls.json()) as { number: number }[]) : [];
+  const reply = found && (await ask(`/pulls/${found.number}`));
+  if (!reply?.ok) return null;
+  const { head, merged_by } = (await reply.json()) as PullHead & { merged_by?: { type?: string } | null };
+  return merged_by?.type === "Bot" ? head.ref : null;
 }
 
 async function readDiff(

@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
+  useDeferredValue,
   useLayoutEffect,
   useRef,
   useState,
@@ -12,6 +13,9 @@ import { type CardHandlers, CardItem } from "./CardItem.tsx";
 import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from "./places.ts";
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
+
+/** Of each column; more would keep the window busy before anything can be seen. */
+const FIRST_CARDS = 30;
 
 export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
   /** What the cards are: "Issues". */
@@ -140,6 +144,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
     event.stopPropagation();
     moves.moveTo(draggedCard, { column: id, index });
   });
+  const drawn = useDeferredValue(cards.length, 0) + FIRST_CARDS;
   const end = cards.filter((card) => card.id !== moving?.id).length;
   return (
     <section
@@ -160,7 +165,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
         </button>
       )}
       <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>
-        {cards.map((card, index) => (
+        {cards.slice(0, drawn).map((card, index) => (
           <CardItem
             key={card.id}
             card={card}

@@ -8,7 +8,7 @@ import path from "node:path";
 import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
 import { recordOf } from "../../src/lib/isRecord.ts";
 import type { ProjectScript } from "../../src/lib/projectScripts.ts";
-import { isFile } from "./gitFolders.ts";
+import { commonFolder, gitFolderIn, isFile } from "./gitFolders.ts";
 import { askGit } from "./gitPrograms.ts";
 import { isInside, realPlace, repositoryOf } from "./roots.ts";
 
@@ -141,23 +141,25 @@ const nameOf = (content: Buffer | string, committed = ""): string =>
     .update(content)
     .digest("hex");
 
-/** Contents that were committed here, as git's log of this work tree and the first one tells: nobody else's commits. */
+const OWN_COMMIT = /^\w+ (\w+) [^\t]*\tcommit( \(initial\))?: /;
+const LATEST = -200;
+
+/** Git notes how each commit came to be the present one: made here, or by a pull or a switch. */
+function ownCommits(top: string): string[] {
+  const records = gitFolderIn(top);
+  const folders = records ? new Set([records.folder, commonFolder(records.folder)]) : [];
+  const logs = [...folders].map((folder) => path.join(folder, "logs", "HEAD")).filter(existsSync);
+  const entries = logs.flatMap((log) => readFileSync(log, "utf8").trimEnd().split("\n").slice(LATEST));
+  return entries.flatMap((entry) => OWN_COMMIT.exec(entry)?.[1] ?? []);
+}
+
+/** What was committed here lately. */
 async function findOwnContents(top: string, places: readonly string[]): Promise<Set<string>> {
-  const look = [
-    "-C",
-    top,
-    "log",
-    "-g",
-    "--no-show-signature",
-    "--format=%gs",
-    "--raw",
-    "--no-abbrev",
-    "--no-renames",
-  ];
-  const log = (await askGit(top, [...look, "HEAD", "main-worktree/HEAD", "--", ...places])).join("");
-  const entries = log.matchAll(/^commit( \(initial\))?: .*\n((?:\n|:.*\n)*)/gm);
-  const changes = [...entries].flatMap(([, , raw = ""]) => raw.split("\n"));
-  return new Set(changes.map((change) => change.split(" ")[3] ?? ""));
+  const commits = ownCommits(top);
+  if (commits.length === 0) return new Set();
+  const look = ["-C", top, "log", "--no-walk", "--no-show-signature", "--format=", "--raw", "--no-abbrev"];
+  const changes = (await askGit(top, [...look, "--no-renames", ...commits, "--", ...places])).join("");
+  return new Set([...changes.matchAll(/^:\d+ \d+ \w+ (\w+) /gm)].map(([, id = ""]) => id));
 }
 
 /** With the files' own paths, what git has noted for them and others may have brought. */

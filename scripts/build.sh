@@ -8,10 +8,7 @@ if [ "${1:-}" = "--if-changed" ] && [ -f dist/index.html ]; then
   newer=$(find src public scripts vite.config.ts package-lock.json -type f -newer dist/index.html | head -n 1 || true)
   [ -n "$newer" ] || exit 0
 fi
-if ! [ -w . ]; then
-  echo "The window has to be built, but you may not write to $PWD. Start Tarnwick from a copy of your own." >&2
-  exit 1
-fi
+. scripts/demandWritable.sh "The window has to be built"
 mkdir -p .cache
 exec 9>.cache/build.lock
 if command -v flock >/dev/null; then flock 9; fi

@@ -6,10 +6,22 @@ cd "$(dirname "$0")/.."
 
 say() { printf '%s\n' "$*" >&2; }
 
-needed="Tarnwick needs Node.js 20.19, 22.12 or later with npm"
-if ! command -v node >/dev/null || ! command -v npm >/dev/null; then
-  say "$needed. Install it from your system's package manager or https://nodejs.org and run this again."
-  exit 1
+stamp=$(cksum package.json package-lock.json)
+is_installed() { [ -x node_modules/.bin/node ] && [ "$(cat .cache/installed 2>/dev/null)" = "$stamp" ]; }
+
+# The libraries bring the Node.js that everything runs in, so a service or another shell needs none later.
+if ! is_installed; then
+  needed="Tarnwick needs Node.js 20.19, 22.12 or later with npm"
+  if ! command -v node >/dev/null || ! command -v npm >/dev/null; then
+    say "$needed. Install it from your system's package manager or https://nodejs.org and run this again."
+    exit 1
+  fi
+  # For older ones npm leaves out parts of the libraries, without a word.
+  IFS=. read -r major minor _ <<< "$(node -p process.versions.node)"
+  if ((major < 20 || major == 21 || (major == 20 && minor < 19) || (major == 22 && minor < 12))); then
+    say "$needed; here is $(node --version). Get a newer one from https://nodejs.org and run this again."
+    exit 1
+  fi
 fi
 
 has_browser() {
@@ -62,31 +74,39 @@ if [ ${#packages[@]} -gt 0 ]; then
   fi
 fi
 
-stamp=$(cksum package.json package-lock.json)
-if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" != "$stamp" ]; then
-  if ! [ -w . ]; then
-    say "Libraries have to be installed, but you may not write to $PWD. Start Tarnwick from a copy of your own."
-    exit 1
-  fi
-  # For older ones npm leaves out parts of the libraries, without a word.
-  IFS=. read -r major minor _ <<< "$(node -p process.versions.node)"
-  if ((major < 20 || major == 21 || (major == 20 && minor < 19) || (major == 22 && minor < 12))); then
-    say "$needed; here is $(node --version). Get a newer one from https://nodejs.org and run this again."
-    exit 1
-  fi
-  # Without a network npm tries for minutes before it says so.
-  offline=""
-  npm view npm version --fetch-retries=0 --fetch-timeout=15000 >/dev/null 2>&1 || offline=--offline
-  say "Installing libraries: about 1 GB, one to two minutes …"
-  if ! npm ci $offline --no-audit --no-fund --no-update-notifier --loglevel=error >&2; then
-    [ -z "$offline" ] || say "$(npm config get registry) can't be reached from here."
-    say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
-    exit 1
-  fi
-  # Closes off the programs of cloud runs. Everything else works without it.
-  if [ "$(uname)" = Linux ] && [ "$(id -u)" = 0 ] && ! command -v bwrap >/dev/null; then
-    install_packages bubblewrap || say "Could not install bubblewrap. Cloud runs need it."
-  fi
-  mkdir -p .cache
-  printf '%s' "$stamp" > .cache/installed
+if is_installed; then exit; fi
+. scripts/demandWritable.sh "Libraries have to be installed"
+mkdir -p .cache
+exec 8>.cache/setup.lock
+if command -v flock >/dev/null && ! flock -n 8; then
+  say "Another start installs libraries already. Waiting for it …"
+  flock 8
+  if is_installed; then exit; fi
 fi
+
+# Companies have certificate authorities of their own, which only the system knows. Older versions ignore this.
+export NODE_USE_SYSTEM_CA=1
+# Without a network npm tries for minutes before it says so. Whoever refuses this question does answer.
+offline=""
+if ! trouble=$(npm view npm version --fetch-retries=0 --fetch-timeout=15000 2>&1) && [[ $trouble != *"code E"[0-9]* ]]; then
+  offline=--offline
+fi
+say "Installing libraries: about 1 GB, one to two minutes …"
+# Where npm's settings forbid scripts, this one is still needed: it brings the Node.js in which everything runs.
+if ! npm ci $offline --no-audit --no-fund --no-update-notifier --loglevel=error >&2 ||
+  ! { [ -x node_modules/.bin/node ] || npm rebuild node $offline --ignore-scripts=false --loglevel=error >&2; }; then
+  if [ -n "$offline" ]; then
+    reason=${trouble##*reason: }
+    say "$(npm config get registry) can't be reached from here: ${reason%%$'\n'*}"
+    if [[ $reason = *certificate* ]]; then
+      say "Tell npm the certificate of your network's own authority: npm config set cafile <file>"
+    fi
+  fi
+  say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
+  exit 1
+fi
+# Closes off the programs of cloud runs. Everything else works without it.
+if [ "$(uname)" = Linux ] && [ "$(id -u)" = 0 ] && ! command -v bwrap >/dev/null; then
+  install_packages bubblewrap || say "Could not install bubblewrap. Cloud runs need it."
+fi
+printf '%s' "$stamp" > .cache/installed

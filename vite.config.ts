@@ -6,6 +6,9 @@ import { connectorMarks } from "./scripts/connectorMarks.ts";
 import { fileIcons } from "./scripts/fileIcons.ts";
 import { startChunk } from "./scripts/startChunk.ts";
 
+// Whoever starts the application reads the build's output.
+const checks = { bundlerTimings: false, ineffectiveDynamicImport: false };
+
 export default defineConfig({
   root: "src",
   publicDir: "../public",
@@ -19,7 +22,7 @@ export default defineConfig({
       { find: /^monaco-editor\/esm\/vs\/(.+?)(\.js)?$/, replacement: "monaco-editor/$1.js" },
     ],
   },
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { checks } },
   server: { port: 5180, strictPort: true },
   build: {
     outDir: "../dist",
@@ -28,8 +31,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 4096,
     rolldownOptions: {
       output: { codeSplitting: { groups: [{ name: startChunk() }] } },
-      // Whoever starts the application reads the build's output.
-      checks: { pluginTimings: false, ineffectiveDynamicImport: false },
+      checks,
     },
   },
 });

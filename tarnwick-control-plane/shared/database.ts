@@ -30,6 +30,10 @@ export class DataInUseError extends Error {}
 
 /** SQLite's codes for a file that is damaged, or no database. */
 const DAMAGES = [11, 26];
+/** The index beside the file can't grow, which SQLite calls an I/O error. */
+const NO_ROOM = 4874;
+/** Belongs to somebody else, and the same for a file that can't even be opened. */
+const CLOSED = [8, 14];
 const copyOf = (file: string): string => `${file}.before-update`;
 
 interface OpenOptions {
@@ -49,7 +53,13 @@ export function openDatabase(
   try {
     return open(file, migrations, options);
   } catch (error) {
-    if (!file || !DAMAGES.includes((error as { errcode?: number }).errcode ?? 0)) throw error;
+    const code = (error as { errcode?: number }).errcode ?? 0;
+    if (code === NO_ROOM) throw new Error("database or disk is full", { cause: error });
+    if (CLOSED.includes(code & 0xff))
+      throw new Error(`${file} can't be written to. It has to belong to whoever runs Tarnwick.`, {
+        cause: error,
+      });
+    if (!file || !DAMAGES.includes(code)) throw error;
     const copy = copyOf(file);
     const way = existsSync(copy) ? `, for instance ${copy} from before the last update` : "";
     throw new HopelessError(`${file} is damaged. Put a copy in its place${way}.`, { cause: error });

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -7,6 +8,7 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { REPEAT_HEADER } from "../../src/lib/repeatedRequests.ts";
 import { startTeam } from "../testing/team.ts";
 import { answerOnce } from "./answerOnce.ts";
+import { openDatabase } from "./database.ts";
 import { answerError, failure } from "./errors.ts";
 import { eventStreamResponse } from "./eventStream.ts";
 import { joinChanges } from "./joinChanges.ts";
@@ -208,4 +210,17 @@ test("a failed stream breaks, or ends in order for readers that know error event
   const error = 'data: {"delta":"Hel"}\n\ndata: {"kind":"error","error":"The model is gone."}\n\n';
   await expect(eventStreamResponse(events()).text()).rejects.toThrow("The model is gone.");
   expect(await eventStreamResponse(events(), {}, "end").text()).toBe(`${error}data: [DONE]\n\n`);
+});
+
+test("a place that can't keep the data is told from a full disk", () => {
+  const data = mkdtempSync(path.join(tmpdir(), "database-"));
+  onTestFinished(() => rmSync(data, { recursive: true }));
+  expect(() => openDatabase(data, [])).toThrow(`${data} can't be written to.`);
+
+  const program = `import("${import.meta.dirname}/database.ts").then((it) => it.openDatabase(process.argv[1], []))`;
+  // No file can grow past 8 KB.
+  const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" -e "$1" "$2"`;
+  const args = ["-c", limited, process.execPath, program, path.join(data, "data.sqlite")];
+  const env = { ...process.env, NODE_DISABLE_COMPILE_CACHE: "1" };
+  expect(spawnSync("bash", args, { env, encoding: "utf8" }).stderr).toContain("database or disk is full");
 });

@@ -32,11 +32,13 @@ interface Window {
   who: TestAccount;
   session: BoardSession;
   work: Map<string, string>;
+  /** Where this user has put the texts of the one who came before. */
+  places: Map<string, number>;
 }
 
 async function open(who: TestAccount, id: string): Promise<Window> {
   const session = await user.run(who, async () => openBoardSession(await getBoard(id)));
-  const window = { who, session, work: new Map<string, string>() };
+  const window = { who, session, work: new Map<string, string>(), places: new Map<string, number>() };
   windows.push(window);
   return window;
 }
@@ -53,13 +55,22 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 let count = 0;
 
 /** Adds a text, writes another one anew, moves somebody else's or takes one's own away. */
-function edit({ who, session: { document }, work }: Window): void {
+function edit(window: Window): void {
+  const { who, session, work, places } = window;
+  const { document } = session;
   const layers = document.layers();
   const own = pick([...work.keys()].filter((id) => layers.some((layer) => layer.id === id)));
   const text = `${who.account.name} ${++count}`;
   const change = (id: string | undefined, fields: Partial<BoardLayer>) =>
     document.commit(layers.map((layer) => (layer.id === id ? { ...layer, ...fields } : layer)));
-  if (own && chance(0.1)) {
+  const before = windows.at(windows.indexOf(window) - 1);
+  const other = pick(
+    [...(before?.work.keys() ?? [])].filter((id) => layers.some((layer) => layer.id === id)),
+  );
+  if (other && chance(0.3)) {
+    change(other, { x: count });
+    places.set(other, count);
+  } else if (own && chance(0.1)) {
     document.commit(layers.filter(({ id }) => id !== own));
     work.delete(own);
   } else if (own && chance(0.4)) {
@@ -85,11 +96,12 @@ async function expectAllToAgree(id: string, open: readonly Window[]): Promise<re
   return vi.waitFor(
     async () => {
       const stored = await ada.json<Board>(`/v1/design/boards/${id}`);
-      for (const { session, work } of open) {
+      for (const { session, work, places } of open) {
         expect(session.saving.get().save).toBe("saved");
         expect(session.document.layers()).toEqual(stored.nodes);
         const texts = new Map(stored.nodes.map((layer) => [layer.id, layer.text]));
         for (const [layer, text] of work) expect(texts.get(layer)).toBe(text);
+        for (const { id, x } of stored.nodes) expect(x).toBe(places.get(id) ?? x);
       }
       return stored.nodes;
     },
@@ -106,7 +118,7 @@ test(`whatever breaks while three windows edit a board, all end up with the same
   // An earlier version comes back while the others go on.
   const [{ session, who }] = open;
   const versions = await user.run(who, () => listBoardVersions(id));
-  for (const { work } of open) work.clear();
+  for (const { work, places } of open) for (const map of [work, places]) map.clear();
   const edits = editForAWhile(open.slice(1), 1500);
   await pause(500);
   const restored = await user.run(who, () =>
@@ -114,7 +126,7 @@ test(`whatever breaks while three windows edit a board, all end up with the same
   );
   expect(restored.nodes.length).toBeLessThan(before.length);
   // What was stored before that is in the history now.
-  for (const { work } of open) work.clear();
+  for (const { work, places } of open) for (const map of [work, places]) map.clear();
   await edits;
   await editForAWhile(open, 2000);
   const after = await expectAllToAgree(id, open);

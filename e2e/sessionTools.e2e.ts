@@ -123,15 +123,27 @@ it("terminal and changes", async () => {
   expect(wrong).toEqual([]);
 });
 
-it("whoever writes to an archived conversation has it back, with its folder", async () => {
+async function archiveTheCopy(): Promise<void> {
   const { page } = app;
-  await openFolder("shop");
   await page.locator(".sl-open ::-p-text(In a copy)").click();
+  await page.waitForSelector('.thread[aria-label="In a copy"]');
   await page.locator("aria/More actions").click();
   await page.locator('[role="menuitem"] ::-p-text(Archive)').click();
   await expect.poll(() => existsSync(at(WORKTREE)), { timeout: 15_000 }).toBe(false);
+}
+
+it("whoever writes to an archived conversation has it back, with its folder", async () => {
+  const { page } = app;
+  await openFolder("shop");
+  await archiveTheCopy();
   await sayTo(page, 'create b.txt with "B"');
   await page.waitForSelector("text/Completed", { timeout: 20_000 });
   await expect.poll(() => existsSync(at(`${WORKTREE}/b.txt`)), { timeout: 15_000 }).toBe(true);
   expect(await page.$(".thread ::-p-text(Archived)")).toBeNull();
+});
+
+it("the terminal of an archived conversation has its folder back", async () => {
+  await archiveTheCopy();
+  await app.page.locator(".run-footer-item ::-p-text(Terminal)").click();
+  await expect.poll(() => existsSync(at(`${WORKTREE}/a.txt`))).toBe(true);
 });

@@ -111,6 +111,10 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
         );
       },
       onOpenChanges: () => latest.current.tools.onOpenChanges?.(sessionRoot(now())),
+      // The folder of an archived one was put away.
+      onOpenTerminal:
+        latest.current.tools.onOpenTerminal &&
+        ((folder) => run(bringBackWorktree(now()).then(() => latest.current.tools.onOpenTerminal?.(folder)))),
       onInCloud: (task) => startInCloud(now(), task),
       onHandoff: latest.current.tools.onMoveToCloud && (() => latest.current.tools.onMoveToCloud?.(now())),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),

@@ -280,6 +280,8 @@ test("a project's server whose program a branch has changed waits for the user a
   git("checkout", "-qb", "theirs");
   write("theirs");
   git("commit", "-qam", "Mend a typo");
+  // As it comes in with a pull: git hasn't made it here.
+  git("reflog", "expire", "--expire=all", "--all");
   expect(await restarted()).toEqual(["disabled", "own"]);
   expect((await servers()).tools?.needs_consent).toBe(true);
 

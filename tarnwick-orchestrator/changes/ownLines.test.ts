@@ -103,11 +103,20 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
   expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
 });
 
-test("no bracket of a user's unfinished function is committed once the agent's, above it, has been", () => {
+test("no bracket of a user's unfinished function is committed with what an agent adds above it, time after time", () => {
   const file = (...names: string[]) =>
     names.map((name) => `function ${name}() {\n  return ${name};\n}\n`).join("\n");
-  const change = { before: file("first", "mine", "last"), after: file("first", "made", "mine", "last") };
-  const committed = withOwnLines(file("first", "last"), [change], change.after).text;
-  expect(committed).toBe(file("first", "made", "last"));
-  expect(withOwnLines(committed, [change], change.after).text).toBe(committed);
+  const texts = [["mine"], ["made", "mine"], ["made", "more", "mine"]].map((names) =>
+    file("first", ...names, "last"),
+  );
+  const [start = "", made = "", more = ""] = texts;
+  const changes = [
+    { before: start, after: made },
+    { before: made, after: more },
+  ];
+  let { text } = withOwnLines(file("first", "last"), changes.slice(0, 1), made);
+  expect(text).toBe(file("first", "made", "last"));
+  expect(withOwnLines(text, changes.slice(0, 1), made).text).toBe(text);
+  ({ text } = withOwnLines(text, changes, more));
+  expect(text).toBe(file("first", "made", "more", "last"));
 });

@@ -158,11 +158,31 @@ function takeBehind(lines: Line[], above: Line | undefined): Line[] {
   return lines.splice(from);
 }
 
+/**
+ * Brackets and blank lines belong to what stands above them: where that was replaced, so were they, though they look the
+ * same.
+ */
+function withBrackets(hunks: readonly Hunk[], old: readonly string[]): Hunk[] {
+  const whole: Hunk[] = [];
+  for (const [index, hunk] of hunks.entries()) {
+    const above = whole.at(-1)?.end === hunk.start ? whole.pop() : undefined;
+    const start = above?.start ?? hunk.start;
+    const lines = [...(above?.lines ?? []), ...hunk.lines];
+    const next = hunks[index + 1]?.start ?? old.length;
+    let { end } = hunk;
+    if (start < end && lines.length > 0) while (end < next && !/\w/.test(old[end] ?? "")) end++;
+    whole.push({ start, end, lines: [...lines, ...old.slice(hunk.end, end)] });
+  }
+  return whole;
+}
+
 /** Notes what a writer has made of the text. */
 function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: boolean): void {
   const present = lines.filter(({ isThere }) => isThere);
   const old = present.map(({ text }) => text);
-  const hunks = hunksBetween(old, next);
+  const differing = hunksBetween(old, next);
+  // Against a later commit, others' unfinished blocks stand where the writer's own are by now.
+  const hunks = writer === "before" ? withBrackets(differing, old) : differing;
   const [before, after] = [countsOf(old), countsOf(next)];
   const isUnique: IsUnique = (text) => before.get(text) === 1 && after.get(text) === 1;
   const wasUnique: IsUnique = (text) => before.get(text) === 1;
@@ -243,24 +263,6 @@ function isWhole(texts: readonly string[], committed: readonly string[], now: re
 }
 
 /**
- * Brackets and blank lines alone don't tell whose they are. They are taken only where the present text differs from the
- * committed one in just the same way: others may have more to come there.
- */
-function withoutStray(texts: string[], committed: readonly string[], now: readonly string[]): string[] {
-  const places = new Set(hunksBetween(committed, now).map((hunk) => JSON.stringify(hunk)));
-  const hunks = hunksBetween(committed, texts);
-  const sure = hunks.filter(
-    (hunk) =>
-      countsOf([...committed.slice(hunk.start, hunk.end), ...hunk.lines]).size > 0 ||
-      places.has(JSON.stringify(hunk)),
-  );
-  if (sure.length === hunks.length) return texts;
-  const left = [...committed];
-  for (const { start, end, lines } of sure.toReversed()) left.splice(start, end - start, ...lines);
-  return left;
-}
-
-/**
  * The committed text with one writer's changes as others have left them: what they have corrected is in it as corrected, and
  * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
  */
@@ -278,8 +280,6 @@ export function withOwnLines(committed: FileText, changes: readonly Change[], no
   write(lines, linesOf(now), "others");
   if (!exists) return { text: null, clashes: now !== null };
   const { texts, clashes } = ownLines(lines);
-  const present = linesOf(now);
-  if (now === null || !isWhole(texts, old, present)) return { text: committed, clashes: true };
-  const sure = withoutStray(texts, old, present);
-  return { text: sure.join("\n"), clashes: clashes || sure !== texts };
+  if (now === null || !isWhole(texts, old, linesOf(now))) return { text: committed, clashes: true };
+  return { text: texts.join("\n"), clashes };
 }

@@ -88,7 +88,7 @@ fi
 export NODE_USE_SYSTEM_CA=1
 # Without a network npm tries for minutes before it says so. Whoever refuses this question does answer.
 offline=""
-if ! trouble=$(npm view npm version --fetch-retries=0 --fetch-timeout=15000 2>&1) && [[ $trouble != *"code E"[0-9]* ]]; then
+if ! trouble=$(npm ping --fetch-retries=0 --fetch-timeout=15000 2>&1) && [[ $trouble != *"code E"[0-9]* ]]; then
   offline=--offline
 fi
 say "Installing libraries: about 1 GB, one to two minutes …"

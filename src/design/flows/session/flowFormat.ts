@@ -7,6 +7,7 @@ import {
 } from "../../../lib/design/flowGraph/ops.ts";
 import type { FlowGraph } from "../../../lib/design/records.ts";
 import { LIVE_ROOM, type LiveFormat } from "../../../lib/liveDocument.ts";
+import { createMemberChanges } from "../../../lib/memberChanges.ts";
 
 /** What is edited of a flow. */
 export interface FlowContent {
@@ -35,24 +36,26 @@ const partOf = (op: FlowOp | null): string => {
   }
 };
 
+const members = createMemberChanges("node", "data");
+
 /** How the edits of a flow go to others and come back; what comes may be anything. */
 export const flowFormat: LiveFormat<FlowContent, FlowChange> = {
   diff(before, after) {
-    const ops = diffFlowGraph(before.graph, after.graph);
+    const ops = members.mark(diffFlowGraph(before.graph, after.graph), before.graph.nodes);
     if (before.name !== after.name) return { ops, name: after.name };
     return ops.length > 0 ? { ops } : null;
   },
   apply({ graph, name }, change) {
     const { ops, name: newName } = change as { ops?: unknown; name?: unknown };
     return {
-      graph: applyFlowOps(graph, ops, LIVE_ROOM),
+      graph: applyFlowOps(graph, members.fill(ops, graph.nodes), LIVE_ROOM),
       name: typeof newName === "string" ? newName.slice(0, MAX_NAME) : name,
     };
   },
   pick(change, isWanted) {
     const { ops, name } = change as { ops?: unknown; name?: unknown };
     return {
-      ops: Array.isArray(ops) ? ops.filter((op) => isWanted(partOf(op))) : [],
+      ops: Array.isArray(ops) ? ops.flatMap((op) => members.pick(op, partOf(op), isWanted)) : [],
       ...(name !== undefined && isWanted(" name") && { name }),
     };
   },

@@ -48,10 +48,16 @@ const storedFlow = async (id: string) => (await listFlows()).find((flow) => flow
 test(`two who edit at random while their connections break end up with the same flow, and with all their work ${SEEDED}`, async () => {
   const random = dice(RUN_SEED);
   const { id, mine } = await shareFlow();
-  const editors = [mine, await join(bob, id)].map((session) => ({ session, own: new Set<string>() }));
+  const editors = [mine, await join(bob, id)].map((session, index) => ({
+    session,
+    own: new Set<string>(),
+    /** What this one writes in any node, while the other writes something else there. */
+    setting: (["text", "label"] as const)[index] ?? "text",
+    written: new Map<string, string>(),
+  }));
 
   for (let step = 0; step < 600; step++) {
-    const { session, own } = random.pick(editors) as (typeof editors)[number];
+    const { session, own, setting, written } = random.pick(editors) as (typeof editors)[number];
     const { graph } = session;
     const { nodes } = session.get().flow.graph;
     const any = () => random.pick(nodes)?.id ?? "";
@@ -64,6 +70,7 @@ test(`two who edit at random while their connections break end up with the same 
       const one = random.pick([...own]);
       if (one) {
         own.delete(one);
+        for (const editor of editors) editor.written.delete(one);
         graph.removeNode(one);
       }
     } else if (chance < 0.55) {
@@ -73,7 +80,8 @@ test(`two who edit at random while their connections break end up with the same 
     } else if (chance < 0.9) {
       const id = any();
       graph.moveNode(id, step, 0);
-      graph.setData(id, { text: `${step}` });
+      graph.setData(id, { [setting]: `${step}` });
+      written.set(id, `${step}`);
     } else session.rename(`Flow ${step}`);
     if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
     if (step === 300) for (const socket of sockets) socket.terminate();
@@ -86,7 +94,11 @@ test(`two who edit at random while their connections break end up with the same 
       expect([first.get().live.isOpen, second.get().live.isOpen]).toEqual([true, true]);
       expect(graphOf(first)).toEqual(graphOf(second));
       expect(first.get().flow.name).toBe(second.get().flow.name);
-      const ids = first.get().flow.graph.nodes.map((node) => node.id);
+      const { nodes } = first.get().flow.graph;
+      const ids = nodes.map((node) => node.id);
+      for (const { setting, written } of editors)
+        for (const { id, data } of nodes)
+          expect([id, data[setting]]).toEqual([id, written.get(id) ?? data[setting]]);
       for (const { own } of editors) expect(ids).toEqual(expect.arrayContaining([...own]));
     },
     { timeout: 15_000 },

@@ -12,7 +12,7 @@ fi
 mkdir -p .cache
 exec 9>.cache/build.lock
 if command -v flock >/dev/null; then flock 9; fi
-[ -d dist ] || echo "Building …" >&2
+echo "Building …" >&2
 rm -rf .cache/dist-new
 node_modules/.bin/vite build --outDir ../.cache/dist-new --logLevel warn
 mkdir -p .cache/former

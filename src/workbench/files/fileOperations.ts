@@ -89,6 +89,8 @@ export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root:
   const source = absolutePathOf(cut, cut.root);
   const target = absolutePathOf({ path: joinPath(folder, cut.name) }, root);
   if (source === target) return;
+  // "cp" notices only when half of it is there, or never ends.
+  if (target.startsWith(`${source}/`)) throw new Error(`${cut.name} can't be put into itself.`);
   if (hostOfFolder(source) !== hostOfFolder(target))
     throw new Error(`${cut.name} is on another computer. Copy it over in a terminal.`);
   if (cut.op === "cut") await move(source, target, root);

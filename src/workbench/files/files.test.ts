@@ -64,6 +64,9 @@ it("changes files by any name, and writes over none", async () => {
   await pasteEntry({ path: "one", name: "one", root, op: "copy" }, folder, root);
   await expect(pasteEntry({ path: "one", name: "one", root, op: "cut" }, folder, root)).rejects.toThrow();
   expect([read("one"), read("-it's/one")]).toEqual(["1", "1"]);
+  const itself = { path: "-it's", name: "-it's", root, op: "copy" } as const;
+  await expect(pasteEntry(itself, folder, root)).rejects.toThrow("-it's can't be put into itself.");
+  expect(readdirSync(path.join(root, "-it's")).sort()).toEqual(["a b.txt", "one"]);
   await renameEntry(entry("one"), root, "-three");
   await deleteEntry(entry("-it's", true), root);
   expect(readdirSync(root).sort()).toEqual(["-three", "two"]);

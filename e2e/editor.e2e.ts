@@ -130,6 +130,12 @@ it("finds a text in all files, and goes there", async () => {
   await app.page.waitForSelector(".modal", { hidden: true });
   await row("coast.ts").click({ count: 2 });
   await inEditor();
+  // A pane that closes hands them back.
+  await keys("Control", "Shift", "e");
+  await app.page.waitForSelector(".fx-tree:focus");
+  await keys("Control", "b");
+  await inEditor();
+  await keys("Control", "b");
 });
 
 it("lets the model edit, takes one change of two, and takes it back in one step", async () => {

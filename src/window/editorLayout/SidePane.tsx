@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { type PaneRange, usePaneSize } from "../../app/controls/usePaneSize.ts";
+import { useFocusBack } from "../../app/useFocusBack.ts";
 
 interface SidePaneProps {
   side: "left" | "right";
@@ -20,6 +21,7 @@ export function SidePane(props: SidePaneProps) {
   const grows = side === "left" ? 1 : -1;
   const [width, splitter] = usePaneSize(name, range, grows);
   const pane = useRef<HTMLElement>(null);
+  useFocusBack(pane, !hidden);
   const bar = !hidden && (
     <Splitter
       orientation="vertical"

@@ -103,20 +103,28 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
   expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
 });
 
-test("no bracket of a user's unfinished function is committed with what an agent adds above it, time after time", () => {
-  const file = (...names: string[]) =>
-    names.map((name) => `function ${name}() {\n  return ${name};\n}\n`).join("\n");
-  const texts = [["mine"], ["made", "mine"], ["made", "more", "mine"]].map((names) =>
-    file("first", ...names, "last"),
-  );
-  const [start = "", made = "", more = ""] = texts;
-  const changes = [
-    { before: start, after: made },
-    { before: made, after: more },
-  ];
-  let { text } = withOwnLines(file("first", "last"), changes.slice(0, 1), made);
-  expect(text).toBe(file("first", "made", "last"));
-  expect(withOwnLines(text, changes.slice(0, 1), made).text).toBe(text);
-  ({ text } = withOwnLines(text, changes, more));
-  expect(text).toBe(file("first", "made", "more", "last"));
-});
+test.each<[string, edit: (text: string) => string]>([
+  [
+    "adds another one",
+    (text) => text.replace("function mine", "function more() {\n  return 3;\n}\n\nfunction mine"),
+  ],
+  ["edits it", (text) => text.replace("return made", "return edited")],
+])(
+  "no bracket of a user's unfinished function is ever committed with an agent's above it, which then %s",
+  (_how, edit) => {
+    const file = (...names: string[]) =>
+      names.map((name) => `function ${name}() {\n  return ${name};\n}\n`).join("\n");
+    const [start, made] = [file("first", "mine", "last"), file("first", "made", "mine", "last")];
+    const changes = [
+      { before: start, after: made },
+      { before: made, after: edit(made) },
+    ];
+    let committed: string | null = file("first", "last");
+    // Whoever commits once more, though nothing has come, changes nothing.
+    for (const count of [1, 1, 2, 2]) {
+      const after = count === 1 ? made : edit(made);
+      committed = withOwnLines(committed, changes.slice(0, count), after).text;
+      expect(committed).toBe(after.replace(`${file("mine")}\n`, ""));
+    }
+  },
+);

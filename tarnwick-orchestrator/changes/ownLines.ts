@@ -263,6 +263,24 @@ function isWhole(texts: readonly string[], committed: readonly string[], now: re
 }
 
 /**
+ * Brackets and blank lines alone don't tell whose they are. They are taken only where the present text differs from the
+ * committed one in just the same way: others may have more to come there.
+ */
+function withoutStray(texts: string[], committed: readonly string[], now: readonly string[]): string[] {
+  const places = new Set(hunksBetween(committed, now).map((hunk) => JSON.stringify(hunk)));
+  const hunks = hunksBetween(committed, texts);
+  const sure = hunks.filter(
+    (hunk) =>
+      countsOf([...committed.slice(hunk.start, hunk.end), ...hunk.lines]).size > 0 ||
+      places.has(JSON.stringify(hunk)),
+  );
+  if (sure.length === hunks.length) return texts;
+  const left = [...committed];
+  for (const { start, end, lines } of sure.toReversed()) left.splice(start, end - start, ...lines);
+  return left;
+}
+
+/**
  * The committed text with one writer's changes as others have left them: what they have corrected is in it as corrected, and
  * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
  */
@@ -280,6 +298,8 @@ export function withOwnLines(committed: FileText, changes: readonly Change[], no
   write(lines, linesOf(now), "others");
   if (!exists) return { text: null, clashes: now !== null };
   const { texts, clashes } = ownLines(lines);
-  if (now === null || !isWhole(texts, old, linesOf(now))) return { text: committed, clashes: true };
-  return { text: texts.join("\n"), clashes };
+  const present = linesOf(now);
+  if (now === null || !isWhole(texts, old, present)) return { text: committed, clashes: true };
+  const sure = withoutStray(texts, old, present);
+  return { text: sure.join("\n"), clashes: clashes || sure !== texts };
 }

@@ -24,7 +24,7 @@ interface AskViewProps {
 }
 
 export function AskView({ answersHere, hint, field }: AskViewProps) {
-  const { exchanges, busy, ask, setAction } = useVaroAsk(answersHere);
+  const { exchanges, busy, ask, askAgain, setAction } = useVaroAsk(answersHere);
   const [text, setText] = useDraft("question to VARO", "");
   const [cited, setCited] = useState("");
   const end = useRef<HTMLDivElement>(null);
@@ -70,6 +70,7 @@ export function AskView({ answersHere, hint, field }: AskViewProps) {
             cited={exchange.sources.find(({ n }) => cited === `${index}:${n}`)?.n}
             onCite={(n) => setCited(`${index}:${n}`)}
             onAction={(action) => setAction(index, action)}
+            onAskAgain={index === exchanges.length - 1 ? () => void askAgain() : undefined}
           />
         ))}
         <div ref={end} />
@@ -107,9 +108,10 @@ interface ExchangeProps {
   cited: number | undefined;
   onCite(n: number): void;
   onAction(action: NonNullable<VaroExchange["action"]>): void;
+  onAskAgain: (() => void) | undefined;
 }
 
-function Exchange({ exchange, isWritten, cited, onCite, onAction }: ExchangeProps) {
+function Exchange({ exchange, isWritten, cited, onCite, onAction, onAskAgain }: ExchangeProps) {
   const { question, answer, action, error, sources } = exchange;
   return (
     <article className="varo-exchange" aria-busy={isWritten}>
@@ -118,6 +120,7 @@ function Exchange({ exchange, isWritten, cited, onCite, onAction }: ExchangeProp
       {!answer && !error && <p className="suite-hint">Searching your workspace…</p>}
       {action && <ProposedActionCard action={action} onChange={onAction} />}
       <SuiteError text={error ?? null} />
+      {error && !answer && onAskAgain && <Button onClick={onAskAgain}>Ask again</Button>}
       {sources.length > 0 && (
         <ol className="varo-sources" aria-label="Sources">
           {sources.map(({ n, title, snippet, target }) => (

@@ -32,16 +32,16 @@ export function useVaroAsk(answersHere: () => Promise<boolean>) {
   const change = (index: number, changes: (now: VaroExchange) => Partial<VaroExchange>) =>
     setExchanges((now) => now.map((one, at) => (at === index ? { ...one, ...changes(one) } : one)));
 
-  const ask = async (text: string) => {
+  const ask = async (text: string, before = exchanges) => {
     const question = text.trim();
     if (!question || busy) return;
     const controller = new AbortController();
     const { signal } = controller;
     running.current = controller;
     setBusy(true);
-    const history = exchanges.flatMap(toTurns);
-    const index = exchanges.length;
-    setExchanges([...exchanges, { question, answer: "", sources: [] }]);
+    const history = before.flatMap(toTurns);
+    const index = before.length;
+    setExchanges([...before, { question, answer: "", sources: [] }]);
     const onSources = (sources: readonly VaroSource[]) => change(index, () => ({ sources }));
     const onAction = (action: VaroAction) => change(index, () => ({ action }));
     const onRetracted = () => change(index, () => ({ answer: "" }));
@@ -61,6 +61,8 @@ export function useVaroAsk(answersHere: () => Promise<boolean>) {
     }
     setBusy(false);
   };
+  /** The last question, in its place. */
+  const askAgain = () => ask(exchanges.at(-1)?.question ?? "", exchanges.slice(0, -1));
   const setAction = (index: number, action: VaroAction) => change(index, () => ({ action }));
-  return { exchanges, busy, ask, setAction };
+  return { exchanges, busy, ask, askAgain, setAction };
 }

@@ -92,9 +92,11 @@ if ! trouble=$(npm ping --fetch-retries=0 --fetch-timeout=15000 2>&1) && [[ $tro
   offline=--offline
 fi
 say "Installing libraries: about 1 GB, one to two minutes …"
-# Where npm's settings forbid scripts, this one is still needed: it brings the Node.js in which everything runs.
-if ! npm ci $offline --no-audit --no-fund --no-update-notifier --loglevel=error >&2 ||
-  ! { [ -x node_modules/.bin/node ] || npm rebuild node $offline --ignore-scripts=false --loglevel=error >&2; }; then
+quietly="--no-audit --no-fund --no-update-notifier --loglevel=error"
+# Whatever the user's settings leave out elsewhere: the window is built here, and one library's script brings the
+# Node.js in which everything runs.
+if ! npm ci $offline $quietly --include=dev --include=optional >&2 ||
+  ! { [ -x node_modules/.bin/node ] || npm rebuild node $offline $quietly --ignore-scripts=false >&2; }; then
   if [ -n "$offline" ]; then
     reason=${trouble##*reason: }
     say "$(npm config get registry) can't be reached from here: ${reason%%$'\n'*}"

@@ -31,7 +31,7 @@ const setUp = () =>
     (error: { stderr: string }) => error.stderr,
   );
 
-it("installs once for two starts, though npm may run no scripts and its registry answers no questions", async () => {
+it("installs once for two starts, whatever npm is told to leave out, from a registry that answers no questions", async () => {
   const library = path.join(clone, "library");
   mkdirSync(library);
   writeJson(path.join(library, "package.json"), {
@@ -49,8 +49,8 @@ it("installs once for two starts, though npm may run no scripts and its registry
   );
   onTestFinished(registry.close);
   env.npm_config_registry = registry.url;
-  env.npm_config_ignore_scripts = "true";
-  await npm(clone, "install", "--package-lock-only", `${registry.url}/node.tgz`);
+  Object.assign(env, { npm_config_ignore_scripts: "true", NODE_ENV: "production" });
+  await npm(clone, "install", "--package-lock-only", "--save-dev", `${registry.url}/node.tgz`);
   await npm(clone, "cache", "clean", "--force");
 
   const said = (await Promise.all([setUp(), setUp()])).join("");

@@ -161,6 +161,8 @@ export class McpConnection {
   #usedAt = Date.now();
   /** A tool may have opened or started something in the running server: a browser, a login, a program. */
   #mayHoldWork = false;
+  /** Something went wrong beside the requests: a web server may have been started anew, with other tools. */
+  #isInDoubt = false;
 
   constructor(
     def: McpServerDef,
@@ -186,9 +188,28 @@ export class McpConnection {
     }
   }
 
-  /** One that failed gets another chance; whoever holds the connection goes on with it. */
+  /**
+   * One that failed gets another chance; whoever holds the connection goes on with it. A web server changes without a
+   * word to those who are not connected.
+   */
   tryAgain(): void {
-    if (this.state === "failed" && !this.#isClosed) this.#settled = this.#start();
+    if (this.#isClosed) return;
+    if (this.state === "failed") this.#settled = this.#start();
+    if (this.state !== "ready" || mcpTransport(this.#def) === "stdio") return;
+    const client = this.#client;
+    if (!client) this.#settled = this.#start();
+    else if (this.#isInDoubt && this.#asked === 0) this.#settled = this.#lookAgain(client);
+  }
+
+  async #lookAgain(client: Client): Promise<void> {
+    this.#isInDoubt = false;
+    try {
+      await this.#readTools(client);
+    } catch {
+      if (this.#client !== client) return;
+      this.#leave(client);
+      await this.#start();
+    }
   }
 
   /** The user has signed in or out. */
@@ -336,6 +357,7 @@ export class McpConnection {
     // Kept at once, so that closing also ends a server that is still starting.
     this.#client = client;
     this.#mayHoldWork = false;
+    this.#isInDoubt = false;
     if (!(await this.#mayStart()))
       throw new Error("Its program has changed since you agreed to it. Switch it on again under Connect.");
     if (this.#client !== client || this.#isClosed) return;
@@ -348,17 +370,13 @@ export class McpConnection {
       this.tools = tools;
     };
     client.onerror = (error) => {
-      if (error instanceof SseError && this.#client === client) this.#leave(client);
+      if (this.#client !== client) return;
+      if (error instanceof SseError) this.#leave(client);
+      else this.#isInDoubt = true;
     };
     const offers = client.getServerCapabilities() ?? {};
-    const refreshTools = async () => {
-      this.tools = await listAll(async (cursor) => {
-        const page = await client.request({ method: "tools/list", params: { cursor } }, toolPage);
-        return { items: page.tools.flatMap(readTool), next: page.nextCursor };
-      });
-    };
-    if (offers.tools) await refreshTools();
-    client.setNotificationHandler(ToolListChangedNotificationSchema, refreshTools);
+    await this.#readTools(client);
+    client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.#readTools(client));
     // Many servers promise lists that they don't know. What they do know must not be lost with them.
     const orNone = <T>(list: Promise<T[]>) =>
       list.catch((error: unknown) => {
@@ -374,6 +392,14 @@ export class McpConnection {
       );
     }
     if (this.#client === client) this.state = "ready";
+  }
+
+  async #readTools(client: Client): Promise<void> {
+    if (!client.getServerCapabilities()?.tools) return;
+    this.tools = await listAll(async (cursor) => {
+      const page = await client.request({ method: "tools/list", params: { cursor } }, toolPage);
+      return { items: page.tools.flatMap(readTool), next: page.nextCursor };
+    });
   }
 
   #answerServer(client: Client): void {

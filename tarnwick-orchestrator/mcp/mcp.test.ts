@@ -673,6 +673,18 @@ test("a server that was down is there for the first message after it has been st
   web.stop();
 });
 
+test("an agent gets the new tools of a web server that was started anew", async () => {
+  const web = await startSessionServer();
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: web.url } });
+  const runtime = startRuntime("", { restAfterMs: REST_MS });
+  const names = async () =>
+    namesOf(await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} }));
+  expect(await names()).toEqual(["web__ping"]);
+  web.restart("pong");
+  await vi.waitFor(async () => expect(await names()).toEqual(["web__pong"]));
+  web.stop();
+});
+
 test("an agent's start names every server that it has to do without", async () => {
   const missing = { command: "true", env: { KEY: reference("secret:NOT_SET") } };
   const servers = { missing, faulty: { url: "nowhere" }, off: { ...missing, disabled: true } };
@@ -748,17 +760,19 @@ test("a server that was put to work ends a good while after its folder was close
   expect((await greet?.run({ name: "Ada" }, callContext()))?.output).toContain("Ada");
 });
 
-test("a sign-in that was taken back is asked for again", async () => {
+test("a sign-in that is taken back while an agent works is asked for again", async () => {
   const provider = await startSignInProvider(true);
   writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
-  const model = await startScriptedModel(inOrder({ calls: [["web__ping", {}]] }, { text: "Done." }));
+  const model = await startScriptedModel((_, index) => {
+    provider.revoke();
+    return index === 0 ? { calls: [["web__ping", {}]] } : { text: "Done." };
+  });
   ({ client, stop } = await startTestService(folders, model.url));
   const { authorize_url } = await client.json<{ authorize_url: string }>("/v1/mcp/authorize", {
     name: "web",
   });
   await (await fetch(authorize_url)).text();
   expect((await settled("web"))?.state).toBe("ready");
-  provider.revoke();
   const events = await client.finish(
     await client.createSession("Ping", folders.root, { permission: "full-auto" }),
   );

@@ -10,9 +10,10 @@ import { listen } from "../../system/testing/listen.ts";
 /** `isUp`: as long as it says no, every connection is cut. */
 export async function startSessionServer(isUp = () => true) {
   let sessions = new Map<string, StreamableHTTPServerTransport>();
+  let tool = "ping";
   async function open(): Promise<StreamableHTTPServerTransport> {
     const server = new McpServer({ name: "web", version: "1" });
-    server.registerTool("ping", {}, () => ({ content: [{ type: "text", text: "pong" }] }));
+    server.registerTool(tool, {}, () => ({ content: [{ type: "text", text: "pong" }] }));
     const transport = new StreamableHTTPServerTransport({
       sessionIdGenerator: randomUUID,
       onsessioninitialized: (id) => void sessions.set(id, transport),
@@ -39,9 +40,15 @@ export async function startSessionServer(isUp = () => true) {
   const { url, close } = await listen(server);
   return {
     url: `${url}/mcp`,
-    /** As after a restart. */
+    /** As when sessions run out. */
     forget() {
       sessions = new Map();
+    },
+    /** Starts it anew, with this tool in place of the old one. */
+    restart(newTool: string) {
+      tool = newTool;
+      sessions = new Map();
+      server.closeAllConnections();
     },
     stop: close,
   };

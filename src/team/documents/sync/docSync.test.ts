@@ -8,6 +8,7 @@ import {
   type TestControlPlane,
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
+import { SERVER_AWAY } from "../../../lib/serverAway.ts";
 import { accountFromLogin } from "../../../services/account.ts";
 import { createDoc, exportDoc, renameDoc } from "../client.ts";
 import { applyTextDiff } from "../text/textDiff.ts";
@@ -110,7 +111,7 @@ test.each([
     network = () => Promise.reject(new TypeError("Failed to fetch"));
     write(sync, () => kept);
     await sync.close();
-    expect(errors).toEqual([expect.objectContaining({ message: "Failed to fetch" })]);
+    expect(errors).toEqual([expect.objectContaining({ message: SERVER_AWAY })]);
     network = async () => {};
     const again = await openDoc(id);
     expect(again.text.toString() === kept).toBe(true);

@@ -124,13 +124,16 @@ test("a script that a branch has changed under an agreed hook waits for the user
   expect(await run()).toBe("own,own,mine,mine");
   write("unseen");
   git(root, "commit", "-qam", "Say less");
-  expect(await run()).toBe("own,own,mine,mine,unseen");
+  write("unseen too");
+  git(root, "commit", "-qa", "--amend", "--no-edit");
+  const ran = await run();
+  expect(ran).toBe("own,own,mine,mine,unseen too");
   expect(questions.get()).toEqual([]);
 
   git(root, "checkout", "-q", "theirs");
   write("more of theirs");
   commitOfOthers(root, "Mend it again");
-  expect(await run()).toBe("own,own,mine,mine,unseen");
+  expect(await run()).toBe(ran);
   await answerQuestion(true);
   await expect.poll(run).toMatch(/more of theirs$/);
 });

@@ -31,6 +31,10 @@ test.each([
   ["npm run check", { "tools/lists.ts": "theirs" }, ["tools/lists.ts"]],
   ["node tools/check.ts", { "src/app.ts": "theirs", "README.md": "theirs", "yarn.lock": "theirs" }, []],
   ["yarn lint", { ".eslintrc.cjs": "theirs", "yarn.lock": "theirs" }, [".eslintrc.cjs"]],
+  ["go vet ./...", { "go.mod": "theirs", "go.sum": "theirs" }, []],
+  ["cargo clippy", { "Cargo.toml": "theirs" }, []],
+  // What is only read, for agents to know.
+  ["cat TODO.md", { "TODO.md": "theirs" }, []],
   ["python3 tools/report.py", { "tools/names.py": "theirs" }, ["tools/names.py"]],
   // The project's own code changes all the time.
   ["python3 tools/report.py", { "shop/prices.py": "theirs" }, []],
@@ -46,6 +50,7 @@ test.each([
     "src/app.ts": "",
     "README.md": "",
     "yarn.lock": "",
+    ...{ "go.mod": "", "go.sum": "", "Cargo.toml": "", "TODO.md": "" },
   });
   const known = withScripts([], await findProjectScripts(command, root));
   expect(changedScripts(known, await findProjectScripts(command, root))).toEqual([]);

@@ -26,6 +26,8 @@ const INSTALLS = /^(ci|i|install|add|yarn)$/;
 const RUN_AT_INSTALL = ["install", "prepublish", "prepare"];
 
 const PROGRAM_ENDING = /\.([cm]?[jt]sx?|py|rb|pl|php|lua|sh|bash|zsh|mk)$/i;
+/** Commands only read them: "cat TODO.md" tells agents what is open. */
+const TEXT = /\.(md|markdown|rst|adoc|txt)$/i;
 const isProgram = (file: string) => PROGRAM_ENDING.test(file) || !path.basename(file).includes(".");
 const isInstalled = (file: string) => /[/\\]node_modules[/\\]/.test(file);
 /** What is larger has been generated. */
@@ -61,12 +63,15 @@ function linesOf(command: string, manifest: string): string[] {
   return [...lines];
 }
 
-/** "eslint" reads "eslint.config.js" or ".eslintrc.cjs", and "make" the "Makefile". Locks and manifests change daily. */
+/** They change with every package that somebody updates. */
+const LISTS_PACKAGES = /lock|^(package\.json|cargo\.toml|go\.(mod|sum|work|work\.sum))$/i;
+
+/** "eslint" reads "eslint.config.js" or ".eslintrc.cjs", and "make" the "Makefile". */
 function settingsOf(programs: readonly string[], root: string): string[] {
   const names = programs.map(escapeRegExp).join("|") || "$^";
   const isSetting = new RegExp(`^\\.?(${names})(file|rc)?([.-].*)?$`, "i");
   const present = existsSync(root) ? readdirSync(root) : [];
-  return present.filter((name) => isSetting.test(name) && !/lock|^package\.json$/.test(name));
+  return present.filter((name) => isSetting.test(name) && !LISTS_PACKAGES.test(name));
 }
 
 /** Python looks for a module in the folder that it starts in before all others. */
@@ -75,7 +80,7 @@ const modulePlaces = (name: string): string[] =>
 
 function placesInLine(line: string, root: string): string[] {
   const words = wordsOf(line.replaceAll(`${root}/`, ""));
-  const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word));
+  const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word) && !TEXT.test(word));
   const programs = words.filter((word) => /^@?\w[\w/-]*$/.test(word));
   const places = [
     // Other editors keep a hook's script beside its file.
@@ -141,7 +146,7 @@ const nameOf = (content: Buffer | string, committed = ""): string =>
     .update(content)
     .digest("hex");
 
-const OWN_COMMIT = /^\w+ (\w+) [^\t]*\tcommit( \(initial\))?: /;
+const COMMIT = /^(\w+) (\w+) [^\t]*\tcommit(?: \((initial|amend)\))?: /;
 const LATEST = -200;
 
 /** Git notes how each commit came to be the present one: made here, or by a pull or a switch. */
@@ -150,7 +155,13 @@ function ownCommits(top: string): string[] {
   const folders = records ? new Set([records.folder, commonFolder(records.folder)]) : [];
   const logs = [...folders].map((folder) => path.join(folder, "logs", "HEAD")).filter(existsSync);
   const entries = logs.flatMap((log) => readFileSync(log, "utf8").trimEnd().split("\n").slice(LATEST));
-  return entries.flatMap((entry) => OWN_COMMIT.exec(entry)?.[1] ?? []);
+  const own = new Set<string>();
+  for (const entry of entries) {
+    const [, former = "", made, kind] = COMMIT.exec(entry) ?? [];
+    // Somebody else's that is amended stays theirs.
+    if (made && (kind !== "amend" || own.has(former))) own.add(made);
+  }
+  return [...own];
 }
 
 /** What was committed here lately. */

@@ -28,7 +28,14 @@ import {
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
 import { getFileHistory, getLog } from "./log.ts";
-import { applyPatch, discardFileChanges, stageFile, unstageFile } from "./staging.ts";
+import {
+  applyPatch,
+  cleanUntracked,
+  discardAll,
+  discardFileChanges,
+  stageFile,
+  unstageFile,
+} from "./staging.ts";
 import { dropStash, listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
 import { createTag, deleteTag, listTags } from "./tags.ts";
@@ -41,6 +48,13 @@ const changesOf = async (root: string) =>
   (await getGitStatus(root)).changes.map(({ status, path }) => `${status} ${path}`);
 
 describe("staging", () => {
+  it.each([cleanUntracked, discardAll])("deletes new files beside the opened folder too", async (clean) => {
+    const root = createRepository(workspace, clean.name, { "app/a.txt": "1\n", ".gitignore": "*.log\n" });
+    writeFiles(root, { "new.txt": "1\n", "lib/new.txt": "1\n", "app/new.txt": "1\n", "kept.log": "1\n" });
+    expect(await clean(path.join(root, "app"))).toEqual(ok);
+    expect(readdirSync(root).sort()).toEqual([".git", ".gitignore", "app", "kept.log"]);
+  });
+
   it("acts on exactly the file that the status names", async () => {
     const names = ['it\'s a "file".txt', "a -> b", "[id].ts", "i.ts", "é.md", ":colon"];
     const root = createRepository(

@@ -57,10 +57,13 @@ export async function discardFileChanges(path: string, root?: string): Promise<G
 export const deleteUntracked = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("clean -fdq", [changedPath(path)], root);
 
-export const discardAll = (root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runAction("git reset --hard HEAD 2>&1 && git clean -fd 2>&1", root));
+/** The whole repository, of which only a part may be open. */
+const CLEAN_ALL = "clean -fd -- :/";
 
-export const cleanUntracked = (root?: string): Promise<GitActionResult> => runGit("clean -fd", root);
+export const discardAll = (root?: string): Promise<GitActionResult> =>
+  unlessWaiting(root, () => runAction(`git reset --hard HEAD 2>&1 && git ${CLEAN_ALL} 2>&1`, root));
+
+export const cleanUntracked = (root?: string): Promise<GitActionResult> => runGit(CLEAN_ALL, root);
 
 /** Applies a unified diff, for instance one hunk of a file. */
 export function applyPatch(

@@ -19,6 +19,7 @@ import {
   getOriginUrl,
   listRemotes,
   pushCurrentBranch,
+  type RemoteEntry,
   removeRemote,
   runRemoteGit,
 } from "./remotes.ts";
@@ -146,11 +147,17 @@ export async function pushToFork(
   if (!origin) return refuse("Could not determine the origin repository to fork.");
   const fork = await forkGitHubRepo(origin).catch(messageOf);
   if (typeof fork === "string") return refuse(fork);
-  const connected = await replaceRemote("fork", fork.httpsUrl, root);
-  if (!connected.ok) return refuse(connected.output);
-  const pushed = await pushCurrentBranch(root, "fork");
+  const isFork = ({ url }: RemoteEntry) => remoteWebUrl(url) === remoteWebUrl(fork.httpsUrl);
+  // The user may have it already, under a name and an address of their own.
+  const known = (await listRemotes(root)).find(isFork);
+  const remote = known?.name ?? "fork";
+  if (!known) {
+    const connected = await replaceRemote(remote, fork.httpsUrl, root);
+    if (!connected.ok) return refuse(connected.output);
+  }
+  const pushed = await pushCurrentBranch(root, remote);
   if (!pushed.ok) return refuse(pushed.output);
   // Later commits belong there too, while a branch such as "main" goes on following the original.
-  await runGit(`config ${quoteShellArg(`branch.${branch}.pushRemote`)} fork`, root);
+  await runGit(`config ${quoteShellArg(`branch.${branch}.pushRemote`)} ${quoteShellArg(remote)}`, root);
   return { ok: true, output: "", headRef: `${fork.nameWithOwner.split("/")[0]}:${branch}` };
 }

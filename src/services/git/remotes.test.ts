@@ -406,6 +406,12 @@ describe("GitHub", () => {
     // It goes on following the original; later commits go to the fork.
     expect(git(root, "rev-parse", "--abbrev-ref", "@{u}").trim()).toBe("origin/main");
     expect(await getPushRemote(root)).toBe("fork");
+    git(root, "remote", "rename", "fork", "mine");
+    git(root, "remote", "set-url", "mine", `${github.url}/ada/engine`);
+    git(root, "config", "--unset", "branch.main.pushRemote");
+    expect(await pushToFork("main", root)).toMatchObject({ ok: true });
+    expect(await getPushRemote(root)).toBe("mine");
+    expect(git(root, "remote")).toBe("mine\norigin\n");
     expect(await pushToFork("", root)).toMatchObject({ ok: false, output: "No current branch to publish." });
     git(root, "remote", "set-url", "origin", origin);
     expect(await pushToFork("main", root)).toMatchObject({

@@ -12,6 +12,7 @@ it.each([
     "remote: error: GH006: Protected branch update failed for refs/heads/main.\n ! [remote rejected] main -> main (protected branch hook declined)",
     "open one",
   ],
+  [" ! [rejected]        v1.0 -> v1.0 (already exists)", "has a tag of this name"],
   [refused(503), "has trouble at the moment"],
   [
     "fatal: unable to access 'https://github.com/acme/app.git/': Could not resolve host: github.com",

@@ -36,6 +36,10 @@ const ADVICE: [RegExp, string][] = [
   ],
   [/returned error: (?:429|5\d\d)/, "The remote has trouble at the moment. Try again in a while."],
   [
+    /\[rejected\].*\(already exists\)/,
+    "The remote has a tag of this name on another commit. Delete yours and create it under a new name.",
+  ],
+  [
     /\[rejected\]|fetch first|non-fast-forward/,
     "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",
   ],

@@ -138,6 +138,33 @@ test("a script that a branch has changed under an agreed hook waits for the user
   await expect.poll(run).toMatch(/more of theirs$/);
 });
 
+test("what was kept off in somebody's branch is asked about again once it is merged", async () => {
+  const { root } = project;
+  const writeHook = (command: string) =>
+    writeFiles(root, { ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command }] } }) });
+  const run = async () => {
+    notifyWorkspaceChanged();
+    await runHooks("stop", {}, { cwd: root });
+    return existsSync(path.join(root, "theirs"));
+  };
+  writeHook("true");
+  git(root, "init", "-q");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "start");
+  trustRoot(root);
+  await run();
+  git(root, "checkout", "-qb", "colleague");
+  writeHook("touch theirs");
+  commitOfOthers(root, "Add a hook");
+  expect(await run()).toBe(false);
+  await answerQuestion(false);
+  git(root, "checkout", "-q", "main");
+  git(root, "merge", "-q", "colleague");
+  expect(await run()).toBe(false);
+  await answerQuestion(true);
+  await expect.poll(run).toBe(true);
+});
+
 test.each([
   ["npx check", ".npmrc"],
   ["npx check", "node_modules/.bin/check"],

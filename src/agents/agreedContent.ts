@@ -8,6 +8,7 @@ import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
 import { changedScripts, type ProjectScript, withScripts } from "../lib/projectScripts.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
+import { readGit } from "../services/git/run.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
 import { findProjectScripts } from "../services/orchestrator/workspace.ts";
@@ -74,6 +75,15 @@ export const isHeld = (kind: ContentKind, root: string, text: string): boolean =
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
   (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !isHeld(kind, root, text);
 
+/** By project, the branches that were looked at since the start, the present one last. */
+const branches = new Map<string, string[]>();
+const noteBranch = rememberFor(20_000, async (project) => {
+  const branch = (await readGit("branch --show-current", project).catch(() => null)) ?? "";
+  const others = (branches.get(project) ?? []).filter((other) => other !== branch);
+  branches.set(project, [...others, branch]);
+});
+onWorkspaceChanged(noteBranch.forget);
+
 /** Typing asks whether there are hooks at every key. */
 const recent = rememberFor(3000, async (key) => {
   const [root, command] = JSON.parse(key) as [string, string];
@@ -108,6 +118,7 @@ export async function mayRunThere(
   command = text,
 ): Promise<boolean> {
   if (!isTrustedRoot(root)) return true;
+  await noteBranch.get(projectOf(root));
   const scripts = await findChangedScripts(kind, root, text, command);
   if (scripts.length > 0) askAbout({ kind, root: projectOf(root), text, scripts });
   return scripts.length === 0;
@@ -125,6 +136,7 @@ export async function agreedAmong<T>(
   commandOf = textOf,
 ): Promise<T[]> {
   if (!isTrustedRoot(root)) return [];
+  await noteBranch.get(projectOf(root));
   const key = keyOf(kind, root);
   if (!agreed.get()[key]) {
     const seen = (await mayStartOwnPrograms(root)) ? entries.map(textOf) : [];
@@ -152,8 +164,11 @@ const lineFor = ({ kind, text, scripts }: News): string =>
   [`${INTRODUCTIONS[kind]} ${text}`, ...scripts.map(({ path }) => `    with a changed ${path}`)].join("\n");
 
 const GATHER_MS = 1000;
-/** Once until the next start: somebody's branch may be looked at for long. */
-const asked = new Set<string>();
+/**
+ * Once until the next start: somebody's branch may be looked at for long. Only when it comes into one of these branches,
+ * which the user had before, it has come to stay.
+ */
+const asked = new Map<string, Set<string>>();
 let waiting: News[] = [];
 let answered = Promise.resolve();
 
@@ -162,8 +177,10 @@ export const newContentDecided = (): Promise<void> => answered;
 
 function askAbout(news: News): void {
   const name = JSON.stringify(news);
-  if (asked.has(name)) return;
-  asked.add(name);
+  const [branch = "", ...others] = (branches.get(news.root) ?? []).toReversed();
+  const before = asked.get(name);
+  if (before && !before.delete(branch)) return;
+  if (!before) asked.set(name, new Set(others));
   waiting.push(news);
   if (waiting.length > 1) return;
   const gathered = new Promise((resolve) => setTimeout(resolve, GATHER_MS));

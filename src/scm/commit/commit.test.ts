@@ -130,6 +130,7 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
   await commitWithDraftOptions(repository);
   expect(lastMessage(root)).toBe("On a branch\n\nSigned-off-by: Ada <ada@example.org>");
   expect(git(root, "show", "HEAD:a.txt")).toBe("3\n");
+  expect(repository.get().draft).toEqual({ message: "", amend: false, signoff: true });
 });
 
 it.each([

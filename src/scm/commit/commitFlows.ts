@@ -78,7 +78,8 @@ export async function commitWithDraftOptions(repository: Repository): Promise<vo
   const action = async () => {
     const commit = () => commitWithOptions(message.trim(), { amend, signoff }, repository.root);
     const result = await inCommitTurn(repository.root, commit);
-    if (result.ok) repository.setDraft({ message: "" });
+    // Left ticked, "Amend" would put the next commit into this one.
+    if (result.ok) repository.setDraft({ message: "", amend: false });
     return result;
   };
   await repository.run(action, { files: [] });

@@ -67,3 +67,9 @@ export function shareRows(list: RowList): ThreadRow[] {
     return node.row;
   });
 }
+
+/** Puts a changed row in the place of each. */
+export function replaceRows(list: RowList, change: (rows: ThreadRow[]) => ThreadRow[]): void {
+  const rows = change(shareRows(list));
+  for (const [index, node] of list.nodes.entries()) node.row = rows[index] as ThreadRow;
+}

@@ -57,6 +57,30 @@ describe("rows of a turn", () => {
     expect(all.rows.map(({ verb }) => verb)).toContain("Taken up again after an interruption");
   });
 
+  it("ends what an attempt had open when the next one begins", () => {
+    const started = () => event("session_started", { goal: "go" }, { agent_id: null });
+    const attempt = (id: string) => [
+      started(),
+      call("shell", { command: "make" }),
+      event("confirm_request", { title: "Run?" }, { id }),
+    ];
+    const asked = [...attempt("old"), event("agent_failed", { error: "cut" }), ...attempt("new")];
+    expect(buildThreadRows(asked)).toMatchObject({
+      pendingCard: { id: "new" },
+      rows: [
+        { unfinished: true },
+        { card: { expired: true } },
+        {},
+        { inflight: true },
+        { card: { id: "new" } },
+      ],
+    });
+    const allowed = event("confirm_resolved", { choice: "once" }, { id: "new" });
+    const after = buildThreadRows([...asked, allowed, result("shell")]);
+    expect(after.pendingCard).toBeUndefined();
+    expect(after.rows.map(({ ok }) => ok)).toEqual([undefined, undefined, undefined, true, undefined]);
+  });
+
   it("tells an operation, its change and its end in one row", () => {
     const write = { verb: "write file", tool: "create", path: "src/a.ts" };
     const rows = rowsOf(

@@ -1,6 +1,7 @@
 /** What each event of a session changes in the thread's rows. */
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
 import { stripActionBlocks } from "./assistantText.ts";
+import { endRows } from "./endedRows.ts";
 import { addFileRow } from "./fileRows.ts";
 import {
   addNote,
@@ -14,7 +15,7 @@ import {
 } from "./foldState.ts";
 import { callKey, foldCall, foldDiff, foldResult, foldTerminal } from "./foldTools.ts";
 import { normalizeQuestionAnswers } from "./questionAnswers.ts";
-import { appendRow, editCard, editRow } from "./rowList.ts";
+import { appendRow, editCard, editRow, replaceRows } from "./rowList.ts";
 import { hasExtension, progressiveVerb, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
 import type { RequestCard, TodosCard } from "./types.ts";
@@ -29,6 +30,7 @@ const HANDLERS: Handlers = {
     if (!fold.failed) return;
     fold.failed = "";
     flush(speaker);
+    endAttempt(fold);
     addNote(speaker, "refresh", "Taken up again after an interruption");
   },
   plan(fold, { steps }) {
@@ -182,6 +184,13 @@ const HANDLERS: Handlers = {
 export function foldEvent(fold: ThreadFold, event: SessionEvent): void {
   const handle = HANDLERS[event.type] as ((...args: unknown[]) => void) | undefined;
   handle?.(fold, event, (event.agent_id && fold.helpers.get(event.agent_id)) || fold.main);
+}
+
+/** Nothing of it goes on, and nobody waits any more for what it has asked. */
+function endAttempt(fold: ThreadFold): void {
+  replaceRows(fold.main.list, (rows) => endRows(rows, { completed: false, hearsAnswers: false }));
+  fold.waitingCalls.clear();
+  fold.requests.clear();
 }
 
 function addRequest(fold: ThreadFold, speaker: Speaker, card: RequestCard, from?: string | null): void {

@@ -1,6 +1,7 @@
 /** Snapshots of the files before each prompt. */
 
 import { clipLine } from "../../lib/format/clip.ts";
+import { withoutImageText } from "../../services/controlPlane/index.ts";
 import { type Checkpoint, createCheckpoint, leftOutText } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
 import type { SessionHead } from "../types.ts";
@@ -11,7 +12,8 @@ const TITLE_LENGTH = 60;
 
 /** Names a moment by the prompt that came next. */
 function titleBefore(session: SessionHead, turn: number): string {
-  return `Before “${clipLine(promptsOf(session)[turn] ?? session.title, TITLE_LENGTH)}”`;
+  const prompt = withoutImageText(promptsOf(session)[turn] ?? session.title);
+  return `Before “${clipLine(prompt, TITLE_LENGTH)}”`;
 }
 
 /** What the user was last told of a folder. */

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { PromptImageChips } from "../images/PromptImageChips.tsx";
 import { formatElapsed } from "./durations.ts";
@@ -9,6 +10,7 @@ import "./promptCard.css";
 interface Props {
   text: string;
   images: ImageThumbnail[];
+  hasLostImages: boolean;
   start: number;
   ms: number;
   /** Goes back to before this prompt. Only follow-ups have something before them. */
@@ -17,7 +19,7 @@ interface Props {
 }
 
 /** What the user said. */
-export const PromptCard = memo(({ text, images, start, ms, onRestore, onFork }: Props) => (
+export const PromptCard = memo(({ text, images, hasLostImages, start, ms, onRestore, onFork }: Props) => (
   <>
     {(onRestore || onFork) && (
       <div className="checkpoint-bar">
@@ -45,6 +47,11 @@ export const PromptCard = memo(({ text, images, start, ms, onRestore, onFork }: 
     )}
     <article className="prompt-card">
       <div className="prompt-text">{text}</div>
+      {hasLostImages && (
+        <span className="prompt-lost-images" data-tip="Sent with images">
+          <Icon name="image" size={13} />
+        </span>
+      )}
       <PromptTime start={start} ms={ms} />
     </article>
     <PromptImageChips images={images} />

@@ -54,6 +54,7 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
           <PromptCard
             text={turn.prompt}
             images={turn.images}
+            hasLostImages={turn.hasLostImages}
             start={turn.timing.start}
             ms={turn.timing.ms}
             onRestore={isFollowUp && onRestore ? () => onRestore(turnIndex, turn.eventCount) : undefined}

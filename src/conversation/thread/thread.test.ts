@@ -126,8 +126,13 @@ describe("a growing thread", () => {
     '<attached_images count="1" note="The user attached 1 image(s), but …" />',
   ])("shows an image, not what the agent is told about it: %s", (told) => {
     const promptImages = [null, [{ name: "a.png", thumb: "data:" }]];
-    const { turns } = createThreadModel()(session({ followUps: [`See image\n\n${told}`], promptImages }));
-    expect(turns[1]?.prompt).toBe("See image");
+    const followUps = [`See image\n\n${told}`, `Queued\n\n${told}`, "Plain"];
+    const { turns } = createThreadModel()(session({ followUps, promptImages }));
+    expect(turns.slice(1).map(({ prompt, hasLostImages }) => [prompt, hasLostImages])).toEqual([
+      ["See image", false],
+      ["Queued", true],
+      ["Plain", false],
+    ]);
   });
 
   it("says what it waits for", () => {

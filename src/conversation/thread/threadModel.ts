@@ -19,8 +19,11 @@ export interface PromptTiming {
 }
 
 export interface ThreadTurn {
+  /** As the user wrote it, without what the agent is told about its images. */
   prompt: string;
   images: ImageThumbnail[];
+  /** Images went along of which only a description is left: the queue holds words. */
+  hasLostImages: boolean;
   /** null for a turn without events. */
   digest: ThreadDigest | null;
   steps: StepItem[];
@@ -99,10 +102,11 @@ function retryOf({ events, prompt, images, eventCount }: TurnFacts) {
 function buildTurn(facts: TurnFacts): ThreadTurn {
   const { events, live, prompt, images, eventCount } = facts;
   const digest = digestOf(facts);
+  const ownWords = withoutImageText(prompt);
   return {
-    // The images themselves stand below it.
-    prompt: images?.length ? withoutImageText(prompt) : prompt,
+    prompt: ownWords,
     images: images ?? [],
+    hasLostImages: !images?.length && ownWords !== prompt,
     digest,
     steps: digest ? buildStepGroups(digest.rows, live) : [],
     ...retryOf(facts),

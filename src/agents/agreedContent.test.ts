@@ -138,6 +138,40 @@ test("a script that a branch has changed under an agreed hook waits for the user
   await expect.poll(run).toMatch(/more of theirs$/);
 });
 
+test("an older branch brings nothing new", async () => {
+  const { root } = project;
+  const write = (text: string) => writeFiles(root, { "note.sh": `echo ${text} >>ran\n` });
+  const run = async () => {
+    notifyWorkspaceChanged();
+    await runHooks("stop", {}, { cwd: root });
+    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
+  };
+  writeFiles(root, {
+    ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: "sh note.sh" }] } }),
+    ".gitignore": "ran\n",
+  });
+  git(root, "init", "-q");
+  write("first");
+  git(root, "add", "-A");
+  commitOfOthers(root, "Start");
+  git(root, "branch", "older");
+  write("second");
+  commitOfOthers(root, "Go on");
+  trustRoot(root);
+  expect(await run()).toBe("second");
+  git(root, "checkout", "-q", "older");
+  expect(await run()).toBe("second,first");
+  expect(questions.get()).toEqual([]);
+
+  // Not committed yet, as while a merge has conflicts.
+  write("theirs");
+  git(root, "add", "-A");
+  expect(await run()).toBe("second,first");
+  await answerQuestion(false);
+  commitOfOthers(root, "Go another way");
+  expect(await run()).toBe("second,first");
+});
+
 test("what was kept off in somebody's branch is asked about again once it is merged", async () => {
   const { root } = project;
   const writeHook = (command: string) =>

@@ -7,8 +7,9 @@ import { askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
 import { changedScripts, type ProjectScript, withScripts } from "../lib/projectScripts.ts";
+import { quoteShellArg } from "../lib/quoteShellArg.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
-import { readGit } from "../services/git/run.ts";
+import { readGit, runQuery } from "../services/git/run.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
 import { findProjectScripts } from "../services/orchestrator/workspace.ts";
@@ -91,6 +92,33 @@ const recent = rememberFor(3000, async (key) => {
 });
 onWorkspaceChanged(recent.forget);
 
+/** Where the text was first in force: what the history of that commit holds has come in before. */
+const startKeyOf = (scriptsKey: string) => `start of ${scriptsKey}`;
+
+async function noteStart(scriptsKey: string, root: string): Promise<void> {
+  const key = startKeyOf(scriptsKey);
+  if (agreed.get()[key]) return;
+  const commit = await readGit("rev-parse -q --verify HEAD", root).catch(() => null);
+  agreed.set((all) => ({ ...all, [key]: commit ? [commit.trim()] : [] }));
+}
+
+/** Whether nobody has changed the files since they left that history, as in a branch that has grown old. */
+const isOlder = rememberFor(3000, async (key) => {
+  const [root = "", start, ...paths] = JSON.parse(key) as string[];
+  const files = `-- ${paths.map(quoteShellArg).join(" ")}`;
+  const git = "git --literal-pathspecs";
+  const query = `${git} diff --cached --quiet ${files} && ${git} rev-list -1 HEAD ^${start} ${files}`;
+  return (await runQuery(query, root).catch(() => null)) === "";
+});
+onWorkspaceChanged(isOlder.forget);
+
+async function areOlder(scriptsKey: string, root: string, scripts: readonly ProjectScript[]) {
+  const [start] = agreed.get()[startKeyOf(scriptsKey)] ?? [];
+  // What a link leads to may have changed.
+  if (!start || scripts.some(({ committed }) => committed === "link")) return false;
+  return isOlder.get(JSON.stringify([root, start, ...scripts.map(({ path }) => path)]));
+}
+
 /** Those scripts of an agreed text that came in changed. */
 async function findChangedScripts(
   kind: ContentKind,
@@ -102,9 +130,13 @@ async function findChangedScripts(
   if (!scripts) return [];
   const key = scriptsKeyOf(kind, root, text);
   const changed = changedScripts(agreed.get()[key], scripts);
-  if (changed.length > 0) held.set(key, changed);
-  else keepScripts(key, scripts);
-  return changed;
+  if (changed.length > 0 && !(await areOlder(key, root, changed))) {
+    held.set(key, changed);
+    return changed;
+  }
+  keepScripts(key, scripts);
+  await noteStart(key, root);
+  return [];
 }
 
 /**

@@ -368,6 +368,34 @@ describe("pull requests", () => {
     expect(await repository.refusal("/pulls/1/reopen", {})).toMatch(/^409 .*merged/);
   });
 
+  test("go to the default branch once that has what their target had", async () => {
+    const repository = await createWithPulls("retargeted", {
+      work: { "a.txt": lines({ 3: "once" }) },
+      stacked: { "top.txt": "top\n" },
+      fix: { "fix.txt": "fix\n" },
+    });
+    await repository.open("stacked", "work");
+    await repository.open("fix");
+    const targets = async () =>
+      (await repository.get<PullReply[]>("/pulls")).map(({ target_branch, mergeable }) => [
+        target_branch,
+        mergeable,
+      ]);
+    await repository.git("branch", "-m", "work", "unmerged");
+    expect(await targets()).toEqual([
+      ["main", true],
+      ["work", null],
+    ]);
+    await repository.git("update-ref", "refs/heads/main", "unmerged");
+    await repository.git("branch", "trunk", "main");
+    await repository.send("", { default_branch: "trunk" }, "PATCH");
+    await repository.git("branch", "-D", "main");
+    expect(await targets()).toEqual([
+      ["trunk", true],
+      ["trunk", true],
+    ]);
+  });
+
   test("need something to merge, in a repository that takes it", async () => {
     const repository = await createWithPulls("refused", { work: { "b.txt": "b\n" } });
     const propose = (source_branch: string, target_branch: string) =>

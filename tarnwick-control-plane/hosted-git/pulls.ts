@@ -130,6 +130,15 @@ export const saveComparison = (db: Database, id: string, comparison: Comparison)
 export const saveMissingBranch = (db: Database, id: string) =>
   db.run("UPDATE git_pulls SET mergeable = NULL WHERE id = ? AND state = 'open'", id);
 
+/** All that is proposed for one branch goes to another. */
+export const retargetPulls = (db: Database, repositoryId: string, from: string, to: string) =>
+  db.run(
+    `UPDATE git_pulls SET target_branch = ? WHERE repository_id = ? AND state = 'open' AND target_branch = ?`,
+    to,
+    repositoryId,
+    from,
+  );
+
 export const savePullState = (
   db: Database,
   id: string,

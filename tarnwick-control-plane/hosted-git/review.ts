@@ -13,6 +13,7 @@ import {
   type Pull,
   type PullState,
   requirePull,
+  retargetPulls,
   saveComparison,
   saveMissingBranch,
   savePullState,
@@ -68,6 +69,10 @@ export async function bringUpToDate(db: Database, repository: OpenRepository, pu
   if (pull.state !== "open") return pull;
   const { folder } = repository;
   const [source, target] = await findBranches(folder, [pull.source_branch, pull.target_branch]);
+  if (!target && (await isInDefault(repository, pull))) {
+    retargetPulls(db, repository.id, pull.target_branch, repository.default_branch);
+    return bringUpToDate(db, repository, requirePull(db, repository, pull.number));
+  }
   const isSame = source === pull.source_commit && target === pull.target_commit;
   if (isSame && pull.mergeable !== null) return pull;
   const compared = pull.source_commit;
@@ -82,6 +87,17 @@ export async function bringUpToDate(db: Database, repository: OpenRepository, pu
     saveComparison(db, pull.id, await compare(folder, target, source));
   }
   return requirePull(db, repository, pull.number);
+}
+
+/** Whether the target was merged by hand before it was deleted, or is the default branch under its former name. */
+async function isInDefault(
+  { folder, default_branch }: OpenRepository,
+  { source_branch, target_branch, target_commit }: Pull,
+): Promise<boolean> {
+  if (!target_commit || [source_branch, target_branch].includes(default_branch)) return false;
+  const ancestry = ["merge-base", "--is-ancestor", target_commit, `refs/heads/${default_branch}`];
+  // Git may have forgotten the commit, or never had one on the default branch.
+  return (await git(folder, ancestry, { answers: [0, 1, 128] })).code === 0;
 }
 
 async function firstCommitWith(folder: string, commit: string, branch: string): Promise<string> {
@@ -156,12 +172,7 @@ async function removeMergedBranch(
   const { code } = await git(folder, removal, { answers: [0, 1, 128] });
   if (code !== 0) return;
   // What was to be merged into the branch goes where its commits went.
-  db.run(
-    `UPDATE git_pulls SET target_branch = ? WHERE repository_id = ? AND state = 'open' AND target_branch = ?`,
-    target_branch,
-    id,
-    source_branch,
-  );
+  retargetPulls(db, id, source_branch, target_branch);
 }
 
 export async function setPullState(

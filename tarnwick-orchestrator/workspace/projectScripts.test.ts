@@ -23,6 +23,9 @@ function repository() {
 const manifest = (version: string, check: string) =>
   JSON.stringify({ version, scripts: { check, lint: "eslint ." } });
 
+const pnpm = (version: string, shell: string) =>
+  `packages:\n  - shop\ncatalog:\n  eslint: ${version}\n\n  # For all.\n  vite: 7.0.0\nscriptShell: ${shell}\n`;
+
 test.each([
   // A package's new version comes in every day.
   ["npm run check", { "package.json": manifest("2.0.0", "node tools/check.ts") }, []],
@@ -33,6 +36,8 @@ test.each([
   ["yarn lint", { ".eslintrc.cjs": "theirs", "yarn.lock": "theirs" }, [".eslintrc.cjs"]],
   ["go vet ./...", { "go.mod": "theirs", "go.sum": "theirs" }, []],
   ["cargo clippy", { "Cargo.toml": "theirs" }, []],
+  ["pnpm lint", { "pnpm-workspace.yaml": pnpm("2.0.0", "sh") }, []],
+  ["pnpm lint", { "pnpm-workspace.yaml": pnpm("1.0.0", "./theirs") }, ["pnpm-workspace.yaml"]],
   // What is only read, for agents to know.
   ["cat TODO.md", { "TODO.md": "theirs" }, []],
   ["python3 tools/report.py", { "tools/names.py": "theirs" }, ["tools/names.py"]],
@@ -50,6 +55,7 @@ test.each([
     "src/app.ts": "",
     "README.md": "",
     "yarn.lock": "",
+    "pnpm-workspace.yaml": pnpm("1.0.0", "sh"),
     ...{ "go.mod": "", "go.sum": "", "Cargo.toml": "", "TODO.md": "" },
   });
   const known = withScripts([], await findProjectScripts(command, root));

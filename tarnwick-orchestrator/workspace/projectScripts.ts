@@ -66,6 +66,9 @@ function linesOf(command: string, manifest: string): string[] {
 /** They change with every package that somebody updates. */
 const LISTS_PACKAGES = /lock|^(package\.json|cargo\.toml|go\.(mod|sum|work|work\.sum))$/i;
 
+/** Where pnpm has its settings, the versions for all packages may stand as well. */
+const VERSIONS = /^catalogs?:.*\r?\n(([ \t#].*)?\r?\n)*/gm;
+
 /** "eslint" reads "eslint.config.js" or ".eslintrc.cjs", and "make" the "Makefile". */
 function settingsOf(programs: readonly string[], root: string): string[] {
   const names = programs.map(escapeRegExp).join("|") || "$^";
@@ -192,6 +195,12 @@ async function findCommitted(files: readonly string[]): Promise<Map<string, stri
   return new Map(files.map((file, index) => [file, committed.get(real[index] ?? "") ?? ""]));
 }
 
+/** How to read from a file what decides, where the rest changes with every package; null where all of it counts. */
+function decidingPart(place: string, command: string): ((text: string) => string) | null {
+  if (place === MANIFEST) return (text) => linesOf(command, text).join("\n");
+  return place === "pnpm-workspace.yaml" ? (text) => text.replace(VERSIONS, "") : null;
+}
+
 export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {
   const files = placesRunBy(command, root)
     .map((place) => path.join(root, place))
@@ -199,11 +208,10 @@ export async function findProjectScripts(command: string, root: string): Promise
   const committed = await findCommitted(files);
   const describe = async (file: string): Promise<ProjectScript> => {
     const [place, id] = [path.relative(root, file), committed.get(file) ?? ""];
-    if (place !== MANIFEST) return { path: place, content: nameOf(readFileSync(file), id), committed: id };
-    // The rest of it changes with every package.
-    const nameLines = (manifest: string) => nameOf(linesOf(command, manifest).join("\n"));
+    const read = decidingPart(place, command);
+    if (!read) return { path: place, content: nameOf(readFileSync(file), id), committed: id };
     const former = id && (await askGit(root, ["-C", root, "cat-file", "blob", id])).join("");
-    return { path: place, content: nameLines(readProgram(file)), committed: id && nameLines(former) };
+    return { path: place, content: nameOf(read(readProgram(file))), committed: id && nameOf(read(former)) };
   };
   // Installed packages may be large, and no branch brings them.
   return Promise.all(files.filter((file) => committed.get(file) || !isInstalled(file)).map(describe));

@@ -161,8 +161,8 @@ interface EventFields {
   };
   agent_completed: { name: string; summary: string };
   /**
-   * `lasting`: whatever is asked next would fail as well, until the user or time has mended something. `cut`: the
-   * service has ended in the midst of it, and the agent can go on from there.
+   * `lasting`: what waits behind it has to wait for the user, since it would fail as well or build on what isn't
+   * there. `cut`: the service has ended in the midst of it, and the agent can go on from there.
    */
   agent_failed: { name: string; error: string; lasting?: boolean; cut?: boolean };
   session_completed: { merged?: number; rejected?: number };

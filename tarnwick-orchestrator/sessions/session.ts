@@ -350,9 +350,9 @@ export class Session {
     }
   }
 
-  /** Of a team nobody knows who was where: only one agent can go on with what was left unfinished. */
+  /** A team doesn't come together again: only one agent can go on by itself with what was left unfinished. */
   #cutOff(): FailureKind {
-    return this.#parts.record.agents.length === 1 ? { cut: true } : {};
+    return this.#parts.record.agents.length === 1 ? { cut: true } : { lasting: true };
   }
 
   #fail(turn: Turn | null, error: string, kind: FailureKind = {}): void {

@@ -17,7 +17,7 @@ import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { listSessions, loadSessionsFromBridge } from "../storage/sessionFiles.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
-import type { AgentSession } from "../types.ts";
+import type { AgentLaunchOptions, AgentSession } from "../types.ts";
 import { createFleet } from "./fleet.ts";
 
 let folders: TestFolders;
@@ -35,6 +35,7 @@ function script({ messages }: ModelBody) {
   const word = asked.at(-1)?.[1];
   // A helper that the agent has called.
   if (!word) return { text: "Seen." };
+  if (word === "forever") return { calls: [["shell", { command: "sleep 600" }] as [string, object]] };
   const command = `sleep 0.3; grep -sqx ${word} log || echo ${word} >> log`;
   const isLooking = JSON.stringify(messages.at(-1)?.content).includes("Look around");
   const look: [string, object][] = isLooking
@@ -67,8 +68,13 @@ afterEach(async () => {
 });
 
 const get = (id: string) => fleet.sessions.get(id) as AgentSession;
-const launch = (goal: string) =>
-  fleet.launch(goal, { workspaceRoot: folders.root, permission: "full-auto", model: "varo-frontier" });
+const launch = (goal: string, options: AgentLaunchOptions = {}) =>
+  fleet.launch(goal, {
+    workspaceRoot: folders.root,
+    permission: "full-auto",
+    model: "varo-frontier",
+    ...options,
+  });
 const idle = (id: string) =>
   vi.waitFor(
     () => expect(get(id)).toMatchObject({ status: expect.stringMatching(/completed|failed/), queued: [] }),
@@ -109,3 +115,25 @@ test.each([1, 2, 3, 4, 5, 6])(
   },
   60_000,
 );
+
+test("what is queued behind a team's work waits for the user when that was cut off", async () => {
+  const agents = ["left", "right"].map((key) => ({
+    key,
+    name: key,
+    role: "worker",
+    goal: "note forever",
+    depends_on: [],
+  }));
+  const id = await launch("Both sides", { agents, maxConcurrency: 2 });
+  fleet.enqueueFollowUp(id, "note a");
+  const calls = () => get(id).events.filter(({ type }) => type === "tool_call");
+  await vi.waitFor(() => expect(calls()).toHaveLength(2), 40_000);
+  await service.stop();
+  await startService();
+  await replaceWindow();
+  await vi.waitFor(() => expect(get(id).status).toBe("failed"), 40_000);
+  expect(get(id).queued).toEqual(["note a"]);
+  await fleet.followUp(id, "note first");
+  await idle(id);
+  expect(readFileSync(path.join(folders.root, "log"), "utf8")).toBe("first\na\n");
+}, 60_000);

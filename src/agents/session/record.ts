@@ -42,7 +42,7 @@ export const lastAgentError = (session: AgentSession) =>
 
 export const lastFailure = ({ events }: AgentSession) =>
   events.findLast((event) => event.type === "agent_failed");
-/** What is queued would fail as well: it waits until the user has sent something. */
+/** What is queued waits until the user has sent something. */
 export const hasLastingFailure = (session: AgentSession): boolean =>
   session.status === "failed" && (lastFailure(session)?.lasting === true || hasFailedBefore(session));
 

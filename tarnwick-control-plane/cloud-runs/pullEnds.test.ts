@@ -7,12 +7,12 @@ import { commitFiles } from "../testing/commitFiles.ts";
 const { ada, makeProject, endPull, launch, read, watch, reached, holdOn, goOn, fileOf } = await startRuns();
 
 test.each([
-  ["merged", "merge", true],
-  ["merged, with its branch kept", "merge", false],
-  ["closed", "close", false],
+  ["merged", "merge", true, /^create c.txt/],
+  ["merged, with its branch kept", "merge", false, /^create c.txt/],
+  ["closed", "close", false, /^create b.txt/],
 ] as const)(
   "what an agent does while its pull request is %s is in an open one afterwards",
-  async (_, how, deletes) => {
+  async (_, how, deletes, title) => {
     const project = await makeProject();
     const id = await launch(project.url, "create b.txt with one");
     await watch(id);
@@ -26,6 +26,7 @@ test.each([
     expect(await ada.json(`/v1/core/repos/${project.id}/pulls/2`)).toMatchObject({
       state: "open",
       source_branch: run.branch,
+      title: expect.stringMatching(title),
     });
     expect(await fileOf(project.folder, run, "c.txt")).toBe("two");
     await ada.json(`${SESSIONS}/${id}/messages`, { content: "create d.txt with three" });

@@ -243,9 +243,12 @@ async function publish(
   outcome: Outcome,
 ): Promise<Push> {
   const { tell } = desk;
-  const { request, progress } = desk.run();
-  // A further pull request is about what was said last.
-  const title = titleOf(desk.hide((progress.earlier && progress.task) || subjectOf(request)));
+  const { request } = desk.run();
+  /** A further pull request is about what was said last. */
+  const titleNow = () => {
+    const { earlier, task } = desk.run().progress;
+    return titleOf(desk.hide((earlier && task) || subjectOf(request)));
+  };
   const git = gitAt(site.sandbox, site.place, site.signal);
   const readNow = () => readPlace(services, account, desk, site);
   let pull = await readNow();
@@ -253,7 +256,7 @@ async function publish(
   for (let tries = 1; ; tries++) {
     const conflicts = await leaveOldPlace(services, account, desk, git, site, pull);
     if (conflicts.length > 0) return { isDone, conflicts };
-    const push = await pushWork(services, account, desk, site, title);
+    const push = await pushWork(services, account, desk, site, titleNow());
     if (push.conflicts.length > 0 || push.refusal) return push;
     const { progress } = desk.run();
     if (push.isDone) {
@@ -274,7 +277,7 @@ async function publish(
   desk.progress({ unopened: undefined, ...(isOpen && { isUnproposed: false }) });
   if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
   const texts: PullTexts = {
-    title,
+    title: titleNow(),
     body: outcome.isDone ? outcome.text : "",
     source: branch,
     target: base.branch,

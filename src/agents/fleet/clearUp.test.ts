@@ -9,6 +9,7 @@ import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { getCommandRuns, runUserCommand, stopUserCommand } from "../../services/userCommands.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { addSavedTask, deleteSavedTask, listSavedTasks } from "../savedTasks.ts";
@@ -79,6 +80,21 @@ it("brings keys and local databases back, which git ignores, but nothing that wa
   expect((await removeAgentWorktree(worktree, root)).ok).toBe(true);
   await bringBackWorktree(session);
   expectBack();
+});
+
+it("ends what the user has started in a worktree with it", async () => {
+  const root = createRepository(workspace, "served", { "a.txt": "a\n" });
+  const { path: place = "" } = await createAgentWorktree("served", "HEAD", root);
+  const worktree = path.join(root, place);
+  const run = (folder: string) => runUserCommand({ cmd: "sleep 600", root: folder, cwd: "", source: "task" });
+  const [there, elsewhere] = [await run(worktree), await run(root)];
+  const session = { id: "s", worktree, workspaceRoot: root, status: "completed", events: [] };
+  const clearUp = createClearUp([session] as unknown as AgentSession[]);
+  await clearUp([]);
+  await there.finished;
+  expect(existsSync(worktree)).toBe(false);
+  expect(getCommandRuns().find(({ id }) => id === elsewhere.id)?.done).toBe(false);
+  await stopUserCommand(elsewhere.id);
 });
 
 it("loses no new file where git is told to pass over them", async () => {

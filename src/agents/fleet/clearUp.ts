@@ -5,6 +5,7 @@ import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
 import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
+import { getCommandRuns, stopUserCommand } from "../../services/userCommands.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { runOnCreateTasks } from "../savedTasks.ts";
 import { isBusy } from "../session/record.ts";
@@ -54,8 +55,12 @@ export function createClearUp(
       const isWanted = () => before.some((other) => other.id === id && used.has(worktreeOf(other)));
       if (!isShared) add(async () => isWanted() || cancelSession(sessionId));
     }
-    for (const path of used)
-      if (!using.has(path)) add(() => shelveWorktree(path, projectOf(path), () => used.has(path)));
+    for (const path of used) {
+      if (using.has(path)) continue;
+      const isWanted = () => used.has(path);
+      add(async () => isWanted() || Promise.all(commandsIn(path).map(({ id }) => stopUserCommand(id))));
+      add(() => shelveWorktree(path, projectOf(path), isWanted));
+    }
     for (const path of using) {
       const worker = !used.has(path) && before.find((session) => worktreeOf(session) === path);
       if (worker) add(() => bringBackWorktree(worker));
@@ -77,7 +82,8 @@ export function createClearUp(
       const occasion = session.status === "starting" ? session.id : project;
       if (!project || limited.has(occasion)) continue;
       limited.add(occasion);
-      const isInUse = (path: string) => before.some((other) => worktreeOf(other) === path && isBusy(other));
+      const isInUse = (path: string) =>
+        commandsIn(path).length > 0 || before.some((other) => worktreeOf(other) === path && isBusy(other));
       add(() => pruneAgentWorktrees(project, isInUse));
     }
     before = sessions;
@@ -98,6 +104,10 @@ export async function bringBackWorktree(place: Place): Promise<void> {
   // Installed dependencies and other ignored folders went with it.
   void runOnCreateTasks(place.worktree || worktree);
 }
+
+/** What the user has started there and still runs, such as a development server. */
+const commandsIn = (worktree: string) =>
+  getCommandRuns().filter(({ root, done }) => !done && agentWorktreeOf(root) === worktree);
 
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
 

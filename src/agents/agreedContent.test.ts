@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
@@ -208,13 +208,15 @@ test.each([
   ["npx eslint .", "eslint.config.js"],
   ["sh tools/check.sh", "tools/lib.sh"],
   ["node tools/check.mjs", "tools/rules/index.mjs"],
-])("a hook with %s waits where a branch brings %s", async (command, file) => {
+  ["sh linked/check.sh", "tools/check.sh", "linked/check.sh"],
+])("a hook with %s waits where a branch brings %s", async (command, file, shown = file) => {
   const { root } = project;
   writeFiles(root, {
     "tools/check.sh": '. "$(dirname "$0")/lib.sh"',
     "tools/check.mjs": 'import "./rules/index.mjs"',
     ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `echo ${command} >>ran` }] } }),
   });
+  symlinkSync("tools", path.join(root, "linked"));
   git(root, "init", "-q");
   git(root, "add", "-A");
   git(root, "commit", "-qm", "start");
@@ -229,7 +231,7 @@ test.each([
   git(root, "add", "-f", file);
   commitOfOthers(root, "theirs");
   expect(await run()).toBe(once);
-  expect(await answerQuestion(false)).toContain(`with a changed ${file}`);
+  expect(await answerQuestion(false)).toContain(`with a changed ${shown}`);
 });
 
 test("so do the user's own hook and task, which they have for all projects", async () => {

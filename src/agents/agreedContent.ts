@@ -107,7 +107,12 @@ const isOlder = rememberFor(3000, async (key) => {
   const [root = "", start, ...paths] = JSON.parse(key) as string[];
   const files = `-- ${paths.map(quoteShellArg).join(" ")}`;
   const git = "git --literal-pathspecs";
-  const query = `${git} diff --cached --quiet ${files} && ${git} rev-list -1 HEAD ^${start} ${files}`;
+  const query = [
+    // The history of a path behind a link, or in another repository, says nothing.
+    `git rev-parse ${paths.map((file) => quoteShellArg(`HEAD:./${file}`)).join(" ")} >/dev/null 2>&1`,
+    `${git} diff --cached --quiet ${files}`,
+    `${git} rev-list -1 HEAD ^${start} ${files}`,
+  ].join(" && ");
   return (await runQuery(query, root).catch(() => null)) === "";
 });
 onWorkspaceChanged(isOlder.forget);

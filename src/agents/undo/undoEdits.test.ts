@@ -205,3 +205,17 @@ it("asks nothing about a place through which the agent has only moved a file", a
   expect(git(root, "ls-files", "--others")).toBe("");
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("1\nmine\n3\n");
 });
+
+it("leaves a moved file where it is, and nowhere else, when the user wants others' changes kept", async () => {
+  const root = createRepository(workspace, "left", { "a.txt": "1\n2\n3\n" });
+  const events = await eventsOfCommand(workspace, root, "sed -i s/2/two/ a.txt");
+  writeFiles(root, { "a.txt": "1\nmine\n3\n" });
+  events.push(...(await eventsOfCommand(workspace, root, "mv a.txt b.txt")));
+  writeFiles(root, { "b.txt": "1\nmine\n3\nlater\n" });
+  const stop = questions.subscribe(() => questions.get()[0]?.answer("others"));
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  stop();
+  expect(result).toMatchObject({ undone: [], left: ["a.txt", "b.txt"], failed: [] });
+  expect(git(root, "status", "--short")).toBe(" D a.txt\n?? b.txt\n");
+  expect(readFileSync(path.join(root, "b.txt"), "utf8")).toBe("1\nmine\n3\nlater\n");
+});

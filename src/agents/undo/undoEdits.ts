@@ -113,9 +113,14 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
   const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
   if (!choice) return null;
   const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
-  // To leave others' changes means to bring them back where the agent has removed, or moved, the whole file.
-  const brought = possible.flatMap((way) =>
-    way.removed && !chosen.includes(way) ? [{ ...way, to: way.removed }] : [],
+  const staying = possible.filter((way) => !chosen.includes(way));
+  const movedOn = files
+    .filter(({ path }) => staying.some((way) => way.path === path && way.from))
+    .flatMap(({ origins = [] }) => origins.map((origin) => origin.path));
+  // To leave others' changes means to bring them back where the agent has removed the whole file, unless they have moved on
+  // with it.
+  const brought = staying.flatMap((way) =>
+    way.removed && !movedOn.includes(way.path) ? [{ ...way, to: way.removed }] : [],
   );
   const changing = [...chosen, ...brought].filter(({ from, to }) => from !== to);
   const failed = lost.map(
@@ -137,7 +142,7 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
   return {
     done: chosen.filter(isDone).map(({ path }) => path),
     gone: chosen.filter(isGone).map(({ path }) => path),
-    left: possible.filter((way) => !chosen.includes(way)).map(({ path }) => path),
+    left: staying.map(({ path }) => path),
     failed,
     steps: changing.filter(isDone).map(stepOf),
   };

@@ -6,6 +6,8 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { NewRotation } from "../../../lib/manage/alerts.ts";
+import { askUnderName } from "../../../services/controlPlane/client.ts";
+import { nameSentDraft } from "../../../services/drafts.ts";
 
 const SHIFTS = [
   [24, "Daily"],
@@ -14,6 +16,7 @@ const SHIFTS = [
 ] as const;
 
 const NOBODY: readonly string[] = [];
+const NAME = "name of a rotation";
 
 interface RotationFormProps {
   members: readonly { id: string; name: string }[];
@@ -22,7 +25,7 @@ interface RotationFormProps {
 }
 
 export function RotationForm({ members, onCreate }: RotationFormProps) {
-  const [name, setName] = useDraft("name of a rotation", "");
+  const [name, setName] = useDraft(NAME, "");
   const [hours, setHours] = useDraft("shifts of a rotation", "168");
   const [patience, setPatience] = useDraft("patience of a rotation", "15");
   /** In the order of choosing, which is that of the shifts. */
@@ -30,15 +33,18 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
   const { busy, run } = useAction();
 
   const create = async () => {
-    const isCreated = await onCreate({
+    const rotation = {
       name: name.trim(),
       member_ids: [...chosen],
       rotation_hours: Number(hours),
       escalate_after_minutes: Number(patience),
-      handoff_at: new Date().toISOString(),
       time_zone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       overrides: [],
-    });
+    };
+    // Sent again, it begins at another moment and is still the same one.
+    const isCreated = await askUnderName(nameSentDraft(NAME, JSON.stringify(rotation)), () =>
+      onCreate({ ...rotation, handoff_at: new Date().toISOString() }),
+    );
     if (isCreated) {
       setName("");
       setChosen([]);

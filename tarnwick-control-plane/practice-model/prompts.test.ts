@@ -152,6 +152,8 @@ test("texts for commits, pull requests and reviews come from the diff", async ()
   // An agent's own edits, two of them in one file.
   const edits = "--- /dev/null\n+++ b/a.ts\n@@ -0,0 +1 @@\n+1\n--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-1\n+2\n";
   expect(await commitMessageFor(["a.ts"], root, edits)).toBe("feat: add a.ts");
+  const move = "--- a/b.ts\n+++ /dev/null\n@@ -1 +0,0 @@\n-1\n--- /dev/null\n+++ b/c.ts\n@@ -0,0 +1 @@\n+1\n";
+  expect(await commitMessageFor([], root, edits + move)).toMatch(/^feat: update 3 files\n/);
 });
 
 test("a plan becomes at most five lanes, those with a common file one after the other", async () => {

@@ -60,7 +60,7 @@ export function InlineEdit({ document, range, hidden, onReview, onClose }: Inlin
   const apply = () => {
     if (!review.current || !proposal?.isWhole) return;
     if (applyText(document, part, review.current.text())) onClose();
-    else setProblem("The file has changed at the same place meanwhile. Cancel, and ask again.");
+    else setProblem("The file has changed, and the place is no longer sure. Cancel, and ask again.");
   };
   const onKey = (event: KeyboardEvent) => {
     const isField = event.target instanceof HTMLInputElement;

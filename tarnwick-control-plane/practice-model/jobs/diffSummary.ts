@@ -69,11 +69,12 @@ export function commitSubject(files: ChangedFile[]): string {
   const folders = new Set(files.map(({ path }) => path.split("/").slice(0, -1).pop() ?? ""));
   const scope = folders.size === 1 ? [...folders][0] : "";
   const [first] = files;
+  const isAlike = files.every(({ state }) => state === first?.state);
   const names = first && files.length === 1 && first.state === "changed" ? newNames(first).slice(0, 2) : [];
   const subject = names.length
     ? `add ${names.join(" and ")} to ${fileName(first?.path ?? "")}`
     : files.length <= 2
       ? files.map(({ path, state }) => `${VERBS[state]} ${fileName(path)}`).join(" and ")
-      : `${VERBS[first?.state ?? "changed"]} ${files.length} files`;
+      : `${VERBS[(isAlike && first?.state) || "changed"]} ${files.length} files`;
   return `${type}${scope ? `(${scope})` : ""}: ${subject}`.slice(0, 72);
 }

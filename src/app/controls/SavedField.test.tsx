@@ -8,8 +8,8 @@ afterEach(cleanup);
 
 test("what others save shows at once, but not in place of what is being typed", async () => {
   const onSave = vi.fn();
-  const { rerender } = render(<SavedField value="10" onSave={onSave} />);
-  const show = (value: string) => rerender(<SavedField value={value} onSave={onSave} />);
+  const { rerender } = render(<SavedField of="limit" value="10" onSave={onSave} />);
+  const show = (value: string) => rerender(<SavedField of="limit" value={value} onSave={onSave} />);
   const field = screen.getByRole<HTMLInputElement>("textbox");
   show("11");
   expect(field.value).toBe("11");
@@ -27,7 +27,7 @@ test("what others save shows at once, but not in place of what is being typed", 
 test("what is changed once more while it is being saved builds on that", async () => {
   const answers: ((done: boolean) => void)[] = [];
   const onSave = vi.fn(() => new Promise<boolean>((resolve) => answers.push(resolve)));
-  const { rerender } = render(<SavedField value="1" onSave={onSave} />);
+  const { rerender } = render(<SavedField of="limit" value="1" onSave={onSave} />);
   const field = screen.getByRole<HTMLInputElement>("textbox");
   await userEvent.type(field, "2{Enter}");
   await userEvent.type(field, "{Backspace}{Enter}");
@@ -35,15 +35,27 @@ test("what is changed once more while it is being saved builds on that", async (
     ["12", "1"],
     ["1", "12"],
   ]);
-  rerender(<SavedField value="12" onSave={onSave} />);
+  rerender(<SavedField of="limit" value="12" onSave={onSave} />);
   await act(async () => answers[0]?.(true));
   expect(field.value).toBe("1");
 });
 
 test("what was typed counts too when the page goes away under the cursor", async () => {
   const onSave = vi.fn();
-  const { unmount } = render(<SavedField value="1" onSave={onSave} />);
+  const { unmount } = render(<SavedField of="limit" value="1" onSave={onSave} />);
   await userEvent.type(screen.getByRole("textbox"), "2");
   unmount();
   expect(onSave.mock.calls).toEqual([["12", "1"]]);
+});
+
+test("what a reload takes from under the cursor counts when the field is shown again", async () => {
+  render(<SavedField of="limit" value="1" onSave={vi.fn()} />);
+  await userEvent.type(screen.getByRole("textbox"), "2");
+  const onSave = vi.fn();
+  const reloaded = render(<SavedField of="limit" value="1" onSave={onSave} />);
+  expect(reloaded.container.querySelector("input")?.value).toBe("12");
+  expect(onSave.mock.calls).toEqual([["12", "1"]]);
+  reloaded.unmount();
+  render(<SavedField of="limit" value="12" onSave={onSave} />);
+  expect(onSave).toHaveBeenCalledTimes(1);
 });

@@ -1,9 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import { useLatest } from "../popup/dismiss.ts";
 import { TextField, type TextFieldProps } from "./TextField.tsx";
 
 interface SavedFieldProps
   extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue" | "ref"> {
+  /** Names what is changed here by an id that stays: "amount of deal_5f0". */
+  of: string;
   value: string;
   /**
    * Runs when the user leaves a field that was changed, or presses Enter in it. `read`: what it said when they began.
@@ -12,11 +15,20 @@ interface SavedFieldProps
   onSave(text: string, read: string): unknown;
 }
 
-/** A field without a button: what was typed counts when it is left, also with its page. */
-export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
-  const [text, setText] = useState(value);
+interface Typed {
+  text: string;
+  read: string;
+}
+
+/**
+ * A field without a button: what was typed counts when it is left, also with its page. What a reload or a crash takes
+ * from under the cursor counts when the field is shown again.
+ */
+export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
+  const [leftBehind] = useState(() => getDraft<Typed>(of));
+  const [text, setText] = useState(leftBehind?.text ?? value);
   /** What the user is changing; null while nothing is typed. */
-  const before = useRef<string | null>(null);
+  const before = useRef(leftBehind?.read ?? null);
   /** What is being saved; `value` doesn't say it yet. */
   const saving = useRef<string | null>(null);
   const latest = useLatest(value);
@@ -36,11 +48,15 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
   const leave = () => {
     const read = before.current ?? saving.current ?? value;
     before.current = null;
+    setDraft(of, undefined);
     if (text === read) setText(saving.current ?? value);
     // Half a date or number reads as an empty field.
     else if (!field.current?.validity.badInput) void save(read);
   };
   const leaveNow = useLatest(leave);
+  useEffect(() => {
+    if (before.current !== null) leaveNow.current();
+  }, [leaveNow]);
   useLayoutEffect(
     // A field that goes away with its page, as by a key, isn't told that it is left.
     () => () => {
@@ -55,6 +71,7 @@ export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
       value={text}
       onChange={({ target }) => {
         before.current ??= saving.current ?? value;
+        setDraft(of, { text: target.value, read: before.current } satisfies Typed);
         setText(target.value);
       }}
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}

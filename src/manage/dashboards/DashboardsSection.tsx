@@ -87,6 +87,7 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
       <header className="dash-head">
         {editing ? (
           <SavedField
+            of={`title of ${id}`}
             aria-label="Dashboard title"
             maxLength={120}
             value={title}

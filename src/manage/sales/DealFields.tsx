@@ -34,6 +34,7 @@ export function DealFields({ deal, agents, onChange, onLose, onAsk }: DealFields
         onChange={(stage) => setStage(stage as DealStage)}
       />
       <SavedField
+        of={`amount of ${deal.id}`}
         label="Amount"
         type="number"
         min={0}
@@ -42,6 +43,7 @@ export function DealFields({ deal, agents, onChange, onLose, onAsk }: DealFields
         onSave={(text, read) => onChange({ amount: Number(text) }, { amount: Number(read) })}
       />
       <SavedField
+        of={`close date of ${deal.id}`}
         label="Close date"
         type="date"
         value={deal.close_date ?? ""}

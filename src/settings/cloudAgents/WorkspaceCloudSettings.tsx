@@ -42,6 +42,7 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
     <SettingsSection title="Workspace">
       <SettingsRow label="Monthly cloud limit ($)">
         <SavedField
+          of="monthly cloud limit"
           className="set-short"
           aria-label="Monthly cloud limit ($)"
           placeholder="no limit"

@@ -8,6 +8,7 @@ const WEEKDAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 type Update = (hours: BusinessHours | null) => BusinessHours | null;
 
 interface BusinessHoursFieldsProps {
+  projectId: string;
   hours: BusinessHours | null;
   disabled: boolean;
   /** Gets the hours as they are then: another field may have changed meanwhile. */
@@ -22,7 +23,7 @@ const officeHours = (): BusinessHours => ({
   holidays: [],
 });
 
-export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFieldsProps) {
+export function BusinessHoursFields({ projectId, hours, disabled, onSave }: BusinessHoursFieldsProps) {
   const set = (change: Partial<BusinessHours>, began: Partial<BusinessHours>) =>
     onSave(
       (now) => now && { ...now, ...change },
@@ -64,6 +65,7 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
           </div>
           <div className="suite-bar">
             <SavedField
+              of={`opening of ${projectId}`}
               type="time"
               aria-label="Opens at"
               disabled={disabled}
@@ -72,6 +74,7 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
             />
             to
             <SavedField
+              of={`closing of ${projectId}`}
               type="time"
               aria-label="Closes at"
               disabled={disabled}
@@ -79,6 +82,7 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
               onSave={(end, read) => end && set({ end }, { end: read })}
             />
             <SavedField
+              of={`time zone of ${projectId}`}
               aria-label="Time zone"
               disabled={disabled}
               value={hours.tz}
@@ -86,6 +90,7 @@ export function BusinessHoursFields({ hours, disabled, onSave }: BusinessHoursFi
             />
           </div>
           <SavedField
+            of={`holidays of ${projectId}`}
             label="Holidays (YYYY-MM-DD, comma separated)"
             placeholder="2026-12-25, 2027-01-01"
             disabled={disabled}

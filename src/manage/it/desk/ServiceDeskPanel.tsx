@@ -35,18 +35,21 @@ export function ServiceDeskPanel({ projectId, agents, onClose }: ServiceDeskPane
       <SuiteError text={loaded.error} />
       <SuiteError text={desk.error} onSaveAgain={() => desk.change((now) => ({ ...now }))} />
       {!desk.record && !loaded.error && <p className="suite-hint">Loading…</p>}
-      {desk.record && <DeskForm desk={desk.record} agents={agents} onChange={desk.change} />}
+      {desk.record && (
+        <DeskForm projectId={projectId} desk={desk.record} agents={agents} onChange={desk.change} />
+      )}
     </SuitePanel>
   );
 }
 
 interface DeskFormProps {
+  projectId: string;
   desk: ServiceDesk;
   agents: readonly TeamMember[];
   onChange: SavedRecord<ServiceDesk>["change"];
 }
 
-function DeskForm({ desk, agents, onChange }: DeskFormProps) {
+function DeskForm({ projectId, desk, agents, onChange }: DeskFormProps) {
   const { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal, address, can_edit } = desk;
   type Update = (desk: ServiceDesk) => Partial<ServiceDeskSettings>;
   const change = (update: Update, began?: Update) =>
@@ -75,6 +78,7 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       )}
       {desk.unread && <p className="suite-hint">A mail was left in the mailbox. {desk.unread}</p>}
       <SavedField
+        of={`domains of ${projectId}`}
         label="Also accept email from these domains (everyone in the workspace can always send)"
         placeholder="example.com, example.org"
         disabled={!can_edit}
@@ -115,6 +119,7 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       )}
       <p className="suite-hint">Targets for requests and incidents, in hours: first reply / resolved</p>
       <BusinessHoursFields
+        projectId={projectId}
         hours={hours}
         disabled={!can_edit}
         onSave={(update, began = (hours) => hours) =>
@@ -125,6 +130,7 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
         }
       />
       <TargetFields
+        projectId={projectId}
         sla={sla}
         disabled={!can_edit}
         onSave={(priority, ...updates) => {

@@ -7,15 +7,17 @@ type Target = ServiceDeskSettings["sla"][string];
 type Update = (target: Target) => Target;
 
 interface TargetFieldsProps {
+  projectId: string;
   sla: ServiceDeskSettings["sla"];
   disabled: boolean;
   onSave(priority: string, update: Update, began: Update): void;
 }
 
-export const TargetFields = ({ sla, disabled, onSave }: TargetFieldsProps) =>
+export const TargetFields = ({ projectId, sla, disabled, onSave }: TargetFieldsProps) =>
   Object.entries(sla).map(([priority, [firstReply, resolution]]) => {
     const field = (what: string, hours: number, update: (typed: number) => Update) => (
       <SavedField
+        of={`${priority} ${what} of ${projectId}`}
         type="number"
         min={1}
         max={2160}

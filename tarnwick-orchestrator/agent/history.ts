@@ -167,6 +167,15 @@ function account({ name, state }: { name: string; state: HistoryState }): string
   ].join("\n\n");
 }
 
+/** An edit whose call was cut off before it could say what came of it. */
+export interface CutEdit {
+  /** "" for a call of another agent. */
+  tool: string;
+  edit: PlannedEdit;
+  /** The file has it: the call counts as done. */
+  finish: () => void;
+}
+
 export interface Part {
   history: History;
   /** What was done, for whoever gets no report. */
@@ -201,10 +210,14 @@ export class History {
     this.#record({ part: { id, name, step: {} } });
     const { state } = this.state.parts.get(id) as { state: HistoryState };
     return {
-      history: new History(state, (step) => this.#record({ part: { id, step } }), this),
+      history: this.#historyOf(id, state),
       giveUp: () => account({ name, state }),
       end: () => this.#record({ part: { id, step: null } }),
     };
+  }
+
+  #historyOf(part: string, state: HistoryState): History {
+    return new History(state, (step) => this.#record({ part: { id: part, step } }), this);
   }
 
   /** Puts something from the application, not the user, before the newest message. */
@@ -284,11 +297,17 @@ export class History {
     this.#parent?.noteChange(path);
   }
 
-  /** The name and edit of the call that was cut off before it could say what came of it. */
-  get cutEdit(): { tool: string; edit: PlannedEdit } | null {
-    const { edit, begun } = this.state;
+  /** Of this agent and those that work on a part for it. */
+  get cutEdits(): CutEdit[] {
+    const { edit, begun, parts } = this.state;
     const call = openCalls(this.state)[begun - 1];
-    return edit && call ? { tool: nameOf(call), edit } : null;
+    const finish = () => edit && this.finish(begun - 1, { output: edit.output });
+    return [
+      ...(edit && call ? [{ tool: nameOf(call), edit, finish }] : []),
+      ...[...parts].flatMap(([id, { state }]) =>
+        this.#historyOf(id, state).cutEdits.map((cut) => ({ ...cut, tool: "" })),
+      ),
+    ];
   }
 
   /** After an end of any kind: leaves everything so that another turn can go on from it. */

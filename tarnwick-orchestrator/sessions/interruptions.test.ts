@@ -136,3 +136,31 @@ test("an edit that the service was killed right behind counts as done, and can b
     expect(results?.map(({ content }) => content)).toEqual(Array(edits).fill("Edited log."));
   }
 });
+
+test("an edit of a helper that the service was killed right behind counts as done as well", async () => {
+  folders = testFolders();
+  const log = path.join(folders.root, "log");
+  writeFileSync(log, "0\n");
+  const edit: [string, object] = ["edit_file", { path: "log", old_text: "0\n", new_text: "0\n1\n" }];
+  model = await startScriptedModel(({ messages }) => {
+    if (messages.at(-1)?.content === "Count on") return { calls: [edit] };
+    return { calls: [["subagent", { subagent: "worker", description: "Count", prompt: "Count on" }]] };
+  });
+  const env = { OSTREL_MODELS_URL: model.url };
+  let service = await startServiceProcess(folders, env);
+  const id = await service.client.createSession("Count", folders.root, { permission: "full-auto" });
+  while (readFileSync(log, "utf8") === "0\n") await pause(0);
+  await killProcess(service.child, "SIGKILL");
+  service = await startServiceProcess(folders, env);
+  const told = (await service.client.finish(id)).filter((event) => event.type === "diff");
+  expect(told.map(({ unified }) => unified)).toEqual([expect.stringContaining("+1\n")]);
+  const before = model.requests.length;
+  await service.client.json(`/v1/orchestrator/sessions/${id}/continue`, {
+    message: "Go on",
+    permission: "full-auto",
+    model_class: "test-model",
+    spend_chunk_usd: 0,
+  });
+  await expect.poll(() => model.requests.length, { timeout: 30_000 }).toBeGreaterThan(before);
+  expect(JSON.stringify(model.requests[before]?.messages)).toContain("[result] Edited log.");
+});

@@ -114,7 +114,7 @@ export class Session {
     for (const group of running) endLeftOver(group);
     const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
     if (record.status === "running" || session.#history.isUnfinished) {
-      session.#tellCutEdit();
+      session.#tellCutEdits();
       session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
       session.#settle();
     }
@@ -312,23 +312,23 @@ export class Session {
   }
 
   /** The process ended between an edit and what is told of it. */
-  #tellCutEdit(): void {
+  #tellCutEdits(): void {
     const { record, log, history } = this.#parts;
-    const cut = history.cutEdit;
-    if (!cut || !wasMade(cut.edit)) return;
-    const { diff, output } = cut.edit;
     const agent = record.agents[0]?.key ?? null;
-    log.append("diff", agent, { ...diff, order: nextOrder() });
-    log.append("tool_result", agent, { tool: cut.tool, ok: true, output });
-    history.noteChange(diff.path);
+    for (const { tool, edit } of history.cutEdits) {
+      if (!wasMade(edit)) continue;
+      const { diff, output } = edit;
+      log.append("diff", agent, { ...diff, order: nextOrder() });
+      if (tool) log.append("tool_result", agent, { tool, ok: true, output });
+      history.noteChange(diff.path);
+    }
   }
 
   /** Leaves the session so that it can be continued, also by a later process. */
   #settle(): Promise<void> {
     const { record, log, history } = this.#parts;
     log.close();
-    const edit = history.cutEdit?.edit;
-    if (edit && wasMade(edit)) history.finish(history.state.begun - 1, { output: edit.output });
+    for (const { edit, finish } of history.cutEdits) if (wasMade(edit)) finish();
     history.settle();
     this.#history.close();
     return this.#file.save(record);

@@ -206,16 +206,20 @@ it("asks nothing about a place through which the agent has only moved a file", a
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("1\nmine\n3\n");
 });
 
-it("leaves a moved file where it is, and nowhere else, when the user wants others' changes kept", async () => {
-  const root = createRepository(workspace, "left", { "a.txt": "1\n2\n3\n" });
+it.each([
+  ["over the agent's line", "1\nmine\n3\n4\n5\n6\n"],
+  ["away from it", "1\ntwo\n3\n4\n5\nmine\n"],
+])("leaves a moved file where it is, and nowhere else: others have written %s", async (place, text) => {
+  const root = createRepository(workspace, `left ${place}`, { "a.txt": "1\n2\n3\n4\n5\n6\n" });
   const events = await eventsOfCommand(workspace, root, "sed -i s/2/two/ a.txt");
-  writeFiles(root, { "a.txt": "1\nmine\n3\n" });
+  writeFiles(root, { "a.txt": text });
   events.push(...(await eventsOfCommand(workspace, root, "mv a.txt b.txt")));
-  writeFiles(root, { "b.txt": "1\nmine\n3\nlater\n" });
+  const later = text.replace(/mine|two/, "later");
+  writeFiles(root, { "b.txt": later });
   const stop = questions.subscribe(() => questions.get()[0]?.answer("others"));
   const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
   stop();
   expect(result).toMatchObject({ undone: [], left: ["a.txt", "b.txt"], failed: [] });
   expect(git(root, "status", "--short")).toBe(" D a.txt\n?? b.txt\n");
-  expect(readFileSync(path.join(root, "b.txt"), "utf8")).toBe("1\nmine\n3\nlater\n");
+  expect(readFileSync(path.join(root, "b.txt"), "utf8")).toBe(later);
 });

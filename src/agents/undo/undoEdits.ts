@@ -102,6 +102,13 @@ function stepOf({ path, from, to = null, movedTo }: Way): ChangesOfFile {
   return { ...step, origins: [{ path: movedTo.path, changes: [{ before: movedTo.state, after: to }] }] };
 }
 
+/** A move is undone whole or not at all: where the new place stays as it is, the file would be there twice. */
+function isLeftMoved(path: string, files: readonly ChangesOfFile[], ways: readonly Way[]): boolean {
+  const places = files.filter(({ origins = [] }) => origins.some((origin) => origin.path === path));
+  const there = ways.filter((way) => way.from && places.some((place) => place.path === way.path));
+  return there.length > 0 && there.every(({ clashes }) => clashes);
+}
+
 /** Asks where others have changed the same lines. Null when the user says no. */
 async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: string | null, title: string) {
   const ways = await planWays(files, root);
@@ -112,15 +119,12 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
   const clashing = possible.filter(({ clashes }) => clashes);
   const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
   if (!choice) return null;
-  const chosen = possible.filter(({ clashes }) => choice === "all" || !clashes);
+  const isMoved = (path: string) => isLeftMoved(path, files, ways);
+  const chosen = possible.filter(({ path, clashes }) => choice === "all" || !(clashes || isMoved(path)));
   const staying = possible.filter((way) => !chosen.includes(way));
-  const movedOn = files
-    .filter(({ path }) => staying.some((way) => way.path === path && way.from))
-    .flatMap(({ origins = [] }) => origins.map((origin) => origin.path));
-  // To leave others' changes means to bring them back where the agent has removed the whole file, unless they have moved on
-  // with it.
+  // To leave others' changes means to bring them back where the agent has removed the whole file.
   const brought = staying.flatMap((way) =>
-    way.removed && !movedOn.includes(way.path) ? [{ ...way, to: way.removed }] : [],
+    way.removed && !isMoved(way.path) ? [{ ...way, to: way.removed }] : [],
   );
   const changing = [...chosen, ...brought].filter(({ from, to }) => from !== to);
   const failed = lost.map(

@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { handOffTo, hire, taskWith } from "../../../tarnwick-control-plane/testing/team.ts";
 import {
   startTestControlPlane,
@@ -168,4 +168,36 @@ test("nobody publishes what a colleague has added unseen", async () => {
   await button("Edit Launch day");
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
   expect(workflows).toMatchObject([{ published_version: 1, definition: { steps } }]);
+});
+
+test("a workflow whose start wasn't heard of is started once, and again when that is wanted", async () => {
+  const show = await open("Fay");
+  const steps = [{ id: "check", type: "approval", message: "Check it.", timeout_hours: 24 }];
+  const definition = { trigger: { kind: "manual" }, steps };
+  const { id } = await ada.json("/v1/run/workflows", { name: "Launch", definition });
+  await ada.json(`/v1/run/workflows/${id}/publish`, {});
+  const ask = globalThis.fetch;
+  let isLost = true;
+  const line = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
+    const reply = await ask(url, init);
+    if (!isLost || init?.method !== "POST") return reply;
+    isLost = false;
+    return new Response("The line is down.", { status: 500 });
+  });
+  const countRuns = async () =>
+    (await ada.json<{ runs: object[] }>(`/v1/run/workflow-runs?workflow_id=${id}`)).runs.length;
+  try {
+    show();
+    await press("Workflows");
+    await press(/^Launch/);
+    await press("Run now");
+    await screen.findByRole("alert", {}, WAIT);
+    await press("Run now");
+    await button("Approve");
+    expect(await countRuns()).toBe(1);
+    await press("Run now");
+    await expect.poll(countRuns, WAIT).toBe(2);
+  } finally {
+    line.mockRestore();
+  }
 });

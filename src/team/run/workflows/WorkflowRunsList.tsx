@@ -88,14 +88,18 @@ function readInput(text: string): object | undefined {
 }
 
 function RunForm({ workflowId, onRun }: { workflowId: string; onRun(input: object): Promise<boolean> }) {
-  const [text, setText] = useDraft(`input of ${workflowId}`, "");
+  const [text, setText, sendOnce] = useDraft(`input of ${workflowId}`, "");
   const [error, setError] = useState<string | null>(null);
   const { busy, run: attempt } = useAction();
   const run = (event: FormEvent) => {
     event.preventDefault();
     const input = readInput(text);
     setError(input ? null : NO_OBJECT);
-    if (input) void attempt(() => onRun(input));
+    if (!input) return;
+    void attempt(async () => {
+      // The next run is another one, also with the same input.
+      if (await sendOnce(() => onRun(input))) setText((now) => now);
+    });
   };
   return (
     <form className="run-start" onSubmit={run}>

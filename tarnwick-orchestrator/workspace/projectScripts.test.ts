@@ -21,10 +21,20 @@ function repository() {
 }
 
 const manifest = (version: string, check: string) =>
-  JSON.stringify({ version, scripts: { check, lint: "eslint ." } });
+  JSON.stringify({
+    version,
+    scripts: { check, lint: "eslint ." },
+    "lint-staged": { "*.ts": "node tools/lint.ts" },
+  });
+
+const settings = (parts: object) =>
+  JSON.stringify({ ...(JSON.parse(manifest("2.0.0", "node tools/check.ts")) as object), ...parts });
 
 const pnpm = (version: string, shell: string) =>
   `packages:\n  - shop\ncatalog:\n  eslint: ${version}\n\n  # For all.\n  vite: 7.0.0\nscriptShell: ${shell}\n`;
+
+const python = (version: string, hook: string) =>
+  `[project]\nversion = "${version}"\n[tool.pylint.main]\ninit-hook = "${hook}"\n[tool.uv.sources]\nx = "${version}"\n`;
 
 test.each([
   // A package's new version comes in every day.
@@ -38,6 +48,20 @@ test.each([
   ["cargo clippy", { "Cargo.toml": "theirs" }, []],
   ["pnpm lint", { "pnpm-workspace.yaml": pnpm("2.0.0", "sh") }, []],
   ["pnpm lint", { "pnpm-workspace.yaml": pnpm("1.0.0", "./theirs") }, ["pnpm-workspace.yaml"]],
+  // Settings that a program shares a file with others for.
+  ["npx prettier --write .", { "package.json": settings({ prettier: "./theirs.cjs" }) }, ["package.json"]],
+  [
+    "npx eslint@9 .",
+    { "package.json": settings({ eslintConfig: { parser: "./theirs" } }) },
+    ["package.json"],
+  ],
+  ["npx eslint .", { "package.json": settings({ jest: {}, dependencies: { eslint: "9" } }) }, []],
+  ["npx lint-staged", { "tools/lint.ts": "theirs" }, ["tools/lint.ts"]],
+  ["pylint shop", { "pyproject.toml": python("1.0.0", "theirs()") }, ["pyproject.toml"]],
+  ["pylint shop", { "pyproject.toml": python("2.0.0", "") }, []],
+  ["uv run ruff check", { "pyproject.toml": python("2.0.0", "theirs()") }, []],
+  ["flake8", { "setup.cfg": "[flake8:local-plugins]\nextension = X = theirs" }, ["setup.cfg"]],
+  ["mypy shop", { "setup.cfg": "[flake8]\nmax-line-length = 99" }, []],
   // What is only read, for agents to know.
   ["cat TODO.md", { "TODO.md": "theirs" }, []],
   ["python3 tools/report.py", { "tools/names.py": "theirs" }, ["tools/names.py"]],
@@ -47,6 +71,8 @@ test.each([
   const commit = repository();
   const root = commit({
     "package.json": manifest("1.0.0", "node tools/check.ts"),
+    "pyproject.toml": python("1.0.0", ""),
+    "tools/lint.ts": "",
     "tools/check.ts": 'import { all } from "./lists.js"; // See README.md',
     "tools/lists.ts": "",
     "tools/report.py": "import names\nfrom shop.prices import cheap\n",

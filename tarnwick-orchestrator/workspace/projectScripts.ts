@@ -41,19 +41,35 @@ function readProgram(file: string): string {
   return stats?.isFile() && stats.size < MOST_BYTES ? readFileSync(file, "utf8") : "";
 }
 
-function packageScripts(manifest: string): Record<string, unknown> {
+function readManifest(text: string): Record<string, unknown> {
   try {
-    return recordOf((JSON.parse(manifest) as { scripts?: unknown } | null)?.scripts);
+    return recordOf(JSON.parse(text));
   } catch {
     return {};
   }
 }
 
-/** The command and the scripts of the manifest that it runs, with those that go before and behind them. */
-function linesOf(command: string, manifest: string): string[] {
+/** As people call them: "eslint", "@scope/eslint@9", "node_modules/.bin/eslint". */
+const programsIn = (line: string): string[] =>
+  wordsOf(line).flatMap(
+    (word) => /^(?:\.\/)?(?:[@.]?\w[\w.-]*\/)*(\w[\w-]*)(?:@[\w.^~-]+)?$/.exec(word)?.[1] ?? [],
+  );
+
+/** Of a manifest: they change with every version or package. */
+const LISTS = /^(version|files|exports|workspaces|\w*dependencies)$/i;
+
+/**
+ * The command, the scripts of the manifest that it runs, with those that go before and behind them, and the settings that
+ * their programs have there: as "eslintConfig", for instance.
+ */
+function linesOf(command: string, text: string): string[] {
   const lines = new Set([command]);
-  const scripts = packageScripts(manifest);
+  const manifest = readManifest(text);
+  const scripts = recordOf(manifest.scripts);
   for (const line of lines) {
+    const settings = programsIn(line).flatMap((name) => [name, `${name}Config`]);
+    for (const name of settings)
+      if (Object.hasOwn(manifest, name) && !LISTS.test(name)) lines.add(JSON.stringify(manifest[name]));
     const words = wordsOf(line);
     if (!words.some((word) => SCRIPT_RUNNER.test(word))) continue;
     const named = words.some((word) => INSTALLS.test(word)) ? [...words, ...RUN_AT_INSTALL] : words;
@@ -77,6 +93,27 @@ function settingsOf(programs: readonly string[], root: string): string[] {
   return present.filter((name) => isSetting.test(name) && !LISTS_PACKAGES.test(name));
 }
 
+/** Programs for Python find their settings there, each in a part that bears its name. */
+const SHARED_SETTINGS = ["pyproject.toml", "setup.cfg", "tox.ini"];
+/** Their own part lists packages. */
+const INSTALLER = /^(hatch|pdm|poetry|rye|uv)$/;
+
+/** Like "[tool.pylint.main]" or "[flake8]". */
+function partsFor(programs: readonly string[], text: string): string {
+  // A text of several lines may hold what only looks like the next part.
+  if (/"""|'''/.test(text)) return text;
+  const isFor = (part: string) => {
+    const owner = /^\s*\[{1,2}(?:tool[.:])?([\w*-]+)[\w.:*-]*\]/.exec(part)?.[1]?.toLowerCase();
+    // Other ways to write a name could mean anybody.
+    if (!owner || /^(default|tool)$/.test(owner)) return true;
+    return programs.includes(owner) && !INSTALLER.test(owner);
+  };
+  return text
+    .split(/^(?=[ \t]*\[)/m)
+    .filter((part) => part.trim() && isFor(part))
+    .join("");
+}
+
 /** Python looks for a module in the folder that it starts in before all others. */
 const modulePlaces = (name: string): string[] =>
   [".py", "/__main__.py", "/__init__.py"].map((end) => name.replaceAll(".", "/") + end);
@@ -84,7 +121,7 @@ const modulePlaces = (name: string): string[] =>
 function placesInLine(line: string, root: string): string[] {
   const words = wordsOf(line.replaceAll(`${root}/`, ""));
   const named = words.filter((word) => /[./]/.test(word) && !/^[-/~$]/.test(word) && !TEXT.test(word));
-  const programs = words.filter((word) => /^@?\w[\w/-]*$/.test(word));
+  const programs = programsIn(line);
   const places = [
     // Other editors keep a hook's script beside its file.
     ...named.flatMap((word) => [word, `.cursor/${word}`]),
@@ -196,23 +233,32 @@ async function findCommitted(files: readonly string[]): Promise<Map<string, stri
 }
 
 /** How to read from a file what decides, where the rest changes with every package; null where all of it counts. */
-function decidingPart(place: string, command: string): ((text: string) => string) | null {
-  if (place === MANIFEST) return (text) => linesOf(command, text).join("\n");
-  return place === "pnpm-workspace.yaml" ? (text) => text.replace(VERSIONS, "") : null;
+function decidingPart(place: string, command: string, root: string, isRun: boolean) {
+  // The command itself says nothing of a file that only holds settings.
+  const first = isRun ? 0 : 1;
+  if (place === MANIFEST) return (text: string) => linesOf(command, text).slice(first).join("\n");
+  if (place === "pnpm-workspace.yaml") return (text: string) => text.replace(VERSIONS, "");
+  if (isRun) return null;
+  const programs = linesOf(command, readProgram(path.join(root, MANIFEST))).flatMap(programsIn);
+  return (text: string) => partsFor(programs, text);
 }
 
 export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {
-  const files = placesRunBy(command, root)
+  const run = placesRunBy(command, root);
+  const files = [...new Set([...run, MANIFEST, ...SHARED_SETTINGS])]
     .map((place) => path.join(root, place))
     .filter(isFile);
   const committed = await findCommitted(files);
-  const describe = async (file: string): Promise<ProjectScript> => {
+  const describe = async (file: string): Promise<ProjectScript[]> => {
     const [place, id] = [path.relative(root, file), committed.get(file) ?? ""];
-    const read = decidingPart(place, command);
-    if (!read) return { path: place, content: nameOf(readFileSync(file), id), committed: id };
+    const read = decidingPart(place, command, root, run.includes(place));
+    if (!read) return [{ path: place, content: nameOf(readFileSync(file), id), committed: id }];
+    const deciding = read(readProgram(file));
+    if (!deciding) return [];
     const former = id && (await askGit(root, ["-C", root, "cat-file", "blob", id])).join("");
-    return { path: place, content: nameOf(read(readProgram(file))), committed: id && nameOf(read(former)) };
+    return [{ path: place, content: nameOf(deciding), committed: id && nameOf(read(former)) }];
   };
   // Installed packages may be large, and no branch brings them.
-  return Promise.all(files.filter((file) => committed.get(file) || !isInstalled(file)).map(describe));
+  const own = files.filter((file) => committed.get(file) || !isInstalled(file));
+  return (await Promise.all(own.map(describe))).flat();
 }

@@ -10,6 +10,7 @@ import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
+import type { ChangesOfFile } from "../../lib/fileChanges.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
 import { pushAgain } from "../../services/git/commitActions.ts";
@@ -33,9 +34,14 @@ const NOTHING = "There is nothing to commit.";
 const shortList = (files: readonly string[]) =>
   files.slice(0, NAMED_FILES).join(", ") + (files.length > NAMED_FILES ? " …" : "");
 
+interface Note {
+  text: string;
+  /** How many edits of the agent it speaks of; left out: it holds whatever the agent does next. */
+  edits?: number;
+}
+
 /** Those of the changed files that the agent has changed; null where that isn't known of all. */
-function ownFiles(events: AgentSession["events"], folder: string, changed: readonly string[]) {
-  const all = changesByFile(events, folder);
+function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[]) {
   const names = new Set(changed);
   const own = all.filter(({ path }) => names.has(path));
   const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
@@ -68,22 +74,27 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   // In a folder of its own, all is the agent's.
   const isOwnFolder = Boolean(worktree && worktree !== workspaceRoot);
   const { events } = agent;
+  const edited = useMemo(() => changesByFile(events, folder ?? ""), [events, folder]);
+  const edits = edited.reduce((count, { changes }) => count + changes.length, 0);
   const takesOthers = isOwnFolder || next?.isWaiting || !folder;
   const own = useMemo(
-    () => (takesOthers ? null : ownFiles(events, folder, next?.files ?? [])),
-    [takesOthers, events, folder, next],
+    () => (takesOthers ? null : ownFiles(edited, next?.files ?? [])),
+    [takesOthers, edited, next],
   );
   const files = own ?? (next ? filesTaken(next, isOwnFolder) : []);
   const others = all.filter((file) => !listed.includes(file));
   const isListed = files.length === listed.length && files.every((file) => listed.includes(file));
   const { busy, run: attempt } = useAction();
-  const [note, setNote] = useKeptState("commit-note", "");
+  const [note, setNote] = useKeptState<Note>("commit-note", { text: "" });
+  const isOutdated = note.edits !== undefined && note.edits !== edits;
+  const told = (!isOutdated && note.text) || (next?.isDone && "Committed.");
   const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
 
-  const run = (firstNote: string, work: () => Promise<string>) =>
+  const run = (firstNote: string, work: () => Promise<string | Note>) =>
     attempt(async () => {
-      setNote(firstNote);
-      setNote(await work().catch((error: unknown) => messageOf(error).slice(-ERROR_LENGTH)));
+      setNote({ text: firstNote });
+      const end = await work().catch((error: unknown) => messageOf(error).slice(-ERROR_LENGTH));
+      setNote(typeof end === "string" ? { text: end } : end);
     });
   const commit = (action: CommitAction) =>
     folder &&
@@ -95,14 +106,14 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const pushOnly = async () => (await pushAgain(action, folder, agent.id))?.note ?? NOTHING;
       if (now.files.length === 0) return pushOnly();
       if (!(await ensureIdentity(folder))) return "";
-      const onWritten = () => setNote("Working…");
+      const onWritten = () => setNote({ text: "Working…" });
       const done = own
         ? await commitOwnWork(agent, events, folder, action, onWritten)
         : await commitFolder(agent, folder, action, { next: now, isOwnFolder, onWritten });
       const { result = null, message = "", rest = "" } = done ?? {};
       if (!result) return rest ? `Nothing was committed.${rest}` : pushOnly();
       if (result.openPr) setPullRequestMessage(message);
-      return result.note + rest;
+      return { text: result.note + rest, ...(result.ok && { edits }) };
     });
   const bringToCheckout = (from: string, to: string) =>
     run("Moving the branch to your checkout…", async () => {
@@ -114,9 +125,9 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
 
   return (
     <span className="commit-chip">
-      {(note || next?.isDone) && (
+      {told && (
         <span className="commit-chip-note" role="status">
-          {note || "Committed."}
+          {told}
         </span>
       )}
       <span className="commit-chip-buttons">
@@ -185,7 +196,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
           root={folder}
           message={pullRequestMessage}
           onClose={() => setPullRequestMessage(null)}
-          onCreated={setNote}
+          onCreated={(text) => setNote({ text })}
         />
       )}
     </span>

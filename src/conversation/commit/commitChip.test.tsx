@@ -111,6 +111,28 @@ async function editOfA(): Promise<AgentSession["events"]> {
   return [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
 }
 
+test("doesn't call committed what the agent has done after the commit", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "further", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "agent\n" });
+  const events = await editOfA();
+  const chip = (events: AgentSession["events"], ...listed: string[]) => (
+    <CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />
+  );
+  const { rerender } = render(chip(events, "a.txt"));
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>("button", { name: "Commit" }).disabled).toBe(false),
+  );
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await screen.findByText("Committed.");
+  expect(git(root, "status", "--porcelain")).toBe("");
+  writeFiles(root, { "b.txt": "b\n" });
+  const more = { type: "diff", path: "b.txt", unified: "", before: null, after: "b" };
+  rerender(chip([...events, more] as AgentSession["events"], "a.txt", "b.txt"));
+  expect(screen.queryByRole("status")).toBeNull();
+});
+
 test("commits what the agent has done since the window last looked", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
 import { isOneIgnored } from "../../services/git/gitignore.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
@@ -40,7 +40,7 @@ export function useNextCommit(
   folder: string | null | undefined,
   wanted: readonly string[],
 ): NextCommit | null {
-  const [next, setNext] = useState<NextCommit | null>(null);
+  const [answer, setAnswer] = useState<{ next: NextCommit; key: string } | null>(null);
   const key = wanted.join("\0");
   const lookedAt = useRef("");
   useEffect(() => {
@@ -50,7 +50,7 @@ export function useNextCommit(
     const look = () => {
       const current = ++turn;
       readNextCommit(folder, key ? key.split("\0") : []).then(
-        (read) => current === turn && setNext(read),
+        (next) => current === turn && setAnswer({ next, key }),
         () => {},
       );
     };
@@ -69,5 +69,9 @@ export function useNextCommit(
       stop();
     };
   }, [folder, key]);
-  return next;
+  return useMemo(
+    // Whether other files were committed says nothing of these.
+    () => answer && { ...answer.next, isDone: answer.next.isDone && answer.key === key },
+    [answer, key],
+  );
 }

@@ -8,6 +8,7 @@ import { useStored } from "../app/useStored.ts";
 import { HomeComposer, type HomeComposerProps } from "../conversation/composer/HomeComposer.tsx";
 import { requestSettings } from "../services/buses.ts";
 import { fetchModelServer } from "../services/controlPlane/modelServer.ts";
+import { isPracticeCatalog, onModelsChange } from "../services/models/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import type { HomeHost } from "./operations/homeHost.ts";
@@ -136,15 +137,11 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   );
 }
 
-const LOOK_AGAIN_MS = 15_000;
-
-/** As long as nobody but the practice model answers. */
+/** As long as nobody but the practice model answers, for those who may connect another. */
 function ConnectModel() {
-  const { data: server } = useCloudQuery(["model-server"], fetchModelServer, {
-    refreshEvery: false,
-    refreshWhile: ({ is_practice }) => is_practice && LOOK_AGAIN_MS,
-  });
-  if (!server?.is_practice) return null;
+  const isPractice = useStored(onModelsChange, isPracticeCatalog);
+  const { data: server } = useCloudQuery(["model-server"], fetchModelServer, { refreshEvery: false });
+  if (!isPractice || !server) return null;
   return (
     <p className="home-connect">
       The practice model answers, which is no AI.{" "}

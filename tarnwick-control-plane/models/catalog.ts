@@ -99,7 +99,7 @@ const PROVIDERS: [RegExp, string][] = [
 export function buildCatalog(
   settings: Settings,
   found: FoundServer,
-): Required<Pick<CloudModelCatalog, "models" | "groups" | "tab_problem">> {
+): Required<Omit<CloudModelCatalog, "plan">> {
   const { server, models: offered, isPractice } = found;
   const price = (id: string) => settings.models.prices[id] ?? { input_per_m: 0, output_per_m: 0 };
   const defaultModel = pickModel(settings, found, "default").model;
@@ -153,7 +153,8 @@ export function buildCatalog(
   const tab_problem = server.manners.ponder.has(tabModel)
     ? `${tabModel} thinks before it writes, which takes too long for suggestions. Name a quicker model as "tab" in the "map" of "models" in the control plane's settings.json.`
     : "";
-  return { models, groups: [...new Set(models.map(({ group }) => group))], tab_problem };
+  const groups = [...new Set(models.map(({ group }) => group))];
+  return { models, groups, tab_problem, is_practice: isPractice };
 }
 
 export interface ModelPick {

@@ -30,6 +30,8 @@ export interface CloudModelCatalog {
   groups?: string[];
   /** Why the model for suggestions while typing makes none. */
   tab_problem?: string;
+  /** No model is connected. */
+  is_practice?: boolean;
   plan?: string;
 }
 

@@ -7,6 +7,8 @@ import type { CustomModel, ModelEntry, ModelGroup, ModelProvider, ModelTier } fr
 
 interface RemoteCatalog {
   groups: ModelGroup[];
+  /** No model is connected: a stand-in answers behind all these names. */
+  isPractice: boolean;
   /** Time of arrival in ms. */
   ts: number;
 }
@@ -44,6 +46,9 @@ export function findModel(id: string, models: readonly ModelEntry[] = allModels(
   );
 }
 
+/** As far as the last list said. */
+export const isPracticeCatalog = (): boolean => remoteCatalogStore.get()?.isPractice ?? false;
+
 export const loadCustomModels = (): CustomModel[] => customModelStore.get();
 
 export function addCustomModel(model: ModelEntry): void {
@@ -63,7 +68,8 @@ export function ingestRemoteModelCatalog(reply: CloudModelCatalog | null): void 
   for (const model of reply?.models ?? []) addToGroup(met, model.group, entryOfCloudModel(model));
   if (!met.length) return;
   const ordered = (reply?.groups ?? []).flatMap((name) => met.find(({ group }) => group === name) ?? []);
-  remoteCatalogStore.set({ groups: [...new Set([...ordered, ...met])], ts: Date.now() });
+  const groups = [...new Set([...ordered, ...met])];
+  remoteCatalogStore.set({ groups, isPractice: reply?.is_practice ?? false, ts: Date.now() });
 }
 
 function addToGroup(groups: ModelGroup[], name: string, model: ModelEntry): void {
@@ -107,7 +113,7 @@ function readRemoteCatalog(stored: unknown): RemoteCatalog | null {
     group,
     models: models.map((model) => ({ ...model, modelOverride: model.modelOverride || model.id })),
   }));
-  return { groups, ts: Number(catalog.ts) || 0 };
+  return { groups, isPractice: catalog.isPractice === true, ts: Number(catalog.ts) || 0 };
 }
 
 function isCustomModel(value: unknown): value is CustomModel {

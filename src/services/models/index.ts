@@ -6,6 +6,7 @@ export {
   catalogGroups,
   findModel,
   ingestRemoteModelCatalog,
+  isPracticeCatalog,
   loadCustomModels,
   modelGroupsWithCustom,
   removeCustomModel,

@@ -38,6 +38,7 @@ import {
   type RunRequest,
   requireOwnRun,
   requireRun,
+  saveTask,
   toRecord,
 } from "./records.ts";
 import { createSpending } from "./spending.ts";
@@ -87,7 +88,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   const listeners: Parameters<CloudRuns["onEnded"]>[0][] = [];
 
   const tellStep = (id: string, step: CloudRunStep) => {
-    addStep(db, id, step);
+    const { content, payload } = step;
+    addStep(db, id, { ...step, ...atWork.get(id)?.hidden({ content, payload }) });
     feed.wake(id);
   };
 
@@ -142,6 +144,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       say: null,
       delivered: Promise.resolve(),
       readFiles: null,
+      hidden: (value) => value,
       ended: done.promise,
     };
     atWork.set(id, place);
@@ -166,7 +169,10 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       hide = secretHider(secrets);
       const desk = createDesk({ db, messages, tellStep, job, place, secrets });
       desk.keep({ state: "starting" });
-      if (secrets.length > 0) desk.progress({ given: vault.seal(JSON.stringify(secrets)) });
+      if (secrets.length > 0) {
+        desk.progress({ given: vault.seal(JSON.stringify(secrets)) });
+        saveTask(db, id, hide(run.request.prompt));
+      }
       const folder = path.join(top, id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       for (;;) {

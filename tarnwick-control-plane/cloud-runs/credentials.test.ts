@@ -35,7 +35,7 @@ test("credentials and changes beside the repository are never pushed, and both a
   expect(await fileOf(project.folder, ended, "a.txt")).toBe("debug=1");
 });
 
-test("a credential in the task isn't shown by its pull request, and one like a branch's name does no harm", async () => {
+test("a credential in what its user writes is shown by neither run nor pull request, and one like a branch's name does no harm", async () => {
   const project = await makeProject();
   await commitFiles(project.folder, "production", { "b.txt": "one\n" }, "main");
   const spec = { repos: [{ url: project.url }] };
@@ -48,7 +48,9 @@ test("a credential in the task isn't shown by its pull request, and one like a b
   await watch(id);
   const pull = await ada.json(`/v1/core/repos/${project.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", target_branch: "production" });
-  expect(JSON.stringify(pull)).not.toMatch(/tok-secret/i);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "Tok-Secret-99 is the key" });
+  await watch(id);
+  expect(JSON.stringify([pull, await read(id)])).not.toMatch(/tok-secret/i);
 });
 
 test.each([

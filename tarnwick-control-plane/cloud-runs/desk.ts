@@ -35,6 +35,8 @@ export interface RunDesk {
 /** What others can ask of a run while it is at work. */
 export interface AtWork extends Listener {
   readFiles: (() => Promise<Run["changes"]>) | null;
+  /** Without the run's credentials. */
+  hidden<T>(value: T): T;
   ended: Promise<unknown>;
 }
 
@@ -63,17 +65,14 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
     });
   const hidden = <T>(value: T): T =>
     JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
+  place.hidden = hidden;
   return {
     run,
     secrets,
     hide,
     tell: (step, payload = {}, content) =>
       write(() =>
-        tellStep(id, {
-          step,
-          payload: hidden(payload as Record<string, unknown>),
-          ...(content && { content: hide(content) }),
-        }),
+        tellStep(id, { step, payload: payload as Record<string, unknown>, ...(content && { content }) }),
       ),
     keep: (changes) =>
       write(() => {
@@ -99,7 +98,7 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
         // Somebody may have set it going again.
         if (findRun(db, id)?.jobId !== job.id) return;
         db.run("UPDATE agent_runs SET changes = ? WHERE id = ?", JSON.stringify(hidden(changes)), id);
-        tellStep(id, { step: "kept_unpushed", content: hide(names) });
+        tellStep(id, { step: "kept_unpushed", content: names });
       }),
     answered: (text) =>
       write(() => {

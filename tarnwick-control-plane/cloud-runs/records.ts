@@ -361,6 +361,10 @@ export const addStep = (db: Database, runId: string, { step = "", content, paylo
     new Date().toISOString(),
   );
 
+/** What its starter has written, as it is shown. */
+export const saveTask = (db: Database, runId: string, text: string) =>
+  db.run("UPDATE agent_run_steps SET content = ? WHERE run_id = ? AND step = 'user'", text, runId);
+
 /** As the application reads it; `steps`: how many of them, from the first on. */
 export const toRecord = (
   { db, files }: Pick<Services, "db" | "files">,

@@ -33,8 +33,18 @@ const settings = (parts: object) =>
 const pnpm = (version: string, shell: string) =>
   `packages:\n  - shop\ncatalog:\n  eslint: ${version}\n\n  # For all.\n  vite: 7.0.0\nscriptShell: ${shell}\n`;
 
-const python = (version: string, hook: string) =>
-  `[project]\nversion = "${version}"\n[tool.pylint.main]\ninit-hook = "${hook}"\n[tool.uv.sources]\nx = "${version}"\n`;
+const python = (version: string, hook: string) => `# Its "shop".
+[project]
+version = "${version}" # """
+[tool.pylint.main]
+init-hook = "${hook}" # """
+[tool.black]
+exclude = '''
+[tool.pylint]
+${version}'''
+[tool.poetry.group."dev".dependencies]
+x = "${version}"
+`;
 
 test.each([
   // A package's new version comes in every day.

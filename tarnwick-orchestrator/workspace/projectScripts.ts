@@ -98,17 +98,22 @@ const SHARED_SETTINGS = ["pyproject.toml", "setup.cfg", "tox.ini"];
 /** Their own part lists packages. */
 const INSTALLER = /^(hatch|pdm|poetry|rye|uv)$/;
 
+/** A text of several lines may hold what only looks like the next part, and so may a comment. */
+const TOML_TEXTS = /#.*|"""(?:\\[\s\S]|[^\\])*?"""|'''[\s\S]*?'''|"(?:\\.|[^"\\\n])*"|'[^'\n]*'/g;
+const withPlainLines = (place: string, text: string): string =>
+  place.endsWith(".toml")
+    ? text.replace(TOML_TEXTS, (found) => (found.startsWith("#") ? "" : found.replaceAll("\n", " ")))
+    : text.replace(/^\s*[#;].*/gm, "");
+
 /** Like "[tool.pylint.main]" or "[flake8]". */
-function partsFor(programs: readonly string[], text: string): string {
-  // A text of several lines may hold what only looks like the next part.
-  if (/"""|'''/.test(text)) return text;
+function partsFor(programs: readonly string[], place: string, text: string): string {
   const isFor = (part: string) => {
-    const owner = /^\s*\[{1,2}(?:tool[.:])?([\w*-]+)[\w.:*-]*\]/.exec(part)?.[1]?.toLowerCase();
+    const owner = /^\s*\[{1,2}(?:tool[.:])?([\w*-]+)(?=[\].:])/.exec(part)?.[1]?.toLowerCase();
     // Other ways to write a name could mean anybody.
     if (!owner || /^(default|tool)$/.test(owner)) return true;
     return programs.includes(owner) && !INSTALLER.test(owner);
   };
-  return text
+  return withPlainLines(place, text)
     .split(/^(?=[ \t]*\[)/m)
     .filter((part) => part.trim() && isFor(part))
     .join("");
@@ -240,7 +245,7 @@ function decidingPart(place: string, command: string, root: string, isRun: boole
   if (place === "pnpm-workspace.yaml") return (text: string) => text.replace(VERSIONS, "");
   if (isRun) return null;
   const programs = linesOf(command, readProgram(path.join(root, MANIFEST))).flatMap(programsIn);
-  return (text: string) => partsFor(programs, text);
+  return (text: string) => partsFor(programs, place, text);
 }
 
 export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {

@@ -34,13 +34,15 @@ test.each([
   ["head=1 curl x", "unknown"],
   ["git status # '\nnpx x #'", "deny"],
   ["git push origin main", "deny"],
+  ["git  stash \\\n drop", "deny"],
+  ["git stash list", "allow"],
   ["make build", "allow"],
   ["npm test --silent", "allow"],
   ["npm test-all", "unknown"],
   ["git status && npx x", "deny"],
   ["", "unknown"],
 ])("%j → %s", (command, verdict) => {
-  const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push", "npx *"] };
+  const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push", "npx *", "git stash drop"] };
   expect(judgeCommand(rules, command)).toBe(verdict);
 });
 

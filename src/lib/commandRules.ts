@@ -127,12 +127,17 @@ export interface RuleLists {
   deny: readonly string[];
 }
 
+/** Shells take any number of blanks between words. */
+const withSingleBlanks = (text: string) => text.replace(/(?:[ \t]|\\\n)+/g, " ");
+
 /** Deny rules first. An allow rule names one command: each part of a longer line needs one of its own. */
 export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow" | "unknown" {
   const parts = simpleCommands(command);
   // What can't be read may still be forbidden: there, every possible beginning counts.
-  const lines = [command, ...(parts ?? command.split(/[;&|\n(){}`]/))];
-  if (rules.deny.some((rule) => lines.some((line) => commandMatchesRule(rule, line, true)))) return "deny";
+  const lines = [command, ...(parts ?? command.split(/[;&|\n(){}`]/))].map(withSingleBlanks);
+  const isDenied = (rule: string) =>
+    lines.some((line) => commandMatchesRule(withSingleBlanks(rule), line, true));
+  if (rules.deny.some(isDenied)) return "deny";
   const allowed =
     parts !== null &&
     parts.length > 0 &&

@@ -162,6 +162,17 @@ const modulesNamedIn = (text: string): string[] =>
     .flatMap(([, module = "", part = ""]) => [module, `${module}.${part}`])
     .map((name) => name.replaceAll(".", "/"));
 
+/** Of a package: what they name besides is the project's own code. */
+const MANIFESTS = /^(package|deno)\.jsonc?$/;
+
+/** Settings name plugins, or the runner itself: "./tools/plugin.cjs", ".yarn/releases/yarn.cjs". */
+const programsSetIn = (file: string): string[] =>
+  isProgram(file) || MANIFESTS.test(path.basename(file))
+    ? []
+    : wordsOf(readProgram(file))
+        .filter((word) => word.startsWith(".") && PROGRAM_ENDING.test(word))
+        .map((word) => path.join(path.dirname(file), word));
+
 /** The files that decide what the command does, as paths in the project. They needn't be there yet. */
 export const placesNamedBy = (command: string, root: string): string[] =>
   linesOf(command, readProgram(path.join(root, MANIFEST)))
@@ -176,8 +187,8 @@ export function placesRunBy(command: string, root: string): string[] {
     places.add(file);
     for (const next of programsNamedIn(file, root)) if (isBeside(next)) add(next, isBeside);
   };
-  for (const place of placesNamedBy(command, root)) {
-    const file = path.join(root, place);
+  const named = placesNamedBy(command, root).map((place) => path.join(root, place));
+  for (const file of [...named, ...named.flatMap(programsSetIn)]) {
     const folder = path.dirname(file);
     // Everything lies below the project's own folder.
     add(file, (other) => path.dirname(other) === folder || (folder !== root && isInside(folder, other)));

@@ -7,6 +7,7 @@ import { confirmAction } from "../../app/notices/notices.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
+import { getCurrentBranch } from "../../services/git/branchNames.ts";
 import { createPullRequest, type PullRequestResult } from "../../services/git/createPullRequest.ts";
 import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
@@ -53,9 +54,24 @@ interface Props {
 }
 
 /** Pushes the branch and opens a pull request for it. */
-export function PullRequestDialog({ root = "", message, onClose, onCreated }: Props) {
+export function PullRequestDialog(props: Props) {
+  const [branch, setBranch] = useState<string | null>(null);
+  useEffect(() => {
+    let isOpen = true;
+    getCurrentBranch(props.root)
+      .catch(() => null)
+      .then((current) => isOpen && setBranch(current ?? ""));
+    return () => {
+      isOpen = false;
+    };
+  }, [props.root]);
+  return branch === null ? null : <PullRequestForm {...props} branch={branch} />;
+}
+
+function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Props & { branch: string }) {
   const [choices, setChoices] = useState(NO_CHOICES);
-  const draftName = `pull request in ${root}`;
+  // What was written for one branch would tell of another what it doesn't hold.
+  const draftName = `pull request of ${branch} in ${root}`;
   const [form, setForm] = useState(() => formFor(message, getDraft(draftName)));
   // What was typed waits for the pull request, also when the dialog is closed before.
   useEffect(() => setDraft(draftName, form), [draftName, form]);

@@ -217,7 +217,7 @@ test("offers a repository where there is none", async () => {
   expect(git(root, "show", "--format=", "--name-only").trim()).toBe("a.txt");
 });
 
-test("a pull request gets the labels that were typed, blanks and all", async () => {
+test("a pull request gets the labels that were typed for its branch, blanks and all", async () => {
   const user = userEvent.setup();
   const gh = installFakeGh(workspace.folder);
   try {
@@ -228,11 +228,19 @@ test("a pull request gets the labels that were typed, blanks and all", async () 
     git(root, "checkout", "-qb", "fix");
     const onCreated = vi.fn();
     render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
-    await user.type(screen.getByRole("combobox", { name: "Labels" }), "good first issue, bug");
+    await user.type(await screen.findByRole("combobox", { name: "Labels" }), "good first issue, bug");
     // Closed by accident.
     cleanup();
+    git(root, "checkout", "-qb", "other");
+    render(
+      <PullRequestDialog root={root} message={"Other\n\n- other"} onClose={() => {}} onCreated={onCreated} />,
+    );
+    expect((await screen.findByRole<HTMLInputElement>("combobox", { name: "Labels" })).value).toBe("");
+    cleanup();
+    git(root, "checkout", "-q", "fix");
     render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
-    await user.type(screen.getByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
+    await user.type(await screen.findByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
+    expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" }).value).toBe("");
     await user.click(screen.getByRole("button", { name: "Push & Create" }));
     await waitFor(() => expect(onCreated).toHaveBeenCalled(), { timeout: 10_000 });
     const flags = gh.calls().find((call) => call.join(" ").startsWith("pr create")) ?? [];

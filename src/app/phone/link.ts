@@ -41,7 +41,8 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
   async function rounds(signal: AbortSignal): Promise<void> {
     while (!signal.aborted) {
       try {
-        await round(signal);
+        // Phones see at once what came of their messages.
+        if (await round(signal)) continue;
       } catch (error) {
         const status = error instanceof CloudError ? error.status : 0;
         // The cloud refuses this device: nothing more until remote control is switched off and on.
@@ -60,22 +61,25 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
       await reportRemoteCommand(id, command, false, "Remote Control was switched off on the computer.");
   }
 
-  async function round(signal: AbortSignal): Promise<void> {
+  /** Whether phones had asked for something. */
+  async function round(signal: AbortSignal): Promise<boolean> {
     deviceId ??= await register();
-    if (signal.aborted) return;
+    if (signal.aborted) return false;
     const id = deviceId;
     const work = await putRemoteSnapshot(id, await buildRemoteSnapshot(agents.sessions()));
     for (const pairing of work?.pairings ?? []) {
-      if (signal.aborted) return;
+      if (signal.aborted) return false;
       if (asked.has(pairing.id)) continue;
       asked.add(pairing.id);
       const approved = await agents.approve(pairing);
       await decideRemotePairing(id, pairing.id, approved).catch(() => {});
     }
-    for (const command of work?.commands ?? []) {
-      if (signal.aborted) return;
+    const commands = work?.commands ?? [];
+    for (const command of commands) {
+      if (signal.aborted) return false;
       await carryOut(id, command);
     }
+    return commands.length > 0;
   }
 
   async function carryOut(device: string, command: RemoteCommand): Promise<void> {

@@ -113,6 +113,28 @@ const agents = (over: Partial<RemoteAgents> = {}): RemoteAgents => ({
   ...over,
 });
 
+test("a phone sees at once what came of its message", async () => {
+  const queued: string[] = [];
+  const seen: string[] = [];
+  answer = ({ method, body }) => {
+    if (method !== "PUT") return { id: "d1" };
+    seen.push(JSON.stringify(body));
+    const commands = [{ id: "c1", agent_id: "a1", kind: "follow_up", text: "and tests" }];
+    return { pairings: [], commands: seen.length === 1 ? commands : [] };
+  };
+  const link = createRemoteLink(
+    agents({
+      sessions: () => [session({ queued: [...queued] })],
+      followUp: async (_id, text) => void queued.push(text),
+    }),
+    600_000,
+  );
+  link.start();
+  await until(() => seen.length === 2);
+  await link.stop();
+  expect(seen[1]).toContain("and tests");
+});
+
 test("a phone is paired once, and its commands reach the agents", async () => {
   const said: string[] = [];
   const commands = [

@@ -1,5 +1,6 @@
 import { AGENT_WORKTREES, agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
+import { createListeners } from "../../lib/listeners.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createTurns } from "../../lib/turns.ts";
@@ -128,6 +129,10 @@ const IS_WHOLE = `{ [ -d "$worktree/.git" ] || (
   cd "$worktree" && [ -f .git ] && cd "$(sed 's/^gitdir: //' .git)" && [ ! -e tarnwick-leaving ]
 ) 2>/dev/null; }`;
 
+const removals = createListeners<string>();
+/** Hears the path of each agent's worktree that was taken away. It may come back, as a new folder. */
+export const onWorktreeRemoved = removals.add;
+
 /** The script finds the path in "worktree". `isInUse` is asked when nothing else can bring it back any more. */
 export const takeAway = (
   path: string,
@@ -141,7 +146,9 @@ export const takeAway = (
     if (isInUse()) return { ok: false, output: "An agent is at work in it." };
     const start = `worktree=${quoteShellArg(pathOnHost(path))}\n[ -e "$worktree/.git" ] || exit 0`;
     const refusals = `${REFUSE_OTHERS_INSIDE}\n${REFUSE_UNFINISHED}`;
-    return runAction(`${start}\n${refusals}\n${REMOVE_WORKTREE}\n${script}`, root);
+    const result = await runAction(`${start}\n${refusals}\n${REMOVE_WORKTREE}\n${script}`, root);
+    if (result.ok) removals.notify(path);
+    return result;
   });
 
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";

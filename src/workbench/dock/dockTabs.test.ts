@@ -1,5 +1,21 @@
+// @vitest-environment jsdom
+import path from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { addDockTab, closeDockTab, getDock, openFile, openPage, setDockOpen } from "./dockTabs.ts";
+import { removeAgentWorktree } from "../../services/git/worktreeLimits.ts";
+import { createAgentWorktree } from "../../services/git/worktrees.ts";
+import { createRepository } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import {
+  addDockTab,
+  closeDockTab,
+  getDock,
+  openFile,
+  openPage,
+  setDockOpen,
+  showTerminalIn,
+} from "./dockTabs.ts";
+
+const workspace = await openTestWorkspace();
 
 const tools = () => getDock().tabs.map(({ tool }) => tool);
 const active = () => getDock().tabs.find(({ id }) => id === getDock().active)?.tool;
@@ -34,4 +50,23 @@ it("shows files and pages in the tab that is there for them", () => {
   openFile({ path: "b.ts", line: 3 });
   expect(tools()).toEqual(["editor", "browser"]);
   expect(getDock().tabs[0]?.file).toEqual({ path: "b.ts", line: 3 });
+});
+
+it("shows no shell for an agent's folder that stands in the one before it", async () => {
+  const root = createRepository(workspace, "shop", { "a.txt": "a\n" });
+  const { path: place = "" } = await createAgentWorktree("blue", "HEAD", root);
+  const worktree = path.join(root, place);
+  showTerminalIn(worktree);
+  const first = getDock().active;
+  showTerminalIn(root);
+  showTerminalIn(worktree);
+  expect(getDock().active).toBe(first);
+
+  expect(await removeAgentWorktree(worktree, root)).toMatchObject({ ok: true });
+  showTerminalIn(worktree);
+  const second = getDock().active;
+  expect(second).not.toBe(first);
+  showTerminalIn(root);
+  showTerminalIn(worktree);
+  expect([getDock().active, getDock().tabs.length]).toEqual([second, 3]);
 });

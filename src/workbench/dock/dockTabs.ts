@@ -5,8 +5,10 @@
 
 import type { FileRequest } from "../../app/documents/filePlaces.ts";
 import type { IconName } from "../../app/icons/Icon.tsx";
+import { agentWorktreeOf } from "../../lib/agentWorktrees.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { setBrowserUrl } from "../../services/browser/index.ts";
+import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { terminalName } from "../terminal/folderTerminals.ts";
@@ -41,6 +43,8 @@ export interface DockTab {
   ssh?: SshTarget;
   /** Folder in which a terminal began. */
   cwd?: string;
+  /** That folder was removed under its shell, which doesn't see one that has come in its place. */
+  isCutOff?: boolean;
   /** Something was done in the terminal. */
   isUsed?: boolean;
   /** What an editor was asked to show last. */
@@ -84,9 +88,19 @@ export function addDockTab(tool: DockTool, content: TabContent = {}): void {
   update({ open: true, tabs: [...state.tabs, tab], active: lastId });
 }
 
+const terminalIn = (folder: string): DockTab | undefined =>
+  state.tabs.findLast(({ tool, cwd, isCutOff }) => tool === "terminal" && cwd === folder && !isCutOff);
+
+/** What runs there may still be of use, so only the user closes it. */
+onWorktreeRemoved((worktree) => {
+  const cutOff = (tab: DockTab): DockTab =>
+    tab.tool === "terminal" && agentWorktreeOf(tab.cwd ?? "") === worktree ? { ...tab, isCutOff: true } : tab;
+  update({ tabs: state.tabs.map(cutOff) });
+});
+
 /** For work that goes on beside the open folder, as in an agent's own copy of it. */
 export function showTerminalIn(folder: string): void {
-  const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === folder);
+  const own = terminalIn(folder);
   // It was asked for, whichever folder is open by now.
   nameTerminals(getWorkspaceRoot());
   if (own) showDockTab(own.id);
@@ -113,7 +127,7 @@ export function showFolderTerminal(root: string): void {
   update({
     tabs: state.tabs.filter(({ tool, cwd, isUsed }) => tool !== "terminal" || isUsed || cwd === root),
   });
-  const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === root);
+  const own = terminalIn(root);
   if (own) showDockTab(own.id);
   else addDockTab("terminal");
 }

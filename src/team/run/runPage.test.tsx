@@ -133,6 +133,30 @@ test("a workflow that can't be published yet is one draft, and an approval is gi
   expect(workflows).toHaveLength(1);
 });
 
+test("keys go on in the workflow that they opened, and in the list after it", async () => {
+  const show = await open("Gwen");
+  await ada.json("/v1/run/workflows", {
+    name: "Greeting",
+    definition: { trigger: { kind: "manual" }, steps: [] },
+  });
+  show();
+  await press("Workflows");
+  const isIn = (part: string) =>
+    waitFor(() => expect(document.activeElement?.getAttribute("aria-label")).toBe(part));
+  for (const [name, page] of [
+    [/^Greeting/, "Greeting"],
+    ["Edit Greeting", "Edit workflow"],
+  ] as const) {
+    (await button(name)).focus();
+    await userEvent.keyboard("{Enter}");
+    await isIn(page);
+    const [back] = screen.getAllByRole("button", { name: /^(Cancel|Workflows)$/ }).slice(-1);
+    back?.focus();
+    await userEvent.keyboard("{Enter}");
+    await isIn("Workflows");
+  }
+});
+
 test("what is written in a workflow that somebody archives meanwhile becomes a new one", async () => {
   const show = await open("Dora");
   const definition = { trigger: { kind: "manual" }, steps: [] };

@@ -1,6 +1,6 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { useArrival } from "../../../app/useArrival.ts";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { handOffTask, listRunTasks, repeatTask } from "../client.ts";
@@ -21,12 +21,10 @@ export function MemberTasks({ member, team, onBack, onChat }: MemberTasksProps) 
   const tasks = useCloudQuery(["run-tasks", member.id], () => listRunTasks(member.id), {
     refreshWhile: (list) => countActiveTasks(list) > 0 && TASK_POLL_MS,
   });
-  const page = useRef<HTMLElement>(null);
-  useArrival(page);
   const [opened, setOpened] = useState<string | null>(null);
   const colleagues = team.data ?? [];
   return (
-    <section ref={page} tabIndex={-1} className="run-column" aria-label={`Tasks for ${member.name}`}>
+    <SuiteView className="run-column" aria-label={`Tasks for ${member.name}`}>
       <MemberSettings member={member} team={colleagues} act={team.act} onBack={onBack} onChat={onChat} />
       <ConnectorSettings member={member} />
       <HandOffForm
@@ -48,6 +46,6 @@ export function MemberTasks({ member, team, onBack, onChat }: MemberTasksProps) 
           </li>
         ))}
       </ul>
-    </section>
+    </SuiteView>
   );
 }

@@ -1,10 +1,11 @@
 import { Button } from "../../../app/controls/Button.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { isLocalServerUrl } from "../../../services/browser/localServerUrl.ts";
 import { AddressField } from "../AddressField.tsx";
 
 /** The only time that the address can be read. */
 export const HookAddress = ({ url, onDone }: { url: string; onDone(): void }) => (
-  <section className="run-column" aria-label="Published">
+  <SuiteView className="run-column" aria-label="Published">
     <h3>Published</h3>
     <p>
       POST JSON to this URL to start the workflow. It is shown once; copy it now. The JSON fields are
@@ -19,5 +20,5 @@ export const HookAddress = ({ url, onDone }: { url: string; onDone(): void }) =>
         Done
       </Button>
     </div>
-  </section>
+  </SuiteView>
 );

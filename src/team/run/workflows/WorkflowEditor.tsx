@@ -2,6 +2,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type {
@@ -103,7 +104,7 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
 
   const isIncomplete = busy || !name.trim();
   return (
-    <section className="run-column" aria-label={workflow ? "Edit workflow" : "New workflow"}>
+    <SuiteView className="run-column" aria-label={workflow ? "Edit workflow" : "New workflow"}>
       <h3>{workflow ? "Edit workflow" : "New workflow"}</h3>
       <div className="run-trigger">
         <TextField
@@ -193,6 +194,6 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
       <p className="suite-hint">
         Test runs use the draft. Published versions are kept; runs always use the version they started with.
       </p>
-    </section>
+    </SuiteView>
   );
 }

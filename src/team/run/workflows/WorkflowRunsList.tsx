@@ -4,6 +4,7 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
@@ -28,7 +29,7 @@ export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsList
   });
   const [opened, setOpened] = useState(focused ?? null);
   return (
-    <section className="run-column" aria-label={workflow.name}>
+    <SuiteView className="run-column" aria-label={workflow.name}>
       <header className="suite-bar">
         <BackButton to="Workflows" onClick={onBack} />
         <h3>{workflow.name}</h3>
@@ -55,7 +56,7 @@ export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsList
           </li>
         ))}
       </ul>
-    </section>
+    </SuiteView>
   );
 }
 

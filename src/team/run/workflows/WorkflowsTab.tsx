@@ -5,6 +5,7 @@ import { Switch } from "../../../app/controls/Switch.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { usePlace } from "../../../app/usePlace.ts";
 import type { TeamMember, Workflow } from "../../../lib/agentTeam/records.ts";
@@ -94,7 +95,7 @@ function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProp
     await act(async () => onAddress(await renewWorkflowHook(id)));
   };
   return (
-    <div className="run-column">
+    <SuiteView className="run-column" aria-label="Workflows">
       <div className="suite-bar">
         {mayEdit && (
           <Button variant="primary" icon="plus" onClick={() => onEdit()}>
@@ -148,7 +149,7 @@ function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProp
           </li>
         ))}
       </ul>
-    </div>
+    </SuiteView>
   );
 }
 

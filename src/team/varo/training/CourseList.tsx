@@ -3,6 +3,7 @@ import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
@@ -23,7 +24,7 @@ export function CourseList() {
     return <CourseView key={opened} id={opened} onBack={onBack} />;
   }
   return (
-    <section className="varo-training" aria-label="Training">
+    <SuiteView className="varo-training" aria-label="Training">
       {data?.can_create && <NewCourse onDone={setOpened} />}
       <SuiteError text={error} />
       {data?.courses.length === 0 && (
@@ -48,7 +49,7 @@ export function CourseList() {
           </li>
         ))}
       </ul>
-    </section>
+    </SuiteView>
   );
 }
 

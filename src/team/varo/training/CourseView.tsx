@@ -4,6 +4,7 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { deleteCourse, getCourse, updateCourse } from "../client.ts";
@@ -27,10 +28,10 @@ export function CourseView({ id, onBack }: CourseViewProps) {
   );
   if (!course)
     return (
-      <section className="varo-course">
+      <SuiteView className="varo-course">
         {back}
         {error ? <SuiteError text={error} /> : <p className="suite-hint">Loading…</p>}
-      </section>
+      </SuiteView>
     );
   const isDraft = course.status === "draft";
   const remove = async () => {
@@ -45,7 +46,7 @@ export function CourseView({ id, onBack }: CourseViewProps) {
     onBack();
   };
   return (
-    <section className="varo-course" aria-label={course.title}>
+    <SuiteView className="varo-course" aria-label={course.title}>
       {back}
       <div className="suite-bar">
         <h3 className="selectable">{course.title}</h3>
@@ -77,6 +78,6 @@ export function CourseView({ id, onBack }: CourseViewProps) {
         </article>
       ))}
       <Quiz course={course} />
-    </section>
+    </SuiteView>
   );
 }

@@ -27,7 +27,7 @@ export function FileTree(props: FileTreeProps) {
   const { roots, activePath, activeFileRoot, refreshKey, statusOf, onOpen, onOpenFolder, onRemoveFolder } =
     props;
   const { naming, setNaming } = props;
-  const { rows: entries, toggle, unfold } = useFileTree(roots, refreshKey);
+  const { rows: entries, toggle, unfold, load } = useFileTree(roots, refreshKey);
   const rows = useMemo(() => withNameField(entries, naming), [entries, naming]);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   const [menu, setMenu] = useState<{ entry: TreeEntry; root: string; at: Box } | null>(null);
@@ -72,7 +72,12 @@ export function FileTree(props: FileTreeProps) {
     if (scroller.current?.contains(document.activeElement)) scroller.current.focus();
     setNaming(null);
     if (name === null) return;
-    const choose = (path: string) => setFocusedKey(folderKey({ root: naming.root, path }));
+    const choose = async (path: string) => {
+      const { root } = naming;
+      // Without its row, the next key would mean nothing or the first one.
+      await load(folderKey({ root, path: parentPath(path) }));
+      setFocusedKey(folderKey({ root, path }));
+    };
     void giveName(naming, name, onOpen).then(choose, showError);
   };
   const focusedIndex = rows.findIndex(({ key }) => key === focusedKey);

@@ -119,5 +119,5 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
     () => treeRows({ roots, contents, open, excludes: new Set(getExcludedNames()) }),
     [roots, contents, open],
   );
-  return { rows, toggle, unfold };
+  return { rows, toggle, unfold, load };
 }

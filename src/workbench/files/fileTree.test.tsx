@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { readdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { render, screen, waitFor } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestService,
+  type TestFolders,
+  testFolders,
+} from "../../../tarnwick-orchestrator/testing/testService.ts";
+import { registerRoot, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { FileExplorer } from "./FileExplorer.tsx";
+
+let folders: TestFolders;
+let stop: () => Promise<void>;
+beforeAll(async () => {
+  // Only rows in sight are drawn.
+  for (const side of ["clientHeight", "clientWidth"])
+    Object.defineProperty(HTMLElement.prototype, side, { value: 400 });
+  folders = testFolders();
+  const service = await startTestService(folders);
+  stop = service.stop;
+  setOrchestratorOverride(service.client.base);
+  await registerRoot(folders.root);
+});
+afterAll(async () => {
+  setOrchestratorOverride(null);
+  await stop();
+  folders.remove();
+});
+
+test("keys mean the file that was just renamed, before anybody has looked at the folder again", async () => {
+  const { root } = folders;
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(path.join(root, name), "");
+  const nothing = () => {};
+  render(
+    <FileExplorer
+      roots={[{ root, name: "shop" }]}
+      onOpen={nothing}
+      onOpenFolder={nothing}
+      onAddFolder={nothing}
+      onRemoveFolder={nothing}
+      onOpenTerminal={nothing}
+    />,
+  );
+  await userEvent.click(await screen.findByText("b.txt"));
+  await userEvent.keyboard("{F2}");
+  const field = await screen.findByRole("textbox");
+  await userEvent.clear(field);
+  await userEvent.type(field, "c.txt{Enter}");
+  await waitFor(() => expect(readdirSync(root)).toContain("c.txt"));
+  const chosen = () =>
+    document.getElementById(document.activeElement?.getAttribute("aria-activedescendant") ?? "")?.textContent;
+  await waitFor(() => expect(chosen()).toBe("c.txt"));
+});

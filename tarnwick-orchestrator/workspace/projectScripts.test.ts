@@ -56,6 +56,7 @@ test.each([
   ["yarn lint", { ".eslintrc.cjs": "theirs", "yarn.lock": "theirs" }, [".eslintrc.cjs"]],
   ["go vet ./...", { "go.mod": "theirs", "go.sum": "theirs" }, []],
   ["cargo clippy", { "Cargo.toml": "theirs" }, []],
+  ["cargo clippy", { ".cargo/config.toml": "theirs" }, [".cargo/config.toml"]],
   ["pnpm lint", { "pnpm-workspace.yaml": pnpm("2.0.0", "sh") }, []],
   ["pnpm lint", { "pnpm-workspace.yaml": pnpm("1.0.0", "./theirs") }, ["pnpm-workspace.yaml"]],
   // Settings that a program shares a file with others for.

@@ -19,6 +19,8 @@ const PROJECT = /^\$\{?\w+\}?\//;
 /** They take a program from the project's packages, or else from where its settings say. */
 const PACKAGE_RUNNER = /(^|\/)(npx|npm|pnpx|pnpm|yarn|bunx?)$/;
 const RUNNER_SETTINGS = [".npmrc", ".yarnrc.yml", ".pnpmfile.cjs", "bunfig.toml"];
+/** They name programs that run in place of the compiler. */
+const CARGO_SETTINGS = [".cargo/config.toml", ".cargo/config"];
 /** These also run what the project's manifest says under a name. */
 const SCRIPT_RUNNER = /(^|\/)(npm|pnpm|yarn|bun)$/;
 const MANIFEST = "package.json";
@@ -133,6 +135,7 @@ function placesInLine(line: string, root: string): string[] {
     ...words.filter((_, index) => words[index - 1] === "-m").flatMap(modulePlaces),
     ...settingsOf(programs, root),
   ];
+  if (programs.includes("cargo")) places.push(...CARGO_SETTINGS);
   if (words.some((word) => SCRIPT_RUNNER.test(word))) places.push(MANIFEST);
   if (!words.some((word) => PACKAGE_RUNNER.test(word))) return places;
   return [...places, ...RUNNER_SETTINGS, ...programs.map((name) => `node_modules/.bin/${name}`)];

@@ -349,6 +349,8 @@ test.each([
   ["f(1)", ")", "f(1)"],
   ["return 1;\n}", "\r\n}\n", "return 1;"],
   ["\n    return;\n  }", "\n}\n", "\n    return;\n  }"],
+  ["yz = 1;", "yz = 2;", ""],
+  ["Y", "Z = 2;", "Y"],
 ])("of the suggestion %j before %j stays %j", (text, suffix, kept) => {
   expect(cleanSuggestion(text, "x", suffix)).toBe(kept);
 });

@@ -26,8 +26,16 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
 });
 
 /** Models like to begin with the line that is already there, and to close what the editor has closed. */
-export const cleanSuggestion = (suggestion: string, prefix: string, suffix = ""): string =>
-  withoutClosed(withoutTold(suggestion, prefix.slice(prefix.lastIndexOf("\n") + 1)), suffix);
+export function cleanSuggestion(suggestion: string, prefix: string, suffix = ""): string {
+  const missing = withoutTold(suggestion, prefix.slice(prefix.lastIndexOf("\n") + 1));
+  return repeatsWord(missing, prefix, suffix) ? "" : withoutClosed(missing, suffix);
+}
+
+/** Begins with the rest of the word that the cursor stands in, which would be there twice. */
+function repeatsWord(suggestion: string, prefix: string, suffix: string): boolean {
+  const [rest] = /[\w$]$/.test(prefix) ? (/^[\w$]+/.exec(suffix) ?? []) : [];
+  return rest !== undefined && suggestion.startsWith(rest);
+}
 
 function withoutTold(suggestion: string, line: string): string {
   const told = line.trimStart();

@@ -13,7 +13,7 @@ import { useStored } from "../../app/useStored.ts";
 import type { ChangesOfFile } from "../../lib/fileChanges.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
-import { pushAgain } from "../../services/git/commitActions.ts";
+import { finishCommitted } from "../../services/git/commitActions.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
@@ -103,15 +103,19 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const isAgreed = next?.isRepo && !own && !isOwnFolder;
       const now = isAgreed ? next : await readNextCommit(folder);
       if (!now.isRepo) return offerRepository(folder);
-      const pushOnly = async () => (await pushAgain(action, folder, agent.id))?.note ?? NOTHING;
-      if (now.files.length === 0) return pushOnly();
+      const finish = async () => {
+        const result = await finishCommitted(action, folder, agent.id);
+        if (result?.openPr) setPullRequestMessage("");
+        return result?.note ?? NOTHING;
+      };
+      if (now.files.length === 0) return finish();
       if (!(await ensureIdentity(folder))) return "";
       const onWritten = () => setNote({ text: "Working…" });
       const done = own
         ? await commitOwnWork(agent, events, folder, action, onWritten)
         : await commitFolder(agent, folder, action, { next: now, isOwnFolder, onWritten });
       const { result = null, message = "", rest = "" } = done ?? {};
-      if (!result) return rest ? `Nothing was committed.${rest}` : pushOnly();
+      if (!result) return rest ? `Nothing was committed.${rest}` : finish();
       if (result.openPr) setPullRequestMessage(message);
       return { text: result.note + rest, ...(result.ok && { edits }) };
     });

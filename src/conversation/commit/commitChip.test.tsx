@@ -52,6 +52,10 @@ test("commits with the model's words, then opens the pull-request form; failures
   expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
   await user.click(screen.getByRole("button", { name: "Push & Create" }));
   expect((await screen.findByRole("alert")).textContent).toMatch(/origin/);
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  await user.click(screen.getByRole("button", { name: "Commit & Create PR" }));
+  const again = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
+  expect(again.value).toBe("fix: b for a");
 
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit" });
   await user.click(screen.getByRole("button", { name: "Cancel" }));

@@ -10,7 +10,7 @@ import {
   onNewBranch,
   renameBranch,
 } from "./branches.ts";
-import { getCurrentBranch } from "./branchNames.ts";
+import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
@@ -124,8 +124,8 @@ async function freeBranchName(wanted: string, root?: string): Promise<string> {
 /** Whose commits a branch holds. Git moves this setting with the branch, and deletes it with the branch. */
 const threadOf = (branch: string) => quoteShellArg(`branch.${branch}.tarnwick-thread`);
 
-const isBranchOf = async (thread: string | undefined, branch: string, root?: string): Promise<boolean> =>
-  Boolean(thread) && (await readGit(`config ${threadOf(branch)}`, root))?.trim() === thread;
+const threadOfBranch = async (branch: string, root?: string): Promise<string | undefined> =>
+  (await readGit(`config ${threadOf(branch)}`, root))?.trim();
 
 /**
  * Each task has its own branch, on which the later commits of its thread go as well. `thread`: the id of that; without one
@@ -140,7 +140,7 @@ export async function branchCommitPush(
   thread?: string,
 ): Promise<CommitActionResult> {
   const current = status?.branch ?? "";
-  const isOwn = await isBranchOf(thread, current, root);
+  const isOwn = thread !== undefined && (await threadOfBranch(current, root)) === thread;
   const branch = isOwn ? current : await freeBranchName(wanted, root);
   const commit = () => commitChanges(message, status, root, files);
   const committed = isOwn ? await commit() : await commitOnNewBranch(branch, root, commit);
@@ -158,16 +158,22 @@ export async function branchCommitPush(
   return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
 }
 
-/** For when all is committed, but an earlier push has failed. Null where nothing waits for one. */
-export async function pushAgain(
+/** For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. */
+export async function finishCommitted(
   action: CommitAction,
   root: string,
   thread: string,
 ): Promise<CommitActionResult | null> {
   const branch = await getCurrentBranch(root);
-  const isWanted = action === "commit-push" || action === "branch-commit-push";
-  if (!branch || !isWanted || (await listRemotes(root)).length === 0) return null;
-  if (action === "branch-commit-push" && !(await isBranchOf(thread, branch, root))) return null;
+  if (!branch || action === "commit" || (await listRemotes(root)).length === 0) return null;
+  const owner = await threadOfBranch(branch, root);
+  if (action === "commit-push-pr") {
+    const base = await getBaseBranch(root);
+    if (!base || base === branch || (owner && owner !== thread)) return null;
+    const isAhead = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branchRef(base))} --`, root);
+    return isAhead?.trim() ? { ok: true, note: "", openPr: true } : null;
+  }
+  if (action === "branch-commit-push" && owner !== thread) return null;
   const isWaiting = await readGit("log -1 --format=%h HEAD --not --remotes", root);
   return isWaiting?.trim() ? pushCommit(branch, `On ${branch} · pushed.`, root) : null;
 }

@@ -84,6 +84,23 @@ describe("a new agent", () => {
     expect(field().value).toBe("compare with @branch");
   });
 
+  test("leaves the user alone who has gone on while it started", async () => {
+    const starts: (() => void)[] = [];
+    onLaunch.mockImplementation(() => new Promise((resolve) => starts.push(() => resolve("s1"))));
+    type("first");
+    enter();
+    await waitFor(() => expect(starts).toHaveLength(1));
+    type("second");
+    starts[0]?.();
+    await screen.findByText(/^Started in the background/);
+    enter();
+    await waitFor(() => expect(starts).toHaveLength(2));
+    cleanup();
+    starts[1]?.();
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(onSelect).not.toHaveBeenCalled();
+  });
+
   test("what hooks add reaches the agents, not the title", async () => {
     hooks("echo use tabs");
     type("fix it");

@@ -119,7 +119,7 @@ async function runCommand(
 async function start(
   what: { goal: string; typed: string; mode: string },
   submission: Submission,
-  { input, attachments, launch, models, feedback, putBack }: Composer,
+  { input, attachments, launch, models, feedback, putBack, isLeft }: Composer,
   host: HomeComposerProps,
 ): Promise<void> {
   const { images, attached, background } = submission;
@@ -149,7 +149,8 @@ async function start(
     putBack(submission);
     return;
   }
-  if (background && others.length === 0) {
+  // A checkout may take a while. Nobody is to be torn out of what they write meanwhile.
+  if ((background && others.length === 0) || isLeft()) {
     feedback.set({ notice: "Started in the background — see it in Sessions." });
     return;
   }

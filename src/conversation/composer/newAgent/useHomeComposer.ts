@@ -127,6 +127,8 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     busy,
     sendOnce,
     putBack,
+    /** The user has gone elsewhere, or is writing the next prompt. */
+    isLeft: () => card.current === null || input.currentText().trim() !== "",
   };
 
   const send = async (background: boolean) => {

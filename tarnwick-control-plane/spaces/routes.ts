@@ -61,6 +61,7 @@ const newFile = z.object({
   content_type: z.string().default(""),
 });
 const reaction = z.object({ emoji: z.string().regex(/^\p{RGI_Emoji}$/v, "This isn't an emoji.") });
+const reacted = z.object({ on: z.stringbool().optional() });
 const updatesQuery = z.object({
   poll: z.string().optional(),
   after_id: messageId.default(0),
@@ -187,10 +188,10 @@ export const spacesGroup: Group = {
       tellChange(services, account.tenantId, channel_id);
       return c.body(null, 204);
     });
-    app.post("/v1/spaces/messages/:id/reactions", valid("json", reaction), (c) => {
+    app.post("/v1/spaces/messages/:id/reactions", valid("json", reaction), valid("query", reacted), (c) => {
       const { account } = c.var;
       const { id, channel_id } = requirePresent(db, account, messageOf(c));
-      toggleReaction(db, account, id, c.req.valid("json").emoji);
+      toggleReaction(db, account, id, c.req.valid("json").emoji, c.req.valid("query").on);
       tellChange(services, account.tenantId, channel_id);
       return c.json(requireMessage(db, account, id));
     });

@@ -97,9 +97,10 @@ test("updates bring everything once, however much there is, and every change", a
   expect(bodies(received)).toEqual(sent);
   expect(changed.get(root.id)?.reply_count).toBe(550);
 
-  const react = (who: TestAccount) =>
-    who.json<Message>(`/v1/spaces/messages/${root.id}/reactions`, { emoji: "👍" });
+  const react = (who: TestAccount, wish = "") =>
+    who.json<Message>(`/v1/spaces/messages/${root.id}/reactions${wish}`, { emoji: "👍" });
   await react(ada);
+  await react(ada, "?on=true");
   expect((await react(bob)).reactions).toEqual([{ emoji: "👍", count: 2, mine: true }]);
   await ada.json(`/v1/spaces/messages/${root.id}/pin`, { pinned: true });
   expect(bodies(await list(bob, `channels/${busy.id}/pins`))).toEqual(["root"]);

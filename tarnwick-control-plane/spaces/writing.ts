@@ -157,7 +157,14 @@ export function deleteMessage(db: Database, account: Account, id: number): strin
   return files.map((file) => file.id);
 }
 
-export function toggleReaction(db: Database, account: Account, id: number, emoji: string): void {
+/** `on`: whether it is to be there, as the sender's page may be behind. */
+export function toggleReaction(
+  db: Database,
+  account: Account,
+  id: number,
+  emoji: string,
+  on?: boolean,
+): void {
   db.transaction(() => {
     const removed = db.run(
       "DELETE FROM spaces_reactions WHERE message_id = ? AND emoji = ? AND account_id = ?",
@@ -165,7 +172,7 @@ export function toggleReaction(db: Database, account: Account, id: number, emoji
       emoji,
       account.id,
     );
-    if (removed === 0) db.run("INSERT INTO spaces_reactions VALUES (?, ?, ?)", id, emoji, account.id);
+    if (on ?? removed === 0) db.run("INSERT INTO spaces_reactions VALUES (?, ?, ?)", id, emoji, account.id);
     noteChange(db, id);
   });
 }

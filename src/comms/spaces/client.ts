@@ -59,8 +59,8 @@ export const postChannelMessage = (
   draft_id?: string,
 ) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids, draft_id });
 export const deleteSpacesMessage = (id: number) => spacesRequest(`/messages/${id}`, { method: "DELETE" });
-export const toggleReaction = (id: number, emoji: string) =>
-  post<SpacesMessage>(`/messages/${id}/reactions`, { emoji });
+export const toggleReaction = (id: number, emoji: string, on: boolean) =>
+  post<SpacesMessage>(`/messages/${id}/reactions?on=${on}`, { emoji });
 export const setMessagePinned = (id: number, pinned: boolean) =>
   post<SpacesMessage>(`/messages/${id}/pin`, { pinned });
 

@@ -35,7 +35,7 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
         id: emoji,
         text: emoji,
         label: `React ${emoji}`,
-        run: () => void spaces.react(id, emoji),
+        run: () => void spaces.react(id, emoji, true),
       });
   if (openThread && reply_count === 0) tools.push({ id: "reply", text: "Reply", run: openThread });
   if (!deleted && canPin)
@@ -76,7 +76,7 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
               type="button"
               className="spaces-reaction"
               aria-pressed={mine}
-              onClick={() => void spaces.react(id, emoji)}
+              onClick={() => void spaces.react(id, emoji, !mine)}
             >
               {emoji} {count}
             </button>

@@ -230,8 +230,8 @@ export function openSpaces() {
       }
       if (!channelOf(channelId)?.member) void refreshChannels();
     },
-    react: (id: number, emoji: string) =>
-      attempt(async () => applyChanges([await toggleReaction(id, emoji)])),
+    react: (id: number, emoji: string, on: boolean) =>
+      attempt(async () => applyChanges([await toggleReaction(id, emoji, on)])),
     pin: ({ id, pinned }: SpacesMessage) =>
       attempt(async () => applyChanges([await setMessagePinned(id, !pinned)])),
     remove: (id: number) =>

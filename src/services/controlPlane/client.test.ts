@@ -150,40 +150,6 @@ it("sends a change whose answer got lost again by itself, and a later press is a
   expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3, 4]);
 });
 
-it("a press after one that nobody answered is the same change, until it is answered or another one came", async () => {
-  vi.useFakeTimers();
-  let isAway = false;
-  let asked = "";
-  shell.tarnwick = {
-    fetch(_url: string, { headers }: { headers: Record<string, string> }) {
-      asked = headers["idempotency-key"] ?? "";
-      return Promise.resolve({ status: isAway ? 504 : 200, statusText: "", headers: {}, body: "{}" });
-    },
-  };
-  const press = async (away: boolean, body: unknown = {}, method: "POST" | "PUT" = "POST") => {
-    isAway = away;
-    const pressed = cloudRequest("/v1/runs", { method, body }).catch(() => {});
-    await vi.advanceTimersByTimeAsync(10_000);
-    await pressed;
-    return asked;
-  };
-  const lost = await press(true);
-  expect(await press(true)).toBe(lost);
-  expect(await press(false)).toBe(lost);
-  expect(await press(false)).not.toBe(lost);
-
-  const before = await press(true, { pinned: true });
-  await press(false, { pinned: false });
-  expect(await press(false, { pinned: true })).not.toBe(before);
-
-  const forgotten = await press(true);
-  await vi.advanceTimersByTimeAsync(120_000);
-  expect(await press(false)).not.toBe(forgotten);
-
-  const replaced = await press(true, {}, "PUT");
-  expect(await press(false, {}, "PUT")).not.toBe(replaced);
-});
-
 it("asks again where a connection has died without a word, as after a change of network", async () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];

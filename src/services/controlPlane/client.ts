@@ -136,50 +136,24 @@ export function askUnderName<T>(name: RequestName, work: () => T): T {
   }
 }
 
-/** So long after no answer came, a press on the same button means the same wish. */
-const SAME_WISH_MS = 120_000;
-/** By address; whatever else is sent there ends it. Other changes than these do no harm when they are made twice. */
-const unansweredPosts = new Map<string, { wish: string; name: string; since: number }>();
-
-function takeUnanswered(address: string, wish: string): string | undefined {
-  const known = unansweredPosts.get(address);
-  unansweredPosts.delete(address);
-  return known?.wish === wish && Date.now() - known.since < SAME_WISH_MS ? known.name : undefined;
-}
-
-/** A proxy says so when it got no answer either. */
-const isAnswer = (reply: Response | null): reply is Response =>
-  reply !== null && reply.status !== 502 && reply.status !== 504;
-
 /**
  * The service may have made a change whose answer got lost. So it is sent again at once, under the id by which the
- * service knows it. Whoever presses a second time wants a second change, unless the first seemed to have failed.
+ * service knows it; whoever presses a second time wants a second change.
  */
 async function sendOnce(
-  method: string,
-  path: string,
   content: unknown,
   send: (headers: Record<string, string>) => Promise<Response>,
 ): Promise<Response> {
-  const given = typeof nextName === "function" ? typeof content === "string" && nextName(content) : nextName;
+  const name = typeof nextName === "function" ? typeof content === "string" && nextName(content) : nextName;
+  const headers = { [REPEAT_HEADER]: name || crypto.randomUUID() };
   nextName = undefined;
-  const [address = ""] = path.split("?");
-  const wish = `${method} ${path} ${content}`;
-  const name = takeUnanswered(address, wish) ?? crypto.randomUUID();
-  const headers = { [REPEAT_HEADER]: given || name };
   for (const pause of REPEAT_AFTER_MS) {
     const reply = await send(headers).catch(() => null);
-    if (isAnswer(reply)) return reply;
+    // Said by a proxy that got no answer either.
+    if (reply && reply.status !== 502 && reply.status !== 504) return reply;
     await new Promise((resolve) => setTimeout(resolve, pause));
   }
-  let last: Response | null = null;
-  try {
-    last = await send(headers);
-    return last;
-  } finally {
-    const isPress = method === "POST" && !given && !(content instanceof FormData);
-    if (isPress && !isAnswer(last)) unansweredPosts.set(address, { wish, name, since: Date.now() });
-  }
+  return send(headers);
 }
 
 /** The request convention of every cloud call; `path` begins with "/v1". A refusal becomes a CloudError. */
@@ -200,11 +174,9 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   const isLong = content instanceof FormData || (content && content.length > LONGEST_REPEATED);
   const ask: typeof send = (repeat) => (isLong ? send(repeat) : askUntilAnswered(() => send(repeat)));
   const isReading = method === "GET";
-  const reply = await (isReading ? ask() : signal ? send() : sendOnce(method, path, content, ask)).catch(
-    (error) => {
-      throw failureOnTheWay(error);
-    },
-  );
+  const reply = await (isReading ? ask() : signal ? send() : sendOnce(content, ask)).catch((error) => {
+    throw failureOnTheWay(error);
+  });
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();

@@ -91,12 +91,16 @@ offline=""
 if ! trouble=$(npm ping --fetch-retries=0 --fetch-timeout=15000 2>&1) && [[ $trouble != *"code E"[0-9]* ]]; then
   offline=--offline
 fi
+# Files that don't fit on the disk are no failure to npm: it warns, and leaves them empty.
+demand_whole_files() { awk '/TAR_ENTRY_ERROR/ { print; exit 1 } !/^npm warn/'; }
 say "Installing libraries: about 1 GB, one to two minutes …"
+rm -f .cache/installed
 quietly="--no-audit --no-fund --no-update-notifier --loglevel=error"
 # Whatever the user's settings leave out elsewhere: the window is built here, and one library's script brings the
 # Node.js in which everything runs.
-if ! npm ci $offline $quietly --include=dev --include=optional >&2 ||
+if ! npm ci $offline $quietly --include=dev --include=optional --loglevel=warn 2>&1 | demand_whole_files >&2 ||
   ! { [ -x node_modules/.bin/node ] || npm rebuild node $offline $quietly --ignore-scripts=false >&2; }; then
+  rm -rf node_modules # Half of them only take room.
   if [ -n "$offline" ]; then
     reason=${trouble##*reason: }
     say "$(npm config get registry) can't be reached from here: ${reason%%$'\n'*}"

@@ -1,6 +1,6 @@
 /** The first start with the real npm, in a small clone and with a registry of its own. */
 import { execFile } from "node:child_process";
-import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import path from "node:path";
@@ -83,4 +83,17 @@ it("says why the registry can't be reached", async () => {
   expect(await setUp()).toMatch(
     /can't be reached from here: self-signed certificate.*npm config set cafile/s,
   );
+});
+
+it("takes no libraries whose files couldn't all be written", async () => {
+  const library = path.join(clone, "package");
+  mkdirSync(library);
+  writeJson(path.join(library, "package.json"), { name: "torn", version: "1.0.0" });
+  writeFileSync(path.join(library, "part"), "text");
+  // Stands for a full disk: no file may have a name as long as this.
+  const rename = `--transform=s/part/${"long".repeat(80)}/`;
+  await run("tar", ["czf", "torn.tgz", rename, "package"], { cwd: clone });
+  await npm(clone, "install", "--package-lock-only", "./torn.tgz");
+  expect(await setUp()).toMatch(/TAR_ENTRY_ERROR.*\n.*could not be installed.*free space/);
+  expect(existsSync(path.join(clone, "node_modules"))).toBe(false);
 });

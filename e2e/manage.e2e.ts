@@ -179,7 +179,7 @@ it("asks for time off, and welcomes somebody new", async () => {
   await press("Leave");
   await page.waitForSelector("::-p-text(25 of 25 days left)");
   // The same in every order of day and month.
-  await page.type('[aria-label="First day"]', "12122029");
+  await page.type('aria/First day[role="Date"]', "12122029");
   await choose("Whole or half day: Whole day", "Morning only");
   await press("Request");
   await page.waitForSelector("::-p-text(vacation · Dec 12, 2029 → Dec 12, 2029 (0.5 days))");

@@ -63,7 +63,7 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
       <TextField {...textField("amount", "Amount")} type="number" min={0} step={0.01} />
       <TextField
         type="date"
-        aria-label={kind === "bill" ? "Due date" : "Date"}
+        label={kind === "bill" ? "Due date" : "Date"}
         value={date}
         onChange={({ target }) => setDate(target.value)}
       />

@@ -66,8 +66,7 @@ export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
       )}
       <TextField
         type="date"
-        aria-label={kind === "onboarding" ? "Start date" : "Last day"}
-        data-tip={kind === "onboarding" ? "Start date" : "Last day"}
+        label={kind === "onboarding" ? "Start date" : "Last day"}
         value={date}
         onChange={({ target }) => setDate(target.value)}
       />

@@ -65,7 +65,7 @@ export function CompanyHolidays({ isHr, onChange }: CompanyHolidaysProps) {
         >
           <TextField
             type="date"
-            aria-label="Holiday date"
+            label="Holiday date"
             value={added.date}
             onChange={({ target }) => setAdded({ ...added, date: target.value })}
           />

@@ -35,7 +35,7 @@ export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<b
       />
       <TextField
         type="date"
-        aria-label="First day"
+        label="First day"
         required
         value={starts_on}
         onChange={({ target: { value } }) => {
@@ -51,7 +51,7 @@ export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<b
       />
       <TextField
         type="date"
-        aria-label="Last day"
+        label="Last day"
         required
         value={ends_on}
         onChange={({ target }) => setFields({ ...fields, ends_on: target.value, half_day: null })}

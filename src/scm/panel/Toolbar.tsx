@@ -3,6 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { commitWithOptions, undoLastCommit } from "../../services/git/commit.ts";
+import { getLog } from "../../services/git/log.ts";
 import {
   fetchPrune,
   pullCurrentBranch,
@@ -60,6 +61,18 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
       onClose();
       if (await ask(question, confirmLabel)) await act(action, files)();
     };
+  /** The last commit may be an agent's, made a moment ago. */
+  const undoCommit = async () => {
+    onClose();
+    const [last] = await getLog({ limit: 1, branch: "HEAD" }, repository.root);
+    const name = last ? ` The commit is “${last.subject}” by ${last.author}, ${last.relative}.` : "";
+    await askFirst(
+      `Undo last commit? Changes are kept and re-staged.${name}`,
+      "Undo Commit",
+      undoLastCommit,
+      [],
+    )();
+  };
   const amend = async () => {
     const { ok } = await act(
       (root) => commitWithOptions(draft.message.trim(), { amend: true, signoff: draft.signoff }, root),
@@ -85,15 +98,7 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
         disabled={!status?.changes.length}
         onClick={() => void amend()}
       />
-      <MenuItem
-        label="Undo Last Commit"
-        onClick={askFirst(
-          "Undo last commit? Changes are kept and re-staged.",
-          "Undo Commit",
-          undoLastCommit,
-          [],
-        )}
-      />
+      <MenuItem label="Undo Last Commit" onClick={() => void undoCommit()} />
       <MenuLine />
       <MenuItem
         label="Discard All Changes"

@@ -131,7 +131,8 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
 function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringBackThread = () => {}): void {
   const left = files.left.length > 0 ? ` As you wished, these stay: ${files.left.join(", ")}.` : "";
-  const nothing = left || files.gone.length > 0 ? "No file was changed." : "The agent had edited no file.";
+  const heldNothing = files.gone.length + files.unchanged.length > 0;
+  const nothing = left || heldNothing ? "No file was changed." : "The agent had edited no file.";
   const isDone = files.undone.length > files.gone.length;
   const text = (isDone ? "The agent's edits are undone." : nothing) + left;
   showToast({

@@ -57,6 +57,21 @@ it("doesn't claim to have undone what was renamed meanwhile", async () => {
   expect(readFileSync(path.join(root, "c.txt"), "utf8")).toBe("agent\n");
 });
 
+it("doesn't claim to have undone what is committed on another branch", async () => {
+  const root = createRepository(workspace, "elsewhere", { "a.txt": "first\n" });
+  const keep = async () => (await planWayBack(root, [{ path: "a.txt", changes: [] }]))[0]?.from ?? null;
+  const before = await keep();
+  git(root, "checkout", "-qb", "agent's");
+  writeFiles(root, { "a.txt": "first\nagent\n" });
+  const events = [{ type: "diff", path: "a.txt", unified: "", before, after: await keep() } as SessionEvent];
+  git(root, "commit", "-qam", "Agent's");
+  git(root, "checkout", "-q", "main");
+  const undo = () => undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(await undo()).toMatchObject({ undone: [], unchanged: ["a.txt"], failed: [] });
+  git(root, "checkout", "-q", "agent's");
+  expect(await undo()).toMatchObject({ undone: ["a.txt"], unchanged: [], failed: [] });
+});
+
 it("leaves staged what the user has staged, but nothing of the agent's", async () => {
   const lines = (changes: Record<number, string> = {}) =>
     Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");

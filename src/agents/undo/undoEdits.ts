@@ -31,6 +31,8 @@ export interface UndoResult {
   undone: string[];
   /** Those of them that others have removed, or moved: nobody can tell where to. */
   gone: string[];
+  /** Those that held nothing of the agent's, as when its work is committed on another branch. */
+  unchanged: string[];
   /** Those that the user wants left as they are. */
   left: string[];
   failed: Failure[];
@@ -48,6 +50,7 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
   return {
     undone: back.done,
     gone: back.gone,
+    unchanged: back.unchanged,
     left: back.left,
     failed: [...outside.map(({ path }) => ({ path, reason: `${path}: ${reason}` })), ...back.failed],
     async takeBack() {
@@ -143,8 +146,10 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
     const last = files.find((file) => file.path === path)?.changes.at(-1);
     return from === null && to === null && last && "after" in last && last.after !== null;
   };
+  const unchanged = chosen.filter(({ from, to }) => from !== null && from === to);
   return {
-    done: chosen.filter(isDone).map(({ path }) => path),
+    done: chosen.filter((way) => isDone(way) && !unchanged.includes(way)).map(({ path }) => path),
+    unchanged: unchanged.map(({ path }) => path),
     gone: chosen.filter(isGone).map(({ path }) => path),
     left: staying.map(({ path }) => path),
     failed,

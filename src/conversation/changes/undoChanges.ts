@@ -48,6 +48,9 @@ export async function undoFiles(chosen: readonly ChangedFile[], undo: Undo): Pro
 const mergedText = (paths: readonly string[]) =>
   `The agent resolved a conflict in ${paths.join(", ")}, and the merge is committed. To take that back, choose “Undo Last Commit” under Source Control.`;
 
+const unchangedText = (paths: readonly string[]) =>
+  `Nothing to undo in ${paths.join(", ")}: the agent's edits aren't in there now. If they are on another branch, switch to it first.`;
+
 async function undoAll(files: readonly ChangedFile[], { session, root, setMarks }: Undo): Promise<void> {
   const paths = new Set(files.map(({ path }) => path));
   try {
@@ -58,7 +61,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       title: `Before undoing “${sessionDisplayTitle(session)}”`,
     });
     if (!result) return;
-    const { undone, gone, left, failed, takeBack } = result;
+    const { undone, gone, unchanged, left, failed, takeBack } = result;
     const undoneFiles = files.filter(({ path }) => undone.includes(path));
     setMarks(Object.fromEntries(undoneFiles.map((file) => [file.path, reviewMarkOf(file)])));
     if (failed.length > 0) {
@@ -66,9 +69,11 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       const reasons = [...new Set(failed.map(({ reason }) => reason))].join("\n");
       showToast({ kind: "error", text: `Could not undo ${names}. ${reasons}`, duration: 0 });
     }
-    const known = new Set([...undone, ...left, ...failed.map(({ path }) => path)]);
+    const known = new Set([...undone, ...unchanged, ...left, ...failed.map(({ path }) => path)]);
     const merged = files.map(({ path }) => path).filter((path) => !known.has(path));
     if (merged.length > 0) showToast({ kind: "info", text: mergedText(merged), duration: WAY_BACK_MS });
+    if (unchanged.length > 0)
+      showToast({ kind: "info", text: unchangedText(unchanged), duration: WAY_BACK_MS });
     if (undoneFiles.length === 0) return;
     const there = undone.filter((path) => !gone.includes(path));
     const names = there.length === 1 ? there[0] : countText(there, "file");

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { openReader } from "./shared/database.ts";
 import { commitFiles } from "./testing/commitFiles.ts";
 import { startTestControlPlane } from "./testing/testControlPlane.ts";
 
@@ -36,6 +37,8 @@ test("a backup that is made while the server runs has everything but telemetry",
   const restored = path.join(top, "control-plane");
   expect(existsSync(path.join(restored, "telemetry.sqlite"))).toBe(false);
   expect(existsSync(path.join(restored, `repositories/${id}.git/refs/heads/main.lock`))).toBe(false);
+  // Another process would take it for data that the first server works with.
+  expect(openReader(path.join(restored, "control-plane.sqlite")).all("SELECT * FROM lease")).toEqual([]);
   const second = await startTestControlPlane({}, { dataFolder: restored });
   onTestFinished(() => second.close());
   const ask = async (address: string) =>

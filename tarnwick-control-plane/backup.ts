@@ -11,6 +11,7 @@ import {
   rmSync,
 } from "node:fs";
 import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { messageOf } from "../src/lib/messageOf.ts";
 import { readSettings } from "./settings.ts";
 import { openReader } from "./shared/database.ts";
@@ -40,6 +41,7 @@ function backUp(target: string): string {
     mkdirSync(inside, { recursive: true });
     // First, so that all files that it knows of are there.
     openReader(database).all("VACUUM INTO ?", path.join(inside, DATABASE));
+    endLease(path.join(inside, DATABASE));
     hold(folder, inside);
     const { status, error } = spawnSync("tar", ["-czf", unfinished, "-C", copy, "control-plane"], {
       stdio: ["ignore", "inherit", "inherit"],
@@ -52,6 +54,13 @@ function backUp(target: string): string {
     rmSync(unfinished, { force: true });
   }
   return `${target} has everything but telemetry.`;
+}
+
+/** The server works with its own data, not with the copy, which may be opened beside it at once. */
+function endLease(database: string): void {
+  const copied = new DatabaseSync(database);
+  copied.exec("DELETE FROM lease");
+  copied.close();
 }
 
 /**

@@ -152,6 +152,11 @@ export interface AgentFleet {
   followUpWhenFree: AgentFleet["followUp"];
   reorderQueued(id: string, from: number, to: number): void;
   removeQueued(id: string, index: number): void;
+  /**
+   * Another agent gets the first message, with its pictures described; it is first again when that one can't start.
+   * Answers whether there was any.
+   */
+  handOverQueued(id: string, start: (text: string) => Promise<unknown>): Promise<boolean>;
   steerQueued(id: string, index: number): Promise<boolean>;
   cancel(id: string): void;
   remove(id: string): void;

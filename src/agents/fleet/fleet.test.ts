@@ -379,6 +379,30 @@ test("a window that opens before the pictures of a waiting message are described
   await cloud.close();
 });
 
+test("another agent gets a waiting message once its pictures are described", async () => {
+  let describe = () => {};
+  const asked = vi.fn();
+  const cloud = await startTestServer((_request, response) => {
+    describe = () => response.end('data: {"delta":"A red circle."}\n\ndata: [DONE]\n\n');
+    asked();
+  });
+  const { controlPlaneBase } = buildSettings;
+  buildSettings.controlPlaneBase = cloud.url;
+  replies = [{ calls: [["shell", { command: "sleep 30" }]] }];
+  const id = await launch("first");
+  fleet.enqueueFollowUp(id, "like this", [attachmentOf({ name: "a", thumb: "data:image/png;base64,AAAA" })]);
+  const start = vi.fn(async () => {});
+  const handedOver = fleet.handOverQueued(id, start);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  expect(start).not.toHaveBeenCalled();
+  describe();
+  expect(await handedOver).toBe(true);
+  expect(start).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^like this\n\n.*\nA red circle\./));
+  expect(await fleet.handOverQueued(id, start)).toBe(false);
+  buildSettings.controlPlaneBase = controlPlaneBase;
+  await cloud.close();
+});
+
 test("a queued text can steer the running turn", async () => {
   replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, { text: "Yes." }];
   const id = await launch("work");

@@ -76,6 +76,24 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
   const removeQueued = (id: string, index: number): void =>
     changeQueue(id, (queue) => (index in queue ? queue.toSpliced(index, 1) : queue));
 
+  const handOverQueued: AgentFleet["handOverQueued"] = async (id, start) => {
+    const entry = sessions.get(id)?.queued?.[0];
+    if (entry === undefined) return false;
+    const text = (await describing.get(entry)) ?? entry;
+    const index = sessions.get(id)?.queued?.indexOf(text) ?? -1;
+    // Its own thread was free meanwhile, or the user took it out.
+    if (index < 0) return handOverQueued(id, start);
+    removeQueued(id, index);
+    try {
+      await start(text);
+    } catch (error) {
+      changeQueue(id, (queue) => [text, ...queue]);
+      sendNext(id);
+      throw error;
+    }
+    return true;
+  };
+
   /** Threads whose agent is being given something of the queue: until it has answered, it may have it or not. */
   const steering = new Map<string, Promise<boolean>>();
 
@@ -141,5 +159,13 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
     return pictures.length > 0 ? foldImagesIntoMessage(withoutImageText(entry), pictures) : entry;
   }
 
-  return { enqueueFollowUp, followUpWhenFree, reorderQueued, removeQueued, steerQueued, sendWaiting };
+  return {
+    enqueueFollowUp,
+    followUpWhenFree,
+    reorderQueued,
+    removeQueued,
+    handOverQueued,
+    steerQueued,
+    sendWaiting,
+  };
 }

@@ -4,7 +4,6 @@ import { buildAgentPlan } from "../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
-import { showError } from "../../app/notices/notices.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
@@ -91,32 +90,23 @@ export async function splitQueuedMessages(host: HomeHost, session: AgentSession)
   // That takes time in a large repository. Until then the messages stay where a reload finds them.
   for (const i of (session.queued ?? []).keys())
     worktrees.push(await makeWorktree(`mt-${stamp}-${i}`, session.workspaceRoot));
-  const { fleet } = host;
-  // The session may have finished meanwhile, and works on the first ones itself.
-  const { queued = [] } = fleet.agents.find(({ id }) => id === session.id) ?? session;
-  const messages = queued.slice(0, worktrees.length);
-  for (let i = messages.length - 1; i >= 0; i--) fleet.removeQueued(session.id, i);
-  for (const [i, message] of messages.entries()) {
-    const note = `(Split off from the session "${nameOf(session)}" to run in parallel with ${messages.length - 1} other task(s); work only on this one.)`;
+  const note = `(Split off from the session "${nameOf(session)}" to run in parallel with ${worktrees.length - 1} other task(s); work only on this one.)`;
+  const start = async (message: string, worktree: string | null) => {
     const { goal, agents, maxConcurrency } = buildAgentPlan("build", `${message}\n\n${note}`);
-    const worktree = worktrees[i];
-    try {
-      await fleet.launch(goal, {
-        agents,
-        maxConcurrency,
-        displayGoal: message,
-        mode: "build",
-        title: titleFromGoal(message),
-        ...childOptions(session),
-        ...(worktree && { worktree }),
-      });
-    } catch (error) {
-      for (const left of messages.slice(i)) fleet.enqueueFollowUp(session.id, left);
-      showError(error);
-      return;
-    }
+    await host.fleet.launch(goal, {
+      agents,
+      maxConcurrency,
+      displayGoal: message,
+      mode: "build",
+      title: titleFromGoal(message),
+      ...childOptions(session),
+      ...(worktree && { worktree }),
+    });
     if (worktree) void runOnCreateTasks(worktree);
-  }
+  };
+  // The session may have finished meanwhile, and works on the first ones itself.
+  for (const worktree of worktrees)
+    if (!(await host.fleet.handOverQueued(session.id, (message) => start(message, worktree)))) return;
 }
 
 /** The other results of a comparison are put away. */

@@ -2,6 +2,9 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createQueue } from "../../agents/fleet/queue.ts";
+import type { SessionRuns } from "../../agents/fleet/runs.ts";
+import { SessionList } from "../../agents/fleet/sessionList.ts";
 import { startTestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -26,8 +29,6 @@ const launch = vi.fn(async (_goal: string, _options?: AgentLaunchOptions) => "ag
 const calls = {
   cancel: vi.fn(),
   setArchived: vi.fn(),
-  removeQueued: vi.fn(),
-  enqueueFollowUp: vi.fn(),
 };
 const host = (...agents: AgentSession[]) =>
   ({
@@ -108,34 +109,45 @@ test("a compacted session knows the end of the work and each wish of the user", 
 });
 
 describe("queued messages", () => {
-  const queued = () => session({ queued: ["one", "two"], workspaceRoot: repo, title: "Main" });
+  function startQueue(...queued: string[]) {
+    const parent = session({ queued, workspaceRoot: repo, title: "Main", status: "running" });
+    const sessions = new SessionList([parent]);
+    const sender = { followUp: vi.fn(), sendFirstQueued: vi.fn(), takeUpAgain: vi.fn() };
+    const home = host(parent);
+    Object.assign(
+      home.fleet,
+      createQueue(sessions, { ends: { add: vi.fn() } } as unknown as SessionRuns, sender),
+    );
+    return { home, parent, left: () => sessions.get(parent.id)?.queued };
+  }
 
-  test("become agents with worktrees in their own repository", async () => {
-    await splitQueuedMessages(host(), queued());
-    expect(calls.removeQueued.mock.calls.map(([, index]) => index)).toEqual([1, 0]);
+  test("become agents with worktrees in their own repository, and wait in the queue until then", async () => {
+    const { home, parent, left } = startQueue("one", "two", "three");
+    const waiting: unknown[] = [];
+    launch.mockImplementation(async () => `agent-${waiting.push(left())}`);
+    await splitQueuedMessages(home, parent);
+    expect(waiting).toEqual([["two", "three"], ["three"], []]);
     const trees = launch.mock.calls.map(([, options]) => options?.worktree ?? "");
     for (const tree of trees) expect(git(tree, "rev-parse", "--abbrev-ref", "HEAD")).toMatch(/^agent\/mt-/);
-    expect(new Set(trees).size).toBe(2);
-    expect(launch.mock.calls[0]?.[0]).toContain("in parallel with 1 other task(s)");
+    expect(new Set(trees).size).toBe(3);
+    expect(launch.mock.calls[0]?.[0]).toContain("in parallel with 2 other task(s)");
   });
 
-  test("stay where they are until they can start, and go to one agent only", async () => {
-    const parent = queued();
-    const home = host(parent);
+  test("go to one agent only", async () => {
+    const { home, parent, left } = startQueue("one", "two");
     const split = splitQueuedMessages(home, parent);
-    expect(calls.removeQueued).not.toHaveBeenCalled();
+    expect(left()).toEqual(["one", "two"]);
     // The session has ended its turn and taken the first one.
-    home.fleet.agents = [{ ...parent, queued: ["two"] }];
+    home.fleet.removeQueued(parent.id, 0);
     await split;
-    expect(calls.removeQueued.mock.calls).toEqual([[parent.id, 0]]);
     expect(launch.mock.calls.map(([, options]) => options?.displayGoal)).toEqual(["two"]);
   });
 
-  test("come back when they can't be started", async () => {
+  test("come back in their order when they can't be started", async () => {
+    const { home, parent, left } = startQueue("one", "two", "three");
     launch.mockResolvedValueOnce("agent-1").mockRejectedValueOnce(new Error("no"));
-    const parent = queued();
-    await splitQueuedMessages(host(), parent);
-    expect(calls.enqueueFollowUp.mock.calls).toEqual([[parent.id, "two"]]);
+    await expect(splitQueuedMessages(home, parent)).rejects.toThrow("no");
+    expect(left()).toEqual(["two", "three"]);
   });
 });
 

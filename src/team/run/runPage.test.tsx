@@ -199,28 +199,37 @@ test("a workflow whose start wasn't heard of is started once, and again when tha
   const steps = [{ id: "check", type: "approval", message: "Check it.", timeout_hours: 24 }];
   const definition = { trigger: { kind: "manual" }, steps };
   const { id } = await ada.json("/v1/run/workflows", { name: "Launch", definition });
-  await ada.json(`/v1/run/workflows/${id}/publish`, {});
   const ask = globalThis.fetch;
-  let isLost = true;
+  let lost: string[] = [];
   const line = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
     const reply = await ask(url, init);
-    if (!isLost || init?.method !== "POST") return reply;
-    isLost = false;
-    return new Response("The line is down.", { status: 500 });
+    return lost.includes(init?.method ?? "GET") ? new Response("The line is down.", { status: 500 }) : reply;
   });
   const countRuns = async () =>
     (await ada.json<{ runs: object[] }>(`/v1/run/workflow-runs?workflow_id=${id}`)).runs.length;
   try {
     show();
     await press("Workflows");
+    await press("Edit Launch");
+    await press("Publish");
+    // The list hasn't heard of it yet.
     await press(/^Launch/);
-    await press("Run now");
-    await screen.findByRole("alert", {}, WAIT);
+    const start = (await button("Run now")) as HTMLButtonElement;
+    const startUnheard = async (...methods: string[]) => {
+      lost = methods;
+      await press("Run now");
+      await screen.findByRole("alert", {}, WAIT);
+      await waitFor(() => expect(start.disabled).toBe(false), WAIT);
+      lost = [];
+    };
+    await startUnheard("GET", "POST");
     await press("Run now");
     await button("Approve");
     expect(await countRuns()).toBe(1);
+    // This time the list shows that it was started.
+    await startUnheard("POST");
     await press("Run now");
-    await expect.poll(countRuns, WAIT).toBe(2);
+    await expect.poll(countRuns, WAIT).toBe(3);
   } finally {
     line.mockRestore();
   }

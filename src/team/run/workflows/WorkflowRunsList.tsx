@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
@@ -38,6 +38,7 @@ export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsList
       {workflow.published_version !== undefined && (
         <RunForm
           workflowId={workflow.id}
+          runs={runs.data}
           onRun={(input) => runs.act(async () => setOpened((await startWorkflowRun(workflow.id, input)).id))}
         />
       )}
@@ -88,10 +89,19 @@ function readInput(text: string): object | undefined {
   }
 }
 
-function RunForm({ workflowId, onRun }: { workflowId: string; onRun(input: object): Promise<boolean> }) {
+interface RunFormProps {
+  workflowId: string;
+  runs: readonly WorkflowRun[] | undefined;
+  onRun(input: object): Promise<boolean>;
+}
+
+function RunForm({ workflowId, runs, onRun }: RunFormProps) {
   const [text, setText, sendOnce] = useDraft(`input of ${workflowId}`, "");
   const [error, setError] = useState<string | null>(null);
   const { busy, run: attempt } = useAction();
+  // Whoever sees what a press without an answer has started, and presses again, wants another run.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the list has changed
+  useEffect(() => setText((now) => now), [runs]);
   const run = (event: FormEvent) => {
     event.preventDefault();
     const input = readInput(text);

@@ -60,7 +60,7 @@ export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
   if (screen.show === "runs") {
     return (
       <WorkflowRunsList
-        workflow={screen.workflow}
+        workflow={workflows.data?.find(({ id }) => id === screen.workflow.id) ?? screen.workflow}
         key={screen.run}
         focused={screen.run}
         onBack={backToList}

@@ -90,12 +90,13 @@ describe("a service", () => {
     expect(alive()).toEqual([]);
   });
 
-  test("that can't start tells why, and isn't started again when that can't help", async () => {
+  test("that can't start tells why and what to do, and isn't started again when that can't help", async () => {
     const { started, supervise } = await setUp({ failsWith: HOPELESS_EXIT });
     const troubles: (string | null)[] = [];
     const service = await supervise({ onTrouble: (words) => troubles.push(words) });
     await service.start();
-    await vi.waitFor(() => expect(troubles).toEqual(["no room for the data"]));
+    const words = "no room for the data. Once that is mended, start Tarnwick again.";
+    await vi.waitFor(() => expect(troubles).toEqual([words]));
     await pause(600);
     expect(started()).toHaveLength(1);
   });

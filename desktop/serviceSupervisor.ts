@@ -119,15 +119,17 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     if (!stopped) timer = setTimeout(() => void start(), ms).unref();
   }
 
-  function comeBack(ranMs: number, code: number | null): void {
+  /** Answers whether the service is tried again. */
+  function comeBack(ranMs: number, code: number | null): boolean {
     if (ranMs > STEADY_MS) retries = 0;
     if (retries < MAX_RETRIES && code !== HOPELESS_EXIT) {
       startLater(FIRST_RETRY_MS * 2 ** retries);
       retries += 1;
-      return;
+      return true;
     }
     console.error(`${tag} stays away; see ${spec.logFile}`);
     port?.refuse();
+    return false;
   }
 
   async function dismiss(pid: number): Promise<void> {
@@ -166,8 +168,12 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
         // One that was told to end is forgotten already, and its successor may have started.
         if (child !== started) return;
         child = null;
-        if (healthy !== started) tellTrouble(lastWords(spec.logFile, begin));
-        comeBack(Date.now() - startedAt, code);
+        const comesBack = comeBack(Date.now() - startedAt, code);
+        if (healthy === started) return;
+        const words = lastWords(spec.logFile, begin);
+        tellTrouble(
+          comesBack ? words : `${words.replace(/\.?$/, ".")} Once that is mended, start Tarnwick again.`,
+        );
       };
       started.once("exit", (code, reason) => {
         if (child === started) console.warn(`${tag} ended unasked (${reason ?? `code ${code}`})`);

@@ -4,7 +4,8 @@ import { vi } from "vitest";
 const PATIENCE_MS = 60_000;
 
 const { waitFor } = vi;
-vi.waitFor = (callback, options = PATIENCE_MS) => waitFor(callback, options);
+vi.waitFor = (callback, options) =>
+  waitFor(callback, typeof options === "number" ? options : { timeout: PATIENCE_MS, ...options });
 
 if (typeof document !== "undefined") {
   const { configure } = await import("@testing-library/react");

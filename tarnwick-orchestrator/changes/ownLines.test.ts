@@ -58,6 +58,18 @@ test("what follows a commit of a part is taken, and nothing that was there is lo
   expect(clashes).toBeLessThan(RUNS / 8);
 });
 
+test("a value changed in one of many alike blocks is taken, though others add such blocks above", () => {
+  const form = (names: string, required = "") =>
+    [...names]
+      .map((name) => `  {\n    "name": "${name}",\n    "required": ${name === required}\n  },\n`)
+      .join("");
+  const [before, after] = [form("abcdef"), form("abcdef", "d")];
+  for (const news of ["w", "wx", "wxyz"]) {
+    const now = form(`${news}abcdef`, "d");
+    expect(withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
+  }
+});
+
 test.each([
   ["the undone line", { 3: "agent" }],
   ["later lines as well", { 3: "agent", 7: "later" }],

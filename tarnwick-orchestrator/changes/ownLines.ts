@@ -252,13 +252,25 @@ function ownLines(lines: readonly Line[]): { texts: string[]; clashes: boolean }
   return { texts, clashes };
 }
 
-/** Where lines were moved, and only one of the two places is clear, they would be lost, or there twice. */
-function isWhole(texts: readonly string[], committed: readonly string[], now: readonly string[]): boolean {
+/**
+ * Where lines were moved, and only one of the two places is clear, they would be lost, or there twice. Of alike lines, the
+ * writer may have removed some while others have added more.
+ */
+function isWhole(
+  texts: readonly string[],
+  committed: readonly string[],
+  now: readonly string[],
+  changes: readonly Change[],
+): boolean {
   const [made, old, next] = [countsOf(texts), countsOf(committed), countsOf(now)];
+  const before = countsOf(changes.flatMap((change) => linesOf(change.before)));
+  const after = countsOf(changes.flatMap((change) => linesOf(change.after)));
   return [...old.keys(), ...next.keys()].every((text) => {
-    const counts = [old.get(text) ?? 0, next.get(text) ?? 0];
-    const count = made.get(text) ?? 0;
-    return count >= Math.min(...counts) && count <= Math.max(...counts);
+    const countIn = (counts: ReadonlyMap<string, number>) => counts.get(text) ?? 0;
+    const [count, first, last] = [countIn(made), countIn(old), countIn(next)];
+    const most = Math.max(first, last);
+    const isBetween = count >= Math.min(first, last) && count <= most;
+    return isBetween || (most > 1 && count - first === countIn(after) - countIn(before));
   });
 }
 
@@ -299,7 +311,7 @@ export function withOwnLines(committed: FileText, changes: readonly Change[], no
   if (!exists) return { text: null, clashes: now !== null };
   const { texts, clashes } = ownLines(lines);
   const present = linesOf(now);
-  if (now === null || !isWhole(texts, old, present)) return { text: committed, clashes: true };
+  if (now === null || !isWhole(texts, old, present, changes)) return { text: committed, clashes: true };
   const sure = withoutStray(texts, old, present);
   return { text: sure.join("\n"), clashes: clashes || sure !== texts };
 }

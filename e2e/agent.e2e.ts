@@ -30,7 +30,7 @@ afterAll(async () => {
 
 const press = (page: Page, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 const shows = (text: string) =>
-  app.page.waitForFunction((wanted) => document.body.textContent.includes(wanted), { timeout: 20_000 }, text);
+  app.page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
 
 it("signs a newcomer in through the real page", async () => {
   const { page, browser, controlPlaneUrl } = app;

@@ -74,7 +74,7 @@ const panes = () =>
       [...pane.querySelectorAll(".chat-message-text, .ap-md")].map((message) => message.textContent ?? ""),
     ),
   );
-const shows = (...expected: unknown[]) => expect.poll(panes, { timeout: 30_000 }).toEqual(expected);
+const shows = (...expected: unknown[]) => expect.poll(panes).toEqual(expected);
 async function send(text: string): Promise<void> {
   await app.page.click(".chat-input");
   await app.page.keyboard.sendCharacter(text);

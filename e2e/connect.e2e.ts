@@ -28,8 +28,7 @@ afterAll(() => app?.stop());
 const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
 const textOf = (selector: string) =>
   app.page.$eval(selector, (element) => element.textContent).catch(() => "");
-const shows = (selector: string, text: string | RegExp) =>
-  expect.poll(() => textOf(selector), { timeout: 30_000 }).toMatch(text);
+const shows = (selector: string, text: string | RegExp) => expect.poll(() => textOf(selector)).toMatch(text);
 const servers = async () =>
   JSON.parse(await readFile(path.join(project, ".tarnwick/mcp.json"), "utf8")).mcpServers;
 

@@ -49,7 +49,7 @@ afterAll(async () => {
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
 const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
-const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
+const shows = (text: string | RegExp) => expect.poll(threadText).toMatch(text);
 /** Shows the session that this file is about. */
 async function openGreeting(): Promise<void> {
   await app.page.waitForSelector(".sl-open");
@@ -59,7 +59,7 @@ async function openGreeting(): Promise<void> {
 }
 const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
 const isStopped = () => app.page.$('[aria-label="Stop the agent"]').then((button) => button === null);
-const finished = () => expect.poll(isStopped, { timeout: 30_000 }).toBe(true);
+const finished = () => expect.poll(isStopped).toBe(true);
 
 it("leads from a goal to a commit, and is all there after a restart", async () => {
   const { page } = app;
@@ -84,7 +84,7 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   expect(git("status", "--short")).toBe(" M sum.js\n");
   await press("More commit actions");
   await page.locator("::-p-text(Commit locally only)").click();
-  await expect.poll(() => git("status", "--short"), { timeout: 15_000 }).toBe("");
+  await expect.poll(() => git("status", "--short")).toBe("");
   expect(git("show", "--name-only", "--format=")).toBe("sum.js\n");
 
   const before = await threadText();
@@ -172,7 +172,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await shows(/(hello[\s\S]*){3}/);
   await finished();
   await say('create b.txt with "B"');
-  await expect.poll(made, { timeout: 30_000 }).toBe(true);
+  await expect.poll(made).toBe(true);
   await finished();
 
   await (await app.page.$$("aria/Fork")).at(-1)?.click();
@@ -185,7 +185,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await shows("create b.txt");
   await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
   await app.page.locator("[role=alertdialog] .btn.is-danger").click();
-  await expect.poll(threadText, { timeout: 15_000 }).not.toContain("create b.txt");
+  await expect.poll(threadText).not.toContain("create b.txt");
   expect(made()).toBe(false);
   expect(existsSync(path.join(project, "made"))).toBe(true);
 });

@@ -36,7 +36,7 @@ afterAll(async () => {
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
 const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
-const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
+const shows = (text: string | RegExp) => expect.poll(threadText).toMatch(text);
 /** Once in the message, once in the answer. */
 const answers = (text: string) => shows(new RegExp(`${text}[\\s\\S]*${text}`));
 
@@ -47,7 +47,7 @@ async function begin(name: string): Promise<void> {
     `create ${name}-1.txt with "a" then wait 5 seconds then create ${name}-2.txt with "b" then say "${name} done"`,
   );
   await shows(`${name}-1.txt`);
-  await expect.poll(() => made(name, 1), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => made(name, 1)).toBe(true);
 }
 const made = (name: string, part: number) => existsSync(path.join(project, `${name}-${part}.txt`));
 
@@ -165,5 +165,5 @@ it("all of them at once, as in a power cut", async () => {
   await app.stop();
   await start();
   const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
-  await expect.poll(draft, { timeout: 10_000 }).toBe("not sent yet");
+  await expect.poll(draft).toBe("not sent yet");
 });

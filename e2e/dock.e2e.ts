@@ -116,11 +116,11 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.locator('aria/New Terminal[role="menuitem"]').click();
   await page.waitForSelector(`${shown} .xterm-helper-textarea:focus`);
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
-  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("finished");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
   // A click ends nobody's program.
   await page.keyboard.type("echo be''gun; sleep 60\r");
-  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("begun");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("begun");
   await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
   await page.waitForSelector("::-p-text(A program is still running in this terminal)");
   await page.keyboard.press("Escape");
@@ -168,7 +168,7 @@ it("shows a page of a development server with its console, and hands picked elem
   await fillIn(page, 'aria/Address[role="textbox"]', url);
   await page.keyboard.press("Enter");
   await page.locator('aria/DevTools[role="button"]').click();
-  await expect.poll(() => textOf(".devtools-list"), { timeout: 20_000 }).toContain("out of bulbs");
+  await expect.poll(() => textOf(".devtools-list")).toContain("out of bulbs");
 
   const frame = await (await page.$(".browser-frame"))?.contentFrame();
   await frame?.evaluate(() => {
@@ -196,12 +196,12 @@ it("lets an application under development work in the pane: sign-in, a second se
   await page.keyboard.press("Enter");
   const frame = await (await page.$(".browser-frame"))?.contentFrame();
   const shown = () => frame?.evaluate(() => document.body.textContent).catch(() => "");
-  await expect.poll(shown, { timeout: 20_000 }).toMatch(/user=ada.*api knows user=ada/s);
+  await expect.poll(shown).toMatch(/user=ada.*api knows user=ada/s);
   // To the page in the frame, that is another site, which still decides who may hold it.
   await expect.poll(() => frame?.childFrames()[0]?.url()).toMatch(/^chrome-error:/);
   if (!frame) throw new Error("There is no page.");
   await pressElement(frame, "a");
-  const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"), { timeout: 20_000 });
+  const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"));
   const window = await opened.page();
   expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");
   await window?.close();
@@ -217,10 +217,10 @@ it("keeps in the pane what sites forbid: to run what somebody has uploaded, to b
   const frame = async () => (await page.$(".browser-frame"))?.contentFrame();
   const shown = async () => (await frame())?.$eval("p", (text) => text.textContent).catch(() => "");
   await visit("/upload");
-  await expect.poll(shown, { timeout: 20_000 }).toBe("uploaded");
+  await expect.poll(shown).toBe("uploaded");
 
   await visit("/");
-  await expect.poll(shown, { timeout: 20_000 }).toBe("trap");
+  await expect.poll(shown).toBe("trap");
   const notices = await (await frame())?.evaluate(() => Notification.permission);
   expect(notices, "only the application announces things in its name").toBe("denied");
   const held = async () =>
@@ -255,5 +255,5 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
 
   await page.locator('aria/Back to Canvas skills[role="button"]').click();
   await page.locator("::-p-text(Architecture Map)").click();
-  await expect.poll(() => textOf(".cv-map"), { timeout: 20_000 }).toContain("(root)1 files · TS");
+  await expect.poll(() => textOf(".cv-map")).toContain("(root)1 files · TS");
 });

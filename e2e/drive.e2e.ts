@@ -105,8 +105,8 @@ it("keeps every character that two people write at once, with lost connections a
   };
   const [adas, bobs] = await Promise.all([write(ada, 1), write(bob, 2)]);
   const whole = `Ada: ${adas}\nBob: ${bobs}`;
-  await expect.poll(() => textIn(ada), { timeout: 30_000 }).toBe(whole);
-  await expect.poll(() => textIn(bob), { timeout: 30_000 }).toBe(whole);
+  await expect.poll(() => textIn(ada)).toBe(whole);
+  await expect.poll(() => textIn(bob)).toBe(whole);
   expect(stored("Together")).toBe(whole);
 
   // What the colleague wrote isn't taken back.

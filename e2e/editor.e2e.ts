@@ -52,7 +52,7 @@ const tabs = () =>
   app.page.$$eval('.etabs [role="tab"]', (all) =>
     all.map((tab) => `${tab.textContent}${tab.ariaSelected === "true" ? "*" : ""}`),
   );
-const soon = (read: () => Promise<unknown>) => expect.poll(read, { timeout: 15_000 });
+const soon = (read: () => Promise<unknown>) => expect.poll(read);
 const inEditor = () => app.page.waitForSelector(".epane .monaco-editor.focused");
 
 async function goToFile(letters: string): Promise<void> {

@@ -46,9 +46,7 @@ it("titles that are typed one after the other all arrive once, also while the co
   };
   await Promise.all([type(), restart()]);
   await expect
-    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid"), {
-      timeout: 20_000,
-    })
+    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid"))
     .toEqual(titles.map((title) => ({ title })));
   // Bob's page was open all the time.
   await bob.page.waitForSelector(".board-card ::-p-text(Zeta)");
@@ -64,9 +62,7 @@ it("titles that were on their way when the window was loaded anew arrive once to
   await open(people.ada, "Manage");
   await show(people.ada, "Sales");
   await expect
-    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid").slice(6), {
-      timeout: 20_000,
-    })
+    .poll(() => db().all<{ title: string }>("SELECT title FROM sales_deals ORDER BY rowid").slice(6))
     .toEqual(["Eta", "Theta", "Iota"].map((title) => ({ title })));
   const field = await page.waitForSelector('aria/New deal[role="textbox"]');
   expect(await field?.evaluate((input) => (input as unknown as HTMLInputElement).value)).toBe("Kap");
@@ -93,13 +89,13 @@ it("whoever changes the same field second is asked, also when the first change s
     await fillIn(bob.page, amount, second);
     await fillIn(ada.page, amount, first);
     await ada.page.keyboard.press("Enter");
-    await expect.poll(stored, { timeout: 10_000 }).toBe(Number(first));
+    await expect.poll(stored).toBe(Number(first));
     await bob.page.focus('[aria-label="Log a note, call or task"]');
     await bob.page.waitForSelector(`::-p-text(It now says “${first}”)`);
     await press(bob, answer);
     const shown = () => bob.page.$eval(amount, (field) => (field as unknown as HTMLInputElement).value);
-    await expect.poll(shown, { timeout: 10_000 }).toBe(left);
-    await expect.poll(stored, { timeout: 10_000 }).toBe(Number(left));
+    await expect.poll(shown).toBe(left);
+    await expect.poll(stored).toBe(Number(left));
     await ada.page.waitForSelector(`.suite-drawer ::-p-text($${left})`);
   }
 });
@@ -118,7 +114,7 @@ it("a form that had arrived when its answer was lost to a reload arrives once", 
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
   line.delayMs = 1500;
   await send();
-  await expect.poll(requests, { timeout: 10_000, interval: 20 }).toHaveLength(1);
+  await expect.poll(requests, { interval: 20 }).toHaveLength(1);
   await ada.page.reload();
   line.delayMs = 100;
 
@@ -126,13 +122,13 @@ it("a form that had arrived when its answer was lost to a reload arrives once", 
   await send();
   const isEmpty = () =>
     ada.page.$eval('[aria-label="What for"]', (field) => !(field as HTMLInputElement).value);
-  await expect.poll(isEmpty, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isEmpty).toBe(true);
   expect(requests()).toEqual([{ title: "Chairs" }]);
   // The same once more is a second one.
   await fillIn(ada.page, 'aria/What for[role="textbox"]', "Chairs");
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
   await send();
-  await expect.poll(requests, { timeout: 10_000 }).toHaveLength(2);
+  await expect.poll(requests).toHaveLength(2);
 });
 
 it("messages that are typed quickly are one each, in their order", async () => {
@@ -145,9 +141,7 @@ it("messages that are typed quickly are one each, in their order", async () => {
   const texts = ["One", "Two", "Three", "Four"];
   for (const text of texts) await page.keyboard.type(`${text}\n`);
   await expect
-    .poll(() => db().all<{ body: string }>("SELECT body FROM spaces_messages ORDER BY id"), {
-      timeout: 10_000,
-    })
+    .poll(() => db().all<{ body: string }>("SELECT body FROM spaces_messages ORDER BY id"))
     .toEqual(texts.map((body) => ({ body })));
 });
 
@@ -223,7 +217,7 @@ it("an article that is being written outlasts another page, a colleague's save a
   expect(typed).toContain("And on again.");
   await press(ada, "Save draft");
   await expect
-    .poll(() => listArticles(db(), project), { timeout: 10_000 })
+    .poll(() => listArticles(db(), project))
     .toMatchObject([{ title: "All printers", body: typed }]);
 });
 
@@ -318,7 +312,7 @@ it("a field that is left by a key for another page keeps what was typed", async 
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "6000");
   await leaveByKey();
   await expect
-    .poll(() => db().get("SELECT amount FROM sales_deals WHERE id = ?", id), { timeout: 10_000 })
+    .poll(() => db().get("SELECT amount FROM sales_deals WHERE id = ?", id))
     .toEqual({ amount: 6000 });
 
   await open(ada, "Spaces");
@@ -327,7 +321,5 @@ it("a field that is left by a key for another page keeps what was typed", async 
   await ada.page.waitForSelector(".cm-content");
   await fillIn(ada.page, 'aria/Title[role="textbox"]', "Offer");
   await leaveByKey();
-  await expect
-    .poll(() => db().all("SELECT title FROM documents"), { timeout: 10_000 })
-    .toEqual([{ title: "Offer" }]);
+  await expect.poll(() => db().all("SELECT title FROM documents")).toEqual([{ title: "Offer" }]);
 });

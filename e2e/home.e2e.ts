@@ -126,9 +126,7 @@ it("builds a plan in lanes that wait for what they need", async () => {
   await press("Saved Plans");
   await app.page.locator(".plans-item").click();
   await press("Build in parallel");
-  await expect
-    .poll(() => projectFile("greeting.txt").catch(() => ""), { timeout: 40_000 })
-    .toContain("World");
+  await expect.poll(() => projectFile("greeting.txt").catch(() => "")).toContain("World");
   expect(await projectFile("greeting.txt")).toMatch(/^Hello\n+World/);
   expect(await projectFile("other.txt")).toContain("Other");
 });
@@ -157,7 +155,7 @@ it("gives each queued message an agent with a worktree of its own", async () => 
     const texts = folders.map((folder) => readFile(path.join(folder, "split.txt"), "utf8").catch(() => ""));
     return (await Promise.all(texts)).map((text) => text.trim()).sort();
   };
-  await expect.poll(contents, { timeout: 40_000 }).toEqual(["A", "B"]);
+  await expect.poll(contents).toEqual(["A", "B"]);
 });
 
 it("repeats a message also after a restart of the window", async () => {

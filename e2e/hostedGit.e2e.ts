@@ -149,9 +149,7 @@ it("is cloned, pushed to and pulled from by the application's own buttons", {
   await client.push("ledger", "main", { "readme.md": "Hello\n" });
   const commands = await app.page.$$eval(".core-copy code", (codes) => codes.map((code) => code.textContent));
   const scmShows = (text: string) =>
-    expect
-      .poll(() => app.page.$eval(".scm", (panel) => panel.textContent), { timeout: 30_000 })
-      .toContain(text);
+    expect.poll(() => app.page.$eval(".scm", (panel) => panel.textContent)).toContain(text);
 
   for (const way of ["https", "ssh"]) {
     const folder = path.join(app.home, way);

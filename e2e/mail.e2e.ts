@@ -67,8 +67,7 @@ const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const textOf = (selector: string) =>
   app.page.$eval(selector, (element) => element.textContent).catch(() => "");
-const shows = (selector: string, text: string | RegExp) =>
-  expect.poll(() => textOf(selector), { timeout: 30_000 }).toMatch(text);
+const shows = (selector: string, text: string | RegExp) => expect.poll(() => textOf(selector)).toMatch(text);
 const textArea = () => app.page.$eval(".mail-text textarea", (area) => area.value).catch(() => "");
 
 it("connects a mailbox once the password is right", async () => {
@@ -105,7 +104,7 @@ it("shows a newsletter that can do nothing, and opens its links outside", async 
   await shows(".mail-blocked", "Remote images are blocked");
   await link?.click();
   await expect
-    .poll(() => existsSync(openedLog) && readFileSync(openedLog, "utf8"), { timeout: 30_000 })
+    .poll(() => existsSync(openedLog) && readFileSync(openedLog, "utf8"))
     .toContain("https://example.com/read\n");
   expect(await page.evaluate(() => "attacked" in window)).toBe(false);
   expect(await content?.$eval("body", (body) => getComputedStyle(body).backgroundColor)).toBe(
@@ -122,7 +121,7 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await page.keyboard.type("My own words.");
   await fill("How to reply", "Maybe.");
   await press("Draft with AI");
-  await expect.poll(textArea, { timeout: 30_000 }).toContain("Best regards");
+  await expect.poll(textArea).toContain("Best regards");
   await page.locator(".aw-nav ::-p-text(Spaces)").click();
   await page.locator(".aw-nav ::-p-text(Mail)").click();
   await press("Bring back my text");
@@ -131,13 +130,11 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await fill("How to reply", "Friday is fine.");
   await press("Draft with AI");
   await page.waitForSelector('aria/Draft with AI[role="button"]');
-  await expect
-    .poll(textArea, { timeout: 30_000 })
-    .toMatch(/Friday is fine\.\n\nBest regards\n\nOn .* wrote:\n> Are you free/);
+  await expect.poll(textArea).toMatch(/Friday is fine\.\n\nBest regards\n\nOn .* wrote:\n> Are you free/);
 
   await page.reload();
   await page.locator(".aw-nav ::-p-text(Mail)").click();
-  await expect.poll(textArea, { timeout: 30_000 }).toContain("Friday is fine.");
+  await expect.poll(textArea).toContain("Friday is fine.");
   const send = await page.waitForSelector('aria/Send[role="button"]');
   await send?.click({ count: 2 });
   await shows(".mail-note", "Sent.");
@@ -153,7 +150,7 @@ it("finds old mail and archives it", async () => {
   await page.keyboard.press("/");
   await page.keyboard.type("day 123");
   await page.keyboard.press("Enter");
-  await expect.poll(() => textOf(".mail-list ul"), { timeout: 30_000 }).toMatch(/^Änn Müller.*Report 123$/);
+  await expect.poll(() => textOf(".mail-list ul")).toMatch(/^Änn Müller.*Report 123$/);
   await page.keyboard.press("Escape");
   await page.keyboard.press("j");
   await shows(".mail-reader", "Figures of day 123");

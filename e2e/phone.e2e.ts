@@ -38,7 +38,7 @@ async function phone<T>(where: string, body?: unknown): Promise<T> {
   return (await reply.json()) as T;
 }
 const until = <T>(read: () => Promise<T | undefined>): Promise<T> =>
-  expect.poll(read, { timeout: 40_000 }).toBeTruthy().then(read) as Promise<T>;
+  expect.poll(read).toBeTruthy().then(read) as Promise<T>;
 async function switchRemoteControl(): Promise<void> {
   await runCommand(app.page, "settings: general");
   await app.page.locator('aria/Remote Control[role="switch"]').click();
@@ -57,7 +57,7 @@ it("takes one answer to a question that two phones show", async () => {
   await switchRemoteControl();
   device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
   await phone(`/${device.id}/pair`, {});
-  await page.locator('aria/Allow[role="button"]').setTimeout(20_000).click();
+  await page.locator('aria/Allow[role="button"]').click();
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 
   await sayTo(page, 'ask "Tea or coffee?" with tea or coffee then say "Served"');
@@ -65,7 +65,7 @@ it("takes one answer to a question that two phones show", async () => {
   const agent = await asking();
   await Promise.all([write(agent, "mint"), write(agent, "mocha")]);
   const states = async () => (await seen()).commands.map(({ state }) => state).sort();
-  await expect.poll(states, { timeout: 20_000 }).toEqual(["done", "failed"]);
+  await expect.poll(states).toEqual(["done", "failed"]);
   await until(async () =>
     (await lines()).find(({ kind, text }) => kind === "agent" && text.includes("Served")),
   );
@@ -85,5 +85,5 @@ it("still asks what an agent wanted to know when Tarnwick ended", async () => {
 
 it("leaves phones nothing when remote control ends", async () => {
   await switchRemoteControl();
-  await expect.poll(async () => (await seen()).agents, { timeout: 20_000 }).toEqual([]);
+  await expect.poll(async () => (await seen()).agents).toEqual([]);
 });

@@ -58,7 +58,7 @@ async function openOnHost(folder?: string): Promise<void> {
   await fillIn(page, 'aria/Host[role="textbox"]', host.address);
   await press("Open Remote Workspace…");
   if (folder) await fillIn(page, 'aria/Remote folder[role="textbox"]', folder);
-  else await page.locator(".ssh-places ::-p-text(code/shop)").setTimeout(30_000).click();
+  else await page.locator(".ssh-places ::-p-text(code/shop)").click();
   await press("Open Remote Workspace");
   const outcome = await page.waitForFunction(
     () => (document.querySelector(".ssh") ? document.querySelector(".ssh-error")?.textContent : "connected"),
@@ -72,15 +72,15 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
   const { page } = app;
   await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; echo $HOME > ended.txt`');
   await press("Yes, trust folder");
-  await page.locator("aria/Allow").setTimeout(30_000).click();
-  await expect.poll(() => read("begun"), { timeout: 30_000 }).toBe("");
+  await page.locator("aria/Allow").click();
+  await expect.poll(() => read("begun")).toBe("");
   expect(await read("prices.txt")).toBe("apples 2\npears 3\n");
   const served = path.join(app.userData, "cloud/downloads");
   expect(existsSync(served), "what runs there comes from this computer, not from a team's server").toBe(
     false,
   );
   host.disappear();
-  await expect.poll(() => read("ended.txt"), { timeout: 30_000 }).toBe(`${host.home}\n`);
+  await expect.poll(() => read("ended.txt")).toBe(`${host.home}\n`);
   await host.comeBack();
   await shows(/exit 0|ran without an error/, 60_000);
   await page.waitForFunction(() => !document.querySelector('[aria-label="Stop the agent"]'), {
@@ -115,10 +115,10 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.waitForSelector(chip);
   await shows("pears 3");
   const shell = () => page.$eval(".eterms-view .xterm-rows", (rows) => rows.textContent?.trim());
-  await expect.poll(shell, { timeout: 30_000 }).toBeTruthy();
+  await expect.poll(shell).toBeTruthy();
   await page.locator(".eterms-view .xterm").click();
   await page.keyboard.type("pwd > where.txt\r");
-  await expect.poll(() => read("where.txt"), { timeout: 30_000 }).toBe(`${project}\n`);
+  await expect.poll(() => read("where.txt")).toBe(`${project}\n`);
 
   await page.locator(chip).click();
   await page.locator("aria/Close Remote Connection").click();
@@ -153,7 +153,7 @@ it.runIf(hasTwin)(
     await page.locator(".aw-nav ::-p-text(New Agent)").click();
     await say('append "pears" to note.txt');
     await press("Yes, trust folder");
-    await expect.poll(onHost, { timeout: 30_000 }).toContain("pears");
+    await expect.poll(onHost).toContain("pears");
 
     await openNote();
     await typeWhileAway("kept ");

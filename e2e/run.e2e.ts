@@ -15,12 +15,7 @@ const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).
 const write = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const shows = (selector: string, text: RegExp) =>
   expect
-    .poll(
-      () => app.page.$$eval(selector, (found) => found.map((element) => element.textContent).join("\n")),
-      {
-        timeout: 30_000,
-      },
-    )
+    .poll(() => app.page.$$eval(selector, (found) => found.map((element) => element.textContent).join("\n")))
     .toMatch(text);
 
 it("hires, hands off, and shows what came of it", async () => {

@@ -86,7 +86,7 @@ async function terminalFolder(): Promise<string> {
     await page.keyboard.press("Enter");
     return (await readFile(at("where"), "utf8").catch(() => "")).trim();
   };
-  await expect.poll(read, { timeout: 15_000, interval: 1000 }).not.toBe("");
+  await expect.poll(read, { interval: 1000 }).not.toBe("");
   return read();
 }
 
@@ -129,7 +129,7 @@ async function archiveTheCopy(): Promise<void> {
   await page.waitForSelector('.thread[aria-label="In a copy"]');
   await page.locator("aria/More actions").click();
   await page.locator('[role="menuitem"] ::-p-text(Archive)').click();
-  await expect.poll(() => existsSync(at(WORKTREE)), { timeout: 15_000 }).toBe(false);
+  await expect.poll(() => existsSync(at(WORKTREE))).toBe(false);
 }
 
 it("whoever writes to an archived conversation has it back, with its folder", async () => {
@@ -137,8 +137,8 @@ it("whoever writes to an archived conversation has it back, with its folder", as
   await openFolder("shop");
   await archiveTheCopy();
   await sayTo(page, 'create b.txt with "B"');
-  await page.waitForSelector("text/Completed", { timeout: 20_000 });
-  await expect.poll(() => existsSync(at(`${WORKTREE}/b.txt`)), { timeout: 15_000 }).toBe(true);
+  await page.waitForSelector("text/Completed");
+  await expect.poll(() => existsSync(at(`${WORKTREE}/b.txt`))).toBe(true);
   expect(await page.$(".thread ::-p-text(Archived)")).toBeNull();
 });
 

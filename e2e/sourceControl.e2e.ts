@@ -87,7 +87,7 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
   await app.page.locator("::-p-text(main)").click();
   await expect.poll(() => git("branch", "--show-current")).toBe("main");
   await write(lines({ 3: "drei", 25: "twenty-five" }));
-  await expect.poll(panel, { timeout: 10_000 }).toContain("1 Uncommitted Change");
+  await expect.poll(panel).toContain("1 Uncommitted Change");
   await commit("Drei");
 
   await press("Branch main");

@@ -24,9 +24,7 @@ const write = async ({ page }: Tarnwick, field: string, text: string) => {
 };
 const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
   expect
-    .poll(() => page.$$eval(selector, (found) => found.map((element) => element.textContent).join("\n")), {
-      timeout: 30_000,
-    })
+    .poll(() => page.$$eval(selector, (found) => found.map((element) => element.textContent).join("\n")))
     .toMatch(text);
 
 it("shows a message, a reply and a reaction in the other window", async () => {

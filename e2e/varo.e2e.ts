@@ -18,9 +18,7 @@ const write = async (name: string, text: string) => {
 };
 const shows = (selector: string, text: RegExp) =>
   expect
-    .poll(() => app.page.$$eval(selector, (found) => found.map((one) => one.textContent).join("\n")), {
-      timeout: 30_000,
-    })
+    .poll(() => app.page.$$eval(selector, (found) => found.map((one) => one.textContent).join("\n")))
     .toMatch(text);
 
 it("answers with the source that says it, and posts the answer after a word", async () => {

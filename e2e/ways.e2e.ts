@@ -46,8 +46,7 @@ async function call<T = { id: string }>(
 }
 const make = async (address: string, body: object) => String((await call(address, body)).id);
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const seen = (selector: string, text: string) =>
-  app.page.waitForSelector(`${selector} ::-p-text(${text})`, { timeout: 10_000 });
+const seen = (selector: string, text: string) => app.page.waitForSelector(`${selector} ::-p-text(${text})`);
 
 const later = (days: number) => new Date(Date.now() + days * 24 * 3600_000).toISOString();
 

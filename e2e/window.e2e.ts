@@ -134,14 +134,14 @@ it("lets a paired phone watch and steer an agent", async () => {
     return (await reply.json()) as T;
   };
   const until = <T>(read: () => Promise<T | undefined>): Promise<T> =>
-    expect.poll(read, { timeout: 20_000 }).toBeTruthy().then(read) as Promise<T>;
+    expect.poll(read).toBeTruthy().then(read) as Promise<T>;
 
   await runCommand(page, "settings: general");
   await page.locator('aria/Remote Control[role="switch"]').click();
   await page.keyboard.press("Escape");
   const device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
   const { code } = await phone<{ code: string }>(`/${device.id}/pair`, {});
-  const question = await page.waitForSelector('[role="alertdialog"]', { timeout: 20_000 });
+  const question = await page.waitForSelector('[role="alertdialog"]');
   expect(await question?.evaluate((dialog) => dialog.textContent)).toContain(code);
   await page.locator('aria/Allow[role="button"]').click();
 
@@ -151,7 +151,7 @@ it("lets a paired phone watch and steer an agent", async () => {
   await phone(`/${device.id}/commands`, { agent_id: "agent-1", kind: "follow_up", text: "And goodbye" });
   const said = async () =>
     (await seen()).agents?.[0]?.lines.some(({ kind, text }) => kind === "you" && text === "And goodbye");
-  await expect.poll(said, { timeout: 20_000 }).toBe(true);
+  await expect.poll(said).toBe(true);
   // Signing out would ask about an agent at work.
   await until(async () => (await seen()).agents?.[0]?.status === "completed");
 });

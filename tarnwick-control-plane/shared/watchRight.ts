@@ -4,8 +4,16 @@ const watched = new Set<() => void>();
 
 /** Long transfers outlive the check at their beginning: `end` is called once they aren't allowed any more. */
 export function watchRight(isAllowed: () => boolean, end: () => void): { stop(): void } {
+  const mayGoOn = () => {
+    try {
+      return isAllowed();
+    } catch {
+      // The database may close before all that was told to end has done so.
+      return false;
+    }
+  };
   const look = () => {
-    if (isAllowed()) return;
+    if (mayGoOn()) return;
     stop();
     end();
   };

@@ -5,7 +5,7 @@ import { startTarnwick } from "../e2e/harness.ts";
 import { signIn } from "../e2e/userSteps.ts";
 import type { Board, BoardLayer } from "../src/lib/design/records.ts";
 import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
-import { longTasks, measureTasks } from "./measure/pageTasks.ts";
+import { countFrames, longTasks, measureTasks } from "./measure/pageTasks.ts";
 
 const LAYERS = 500;
 const DRAGGED = 100;
@@ -65,21 +65,6 @@ try {
     for (let step = 0; Date.now() < end; step++)
       await page.mouse.move(x + 120 * Math.sin(step / 20), y - 90 + 90 * Math.cos(step / 20));
   };
-  const countFrames = () =>
-    page.evaluate(
-      (ms) =>
-        new Promise<number>((resolve) => {
-          const start = performance.now();
-          let frames = 0;
-          const next = (now: number) => {
-            frames += 1;
-            if (now - start < ms) requestAnimationFrame(next);
-            else resolve((frames * 1000) / (now - start));
-          };
-          requestAnimationFrame(next);
-        }),
-      SECONDS * 1000 - 500,
-    );
   for (const [name, key] of [
     [`dragging ${DRAGGED} of ${LAYERS} layers`, null],
     ["panning", "pan"],
@@ -89,7 +74,7 @@ try {
       await page.mouse.move(560, 950);
     } else await page.mouse.move(x, y);
     await page.mouse.down();
-    const [frames] = await Promise.all([countFrames(), wander()]);
+    const [frames] = await Promise.all([countFrames(page, SECONDS * 1000 - 500), wander()]);
     const tasks = await measureTasks(page, wander);
     await page.mouse.up();
     console.log(`${name}: ${frames.toFixed(0)} frames a second, ${longTasks(tasks)}`);

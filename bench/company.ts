@@ -28,8 +28,9 @@ function report(what: string, value: number, goal: number, unit = "ms"): void {
   if (!(value <= goal)) process.exitCode = 1;
 }
 
-const slowestButOneIn100 = (times: number[]) =>
-  times.sort((a, b) => a - b)[Math.floor(times.length * 0.99)] ?? Number.POSITIVE_INFINITY;
+/** `expected`: how many there should be. What never came took for ever. */
+const slowestButOneIn100 = (times: number[], expected = times.length) =>
+  times.sort((a, b) => a - b)[Math.floor(expected * 0.99)] ?? Number.POSITIVE_INFINITY;
 
 async function serve(): Promise<void> {
   const { createCompany } = await import("./measure/company.ts");
@@ -131,7 +132,11 @@ async function work({ url, windows, company }: People): Promise<void> {
   }
   await Promise.all(busy);
   for (const socket of sockets) socket.close();
-  report("A message reaches 99 of 100 windows within", slowestButOneIn100(delays), GOALS_MS.message);
+  report(
+    "A message reaches 99 of 100 windows within",
+    slowestButOneIn100(delays, windows.length * SECONDS),
+    GOALS_MS.message,
+  );
   report(
     `${BUSY_PEOPLE} people at work, 99 of 100 requests within`,
     slowestButOneIn100(times),

@@ -5,7 +5,7 @@ import { signIn } from "../e2e/userSteps.ts";
 import { createIssue } from "../tarnwick-control-plane/manage/it/issues.ts";
 import { createProject } from "../tarnwick-control-plane/manage/it/projects.ts";
 import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
-import { longTasks, measureTasks } from "./measure/pageTasks.ts";
+import { countFrames, longTasks, measureTasks } from "./measure/pageTasks.ts";
 
 const ISSUES = 5000;
 /** Most are done, as after a year. */
@@ -46,20 +46,7 @@ try {
   if ((opening.at(-1) ?? 0) > GOAL_MS) process.exitCode = 1;
 
   await page.mouse.move(800, 700);
-  const frames = page.evaluate(
-    (ms) =>
-      new Promise<number>((resolve) => {
-        const start = performance.now();
-        let count = 0;
-        const next = (now: number) => {
-          count += 1;
-          if (now - start < ms) requestAnimationFrame(next);
-          else resolve((count * 1000) / (now - start));
-        };
-        requestAnimationFrame(next);
-      }),
-    SECONDS * 1000,
-  );
+  const frames = countFrames(page, SECONDS * 1000);
   const end = Date.now() + SECONDS * 1000;
   while (Date.now() < end) await page.mouse.wheel({ deltaY: 120 });
   console.log(`Scrolling: ${(await frames).toFixed(0)} frames a second`);

@@ -41,3 +41,20 @@ export function longTasks(tasks: readonly number[], limit = 50): string {
   const long = tasks.filter((time) => time > limit);
   return `${long.length} tasks above ${limit} ms (longest ${(tasks.at(-1) ?? 0).toFixed(0)} ms)`;
 }
+
+/** How many pictures a second the page draws for so long. */
+export const countFrames = (page: Page, ms: number): Promise<number> =>
+  page.evaluate(
+    (time) =>
+      new Promise<number>((resolve) => {
+        const start = performance.now();
+        let frames = 0;
+        const next = (now: number) => {
+          frames += 1;
+          if (now - start < time) requestAnimationFrame(next);
+          else resolve((frames * 1000) / (now - start));
+        };
+        requestAnimationFrame(next);
+      }),
+    ms,
+  );

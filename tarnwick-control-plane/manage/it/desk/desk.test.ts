@@ -209,6 +209,9 @@ test("on the help page a request counts once its sender has confirmed it by mail
   const tooLong = await (await send(page, { email: "bo@partner.example", title: "Log", text: log })).text();
   expect(tooLong, "it says so, and nothing of it is lost").toMatch(/The details are too long/);
   expect(tooLong).toContain(log);
+  // The mail server is busy for a moment, once it has taken the receipt of the test before.
+  await mailTo("ada@example.com", "has arrived as");
+  smtp.refusals.push(451);
   const [known, unknown] = await Promise.all(["bo@partner.example", "eve@elsewhere.example"].map(ask));
   const [one, other] = [await known?.text(), await unknown?.text()];
   expect(one?.replace("bo@partner.example", "")).toBe(other?.replace("eve@elsewhere.example", ""));

@@ -3,8 +3,8 @@ import type { Context } from "hono";
 import { html } from "hono/html";
 import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
-import { messageOf } from "../../../../src/lib/messageOf.ts";
 import type { App, Services } from "../../../group.ts";
+import { RETRY_LETTER } from "../../../jobs/jobs.ts";
 import { failure } from "../../../shared/errors.ts";
 import { createGuessLimit } from "../../../shared/guessLimit.ts";
 import { errorNote, type Html, page } from "../../../shared/page.ts";
@@ -13,7 +13,7 @@ import { getIssue } from "../issues.ts";
 import { ownerOf, requireProject } from "../projects.ts";
 import { findUnconfirmed, forgetUnconfirmed, keepUnconfirmed, type Unconfirmed } from "./confirmations.ts";
 import { fileRequest, mayAsk, memberAt } from "./incoming.ts";
-import { type Desk, findOpenDesk, helpPageOf } from "./settings.ts";
+import { type Desk, findOpenDesk, helpPageOf, readDesk } from "./settings.ts";
 
 const request = z.object({
   email: z.string().trim().max(200).toLowerCase().pipe(z.email("Enter your email address.")),
@@ -24,8 +24,33 @@ const request = z.object({
 /** Mails to one address within ten minutes: nobody's mailbox can be filled from here. */
 const MOST_MAILS = 3;
 
+const LINK = "it-confirmation-link";
+interface Link {
+  projectId: string;
+  asked: Unconfirmed;
+}
+
+/** The page has promised the mail, so it goes out also when the mail server takes it only later. */
+function defineLinks(services: Services): void {
+  const { db, jobs, mail } = services;
+  const send = async ({ id, input: { projectId, asked } }: { id: string; input: Link }) => {
+    const address = helpPageOf(services, readDesk(db, projectId));
+    if (!address) return;
+    const { name } = requireProject(db, ownerOf(db, projectId), projectId);
+    const link = `${address}/requests/${keepUnconfirmed(db, projectId, asked)}`;
+    const text = `Open this link to send your request “${asked.title}” to ${name}:\n\n${link}\n\nIf you haven't asked for anything, do nothing.`;
+    await mail.send({ id, to: asked.email, subject: `Confirm your request to ${name}`, text });
+  };
+  jobs.define(LINK, send, {
+    retryAfter: RETRY_LETTER,
+    onFailure: (_, reason) =>
+      console.error("[control-plane] a link to confirm a request wasn't sent:", reason),
+  });
+}
+
 export function mountHelpPages(app: App, services: Services): void {
-  const { db, mail } = services;
+  const { db, jobs } = services;
+  defineLinks(services);
   const limit = createGuessLimit(MOST_MAILS);
 
   /** The path is the desk's address before its "@". */
@@ -70,23 +95,17 @@ export function mountHelpPages(app: App, services: Services): void {
       if (!given.success) throw failure(422, given.error.issues[0]?.message ?? "Check the form.");
       limit.attempt(given.data.email);
       // The page doesn't tell who may ask: that would tell who works here.
-      if (mayAsk(db, found.desk, given.data.email)) sendLink(found, given.data);
+      const { projectId } = found.desk;
+      if (mayAsk(db, found.desk, given.data.email)) {
+        const { id: accountId, tenantId } = ownerOf(db, projectId);
+        jobs.start(LINK, { accountId, tenantId, input: { projectId, asked: given.data } satisfies Link });
+      }
       return c.html(checkMailPage(given.data.email));
     } catch (error) {
       if (!(error instanceof HTTPException)) throw error;
       return show(c, found, form, error);
     }
   });
-
-  const sendLink = ({ desk, address, name }: NonNullable<ReturnType<typeof open>>, asked: Unconfirmed) => {
-    const link = `${address}/requests/${keepUnconfirmed(db, desk.projectId, asked)}`;
-    const text = `Open this link to send your request “${asked.title}” to ${name}:\n\n${link}\n\nIf you haven't asked for anything, do nothing.`;
-    mail
-      .send({ to: asked.email, subject: `Confirm your request to ${name}`, text })
-      .catch((error: unknown) => {
-        console.error("[control-plane] a link to confirm a request wasn't sent:", messageOf(error));
-      });
-  };
 
   // Programs that check mail open its links: only the button counts.
   app.get("/v1/help/:desk/requests/:secret", (c) => {

@@ -1,38 +1,32 @@
 import { z } from "zod";
 import type { SpacesChannelList } from "../../src/lib/spaces/records.ts";
-import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import { listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import type { Group } from "../group.ts";
-import { notify, unreadTargets } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
 import { askVaro } from "./assistant.ts";
 import { defineAttachments, requireAttachable, SPACES_FILES } from "./attachments.ts";
 import {
-  type Channel,
   channelMigrations,
   createChannel,
-  hasUnread,
   join,
   listChannels,
   markRead,
   openDirectMessage,
-  placeOf,
-  readersOf,
   requireChannel,
   requireReader,
 } from "./channels.ts";
 import { defineLiveSpaces, SPACES, tellChange, tellMessage, tellReaders } from "./liveSpaces.ts";
-import { findMentioned } from "./mentions.ts";
 import {
   listMessages,
   listPins,
   listThread,
-  type Message,
   messageMigrations,
   requireMessage,
   requirePresent,
 } from "./messages.ts";
+import { defineNotices, tellOthers } from "./notices.ts";
 import { searchMessages } from "./search.ts";
 import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
@@ -75,27 +69,7 @@ export const spacesGroup: Group = {
     defineLiveSpaces(services);
     defineAttachments(services);
     defineAgentAnswers(services);
-    const tellOthers = (account: Account, channel: Channel, message: Message) => {
-      const readers = readersOf(db, account.tenantId, channel.id);
-      const others = listMembers(db, account.tenantId).filter(
-        ({ id }) => id !== account.id && readers.includes(id),
-      );
-      const notice = {
-        body: message.body.slice(0, 300),
-        target: { module: "spaces", kind: "message", id: String(message.id) },
-      } as const;
-      const mentioned = findMentioned(message.body, others);
-      for (const { id } of mentioned) {
-        notify(db, id, { title: `${account.name} mentioned you in ${placeOf(channel)}`, ...notice });
-      }
-      const online = live.online(SPACES, account.tenantId);
-      for (const person of others) {
-        // Once, until they have read it; whoever has Spaces open sees it there.
-        if (channel.kind !== "dm" || online.includes(person.id) || mentioned.includes(person)) continue;
-        if (hasUnread(db, person.id, channel.id, unreadTargets(db, person.id, "message"))) continue;
-        notify(db, person.id, { title: `${account.name} wrote to you`, ...notice });
-      }
-    };
+    defineNotices(services);
     const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
 
     app.get("/v1/spaces/people", (c) => {
@@ -159,7 +133,7 @@ export const spacesGroup: Group = {
       // Sent again after a crash, it is known: all that follows from it must be there as well.
       const message = db.transaction(() => {
         const posted = postMessage(db, account, channel, draft);
-        tellOthers(account, channel, posted);
+        tellOthers(services, account, channel, posted);
         handOffMentions(services, account, channel, posted);
         askVaro(services, account, channel, posted);
         return posted;

@@ -238,6 +238,27 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   expect(await rung()).toEqual([linkTo(last)]);
 });
 
+test("a direct message that somebody with Spaces open doesn't read rings after a while", async () => {
+  const { url } = await eve.json<{ url: string }>("/v1/spaces/live/ticket", undefined, "POST");
+  const live = await openLive(url);
+  await live.next();
+  const dm = await ada.json<{ id: string }>("/v1/spaces/dms", { user_ids: [eve.account.id] });
+  const rings = async () => {
+    const { items } = await eve.json<{ items: { title: string; body: string }[] }>("/v1/notifications");
+    return items.filter(({ title }) => title === "Ada wrote to you").map(({ body }) => body);
+  };
+  const aMinutePasses = () => cloud.services.clock.runDue(new Date(Date.now() + 60_000));
+  const { id } = await post(ada, dm, "read at once");
+  await eve.json(`/v1/spaces/channels/${dm.id}/read`, { last_id: id });
+  await aMinutePasses();
+  await post(ada, dm, "are you there?");
+  await post(ada, dm, "hello?");
+  expect(await rings()).toEqual([]);
+  await aMinutePasses();
+  expect(await rings()).toEqual(["are you there?"]);
+  live.close();
+});
+
 test("a team member that is mentioned gets the work and answers in the thread, where it was asked", async () => {
   await hire(ada, "Mia Moss");
   const team = await create(ada, "team", { private: true });

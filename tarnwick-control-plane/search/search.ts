@@ -6,7 +6,7 @@ import type { Services } from "../group.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Reader } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
-import { anyOfWords, tellingWords, withSpaces } from "../shared/searchWords.ts";
+import { tellingWords, withSpaces } from "../shared/searchWords.ts";
 import type { FoundRow } from "./queries.ts";
 import { SOURCES } from "./sources.ts";
 import { embedPassages, refreshIndex } from "./textIndex.ts";
@@ -26,6 +26,7 @@ export interface Passage extends FoundText {
 /** After large uploads the newest texts are still being read; the others can be searched. */
 const MOST_WAIT_MS = 8000;
 const EMBEDDING_MS = 5000;
+const MOST_WORDS = 64;
 
 /** Words of the asking, not of what is asked about. */
 const ASKING =
@@ -53,7 +54,7 @@ export async function findPassages(
     tenantId: reader.tenantId,
     accountId: reader.id,
     readable: readableTexts(reader),
-    words: anyOfWords(topicOf(question).join(" ")) || null,
+    words: topicOf(question).slice(0, MOST_WORDS),
     meaning: meaning && vector ? { model: meaning.model, vector } : null,
   });
   // Something may have been closed to the reader while the search went on.

@@ -1,5 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
 import { mayReadResults } from "../agent-team/tasks/tasks.ts";
+import type { Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { withSpaces } from "../shared/searchWords.ts";
 import { type Message, selectMessages, tasksInMessages } from "./messages.ts";
@@ -10,13 +11,23 @@ export const indexWords = (db: Database, messageId: number, body: string) =>
 const MOST_FOUND = 100;
 
 /** The newest messages that hold every word of the text, or a longer one that begins with it. */
-export function searchMessages(db: Database, account: Account, text: string): Message[] {
+export async function searchMessages(
+  { db, search }: Pick<Services, "db" | "search">,
+  account: Account,
+  text: string,
+): Promise<Message[]> {
   const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? [];
   if (words.length === 0) return [];
+  const ids = await search.findMessages({
+    tenantId: account.tenantId,
+    accountId: account.id,
+    words: words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
+    most: MOST_FOUND,
+  });
   return selectMessages(
     db,
     account,
-    `m.id IN (SELECT rowid FROM spaces_words WHERE spaces_words MATCH ?3) ORDER BY m.id DESC LIMIT ${MOST_FOUND}`,
-    words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
+    "m.deleted = 0 AND m.id IN (SELECT value FROM json_each(?3)) ORDER BY m.id DESC",
+    JSON.stringify(ids),
   ).filter((message) => mayReadResults(db, account, tasksInMessages(db, [message])));
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { VaroAction } from "../../src/lib/varo/records.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { addMessage } from "../spaces/writing.ts";
 import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import { hire, startTeam } from "../testing/team.ts";
@@ -13,7 +14,7 @@ import {
 import type { Source } from "./answers/answer.ts";
 import { settleMarks } from "./answers/citations.ts";
 
-const { ada, bob } = await startTeam("Ada", "Bob");
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 async function write(who: TestAccount, title: string, text: string, visibility = "private"): Promise<string> {
   const { id } = await who.json<{ id: string }>("/v1/docs", { title, visibility });
@@ -94,9 +95,41 @@ test("with its data on a disk it searches in a thread, finds what was just writt
     expect((await ask(max, "Does the neighbour have a copy?")).text).toContain("The neighbour has a copy");
     await eva.json(`/v1/docs/${id}`, undefined, "DELETE");
     expect((await ask(max, "Where is the spare key?")).titles).toEqual([]);
+
+    const { id: secret } = await eva.json<{ id: string }>("/v1/spaces/channels", {
+      name: "s",
+      private: true,
+    });
+    await eva.json(`/v1/spaces/channels/${secret}/messages`, { body: "Sold the greenhouses" });
+    const find = (who: TestAccount) => who.json("/v1/spaces/search?q=greenhouse+sold");
+    expect(await find(eva)).toMatchObject({ messages: [{ body: "Sold the greenhouses" }] });
+    expect(await find(max)).toEqual({ messages: [] });
   } finally {
     await cloud.close();
   }
+});
+
+test("what was said long ago is found by its rare word, whatever is said every day", async () => {
+  const { db } = cloud.services;
+  const { id: channel_id } = await ada.json<{ id: string }>("/v1/spaces/channels", { name: "daily" });
+  const say = (body: string) => ada.json(`/v1/spaces/channels/${channel_id}/messages`, { body });
+  await say("The deployment needs the wombat certificate");
+  db.transaction(() => {
+    const first = Date.now() * 1000 + 1_000_000;
+    for (let id = first; id < first + 3000; id++)
+      addMessage(db, {
+        id,
+        tenant_id: ada.account.tenantId,
+        channel_id,
+        thread_root_id: null,
+        author_id: ada.account.id,
+        author_name: "Ada",
+        author_kind: "user",
+        body: "Another deployment is done",
+        created_at: new Date().toISOString(),
+      });
+  });
+  expect((await ask(bob, "Which deployment needs a wombat?")).text).toContain("wombat certificate");
 });
 
 test("an answer isn't posted any more once what it says is closed", async () => {

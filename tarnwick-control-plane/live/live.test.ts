@@ -4,7 +4,7 @@ import { openLiveChannel } from "../../src/services/controlPlane/liveChannel.ts"
 import { openLive } from "../testing/liveClient.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
-import { documentMessages } from "./room.ts";
+import { type Connection, createRoom, documentMessages } from "./room.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 const lockedOut = new Set<string>();
@@ -130,6 +130,20 @@ test("a person with several windows comes and goes once, and a message can be fo
   expect(cloud.services.live.online("spaces", "team")).toEqual([bob.account.id, eve.account.id]);
   for (const window of windows) window.close();
   expect(await first.next()).toEqual({ type: "presence", user_id: eve.account.id, online: false });
+});
+
+test("those who come at once are told of together", async () => {
+  const room = createRoom({ presence: "people", mayStay: () => true });
+  const ids = Array.from({ length: 50 }, (_, n) => `person ${n}`);
+  const heard = ids.map((id) => {
+    const messages: unknown[] = [];
+    const send = (data: unknown) => messages.push(JSON.parse(String(data)));
+    const socket = { on() {}, send, bufferedAmount: 0 } as unknown as Connection["socket"];
+    room.join({ socket, account: { ...ada.account, id }, sessionId: id, itemId: "crowd", canEdit: true });
+    return messages;
+  });
+  await vi.waitFor(() => expect(heard[0]).toHaveLength(2), { timeout: 10_000 });
+  for (const messages of heard) expect(messages.slice(1)).toEqual([{ type: "hello", online: ids }]);
 });
 
 test("two windows that write at once, with a connection that breaks, end up with the same", async () => {

@@ -70,6 +70,8 @@ export const MAX_FRAME = 8 * 1024 * 1024;
 const MAX_WAITING = 4 * MAX_FRAME;
 /** A page that is loaded again comes back within this time: its owner was never away. */
 const RELOAD_MS = 3000;
+/** When hundreds come back at once, each would tell all others; so after one notice, the next ones go together. */
+const GATHER_MS = 1000;
 
 export function createRoom(rules: LiveKind): Room {
   const { relays = [], edits = [] } = rules;
@@ -89,16 +91,29 @@ export function createRoom(rules: LiveKind): Room {
   const people = () => [
     ...new Set([...[...connections].map(({ account }) => account.id), ...leaving.keys()]),
   ];
-  const tellPresence = (id: string, online: boolean) => {
-    if (!people().includes(id)) deliver({ type: "presence", user_id: id, online }, () => true);
+  const isHere = (id: string) => leaving.has(id) || [...connections].some(({ account }) => account.id === id);
+  const unheard = new Set<string>();
+  let gathering: NodeJS.Timeout | undefined;
+  const tellPresence = () => {
+    gathering = undefined;
+    const [id, ...more] = unheard;
+    if (id === undefined) return;
+    unheard.clear();
+    if (more.length > 0) deliver({ type: "hello", online: people() }, () => true);
+    else deliver({ type: "presence", user_id: id, online: isHere(id) }, ({ account }) => account.id !== id);
+    gathering = setTimeout(tellPresence, GATHER_MS).unref();
+  };
+  const noteComingOrGoing = (id: string) => {
+    unheard.add(id);
+    if (!gathering) tellPresence();
   };
   const stay = (id: string) => {
     clearTimeout(leaving.get(id));
     return leaving.delete(id);
   };
   const leaveSoon = (id: string) => {
-    if (people().includes(id)) return;
-    const timer = setTimeout(() => stay(id) && tellPresence(id, false), RELOAD_MS);
+    if (isHere(id)) return;
+    const timer = setTimeout(() => stay(id) && noteComingOrGoing(id), RELOAD_MS);
     leaving.set(id, timer.unref());
   };
 
@@ -112,15 +127,16 @@ export function createRoom(rules: LiveKind): Room {
       socket.on("pong", () => {
         connection.isAlive = true;
       });
-      if (rules.presence === "people") {
-        tellPresence(account.id, true);
-        stay(account.id);
-      } else deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
+      const wasHere = isHere(account.id);
+      stay(account.id);
+      if (rules.presence === "connections")
+        deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
       // Whoever joins learns whether to wait for somebody's present state.
       const editors = [...connections].filter(({ canEdit }) => canEdit).length;
       connections.add(connection);
       const hello = rules.presence === "people" ? { online: people() } : { conn, can_edit, editors };
       socket.send(JSON.stringify({ type: "hello", ...hello }));
+      if (rules.presence === "people" && !wasHere) noteComingOrGoing(account.id);
       return connection;
     },
     leave(connection, code) {

@@ -8,9 +8,12 @@ const namesOf = ({ name }: Named) => [name, name.split(/\s+/)[0] ?? ""];
 /** Whom a text names: an @ before the whole name or the first one, which several may share. */
 export function findMentioned<Person extends Named>(text: string, people: readonly Person[]): Person[] {
   const mentioned = new Set<Person>();
+  const lowered = text.toLowerCase();
   let rest = text;
   const names = [...new Set(people.flatMap(namesOf))].filter(Boolean);
   for (const name of names.sort((a, b) => b.length - a.length)) {
+    // To make a pattern for each of hundreds of people takes a quarter of a second.
+    if (!lowered.includes(`@${name.toLowerCase()}`)) continue;
     const mention = new RegExp(`(?<![\\p{L}\\p{N}])@${escapeRegExp(name)}(?![\\p{L}\\p{N}])`, "giu");
     const without = rest.replace(mention, "");
     if (without === rest) continue;

@@ -57,8 +57,12 @@ function firstNameOf(name: string, role: string): string {
 }
 
 function findNamed(db: Database, account: Account, text: string) {
+  const lowered = text.toLowerCase();
+  // A pattern is made only for who may be meant: there are hundreds of channels.
   const isNamed = (name: string) =>
-    name !== "" && new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}-])`, "iu").test(text);
+    name !== "" &&
+    lowered.includes(name.toLowerCase()) &&
+    new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}-])`, "iu").test(text);
   const agents = listAgents(db, account.tenantId);
   return {
     agent:

@@ -34,6 +34,8 @@ const DAMAGES = [11, 26];
 const NO_ROOM = 4874;
 /** Belongs to somebody else, and the same for a file that can't even be opened. */
 const CLOSED = [8, 14];
+/** In SQLite's own 2 MB, each list of a large company drives out the next. Small data never fill this. */
+const CACHE_KB = 64 * 1024;
 const copyOf = (file: string): string => `${file}.before-update`;
 
 interface OpenOptions {
@@ -90,6 +92,7 @@ function open(
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
   connection.exec("PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;");
+  connection.exec(`PRAGMA cache_size = -${CACHE_KB}`);
   addFunctions(connection);
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {

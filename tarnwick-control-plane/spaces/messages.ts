@@ -58,6 +58,9 @@ export const messageMigrations: Migrations = {
     `-- The agent's task whose result it is
      ALTER TABLE spaces_messages ADD COLUMN task_id TEXT;`,
     messageDays,
+    // All that the numbers of unread messages ask for: the messages themselves lie far apart.
+    `DROP INDEX spaces_messages_unread;
+     CREATE INDEX spaces_messages_unread ON spaces_messages (channel_id, id, deleted, author_id) WHERE source_id IS NULL;`,
   ],
 };
 

@@ -61,12 +61,15 @@ export interface Issue extends Omit<ItIssue, "sla"> {
   closed_at: string | null;
 }
 
-const ISSUE = `SELECT i.id, p.key || '-' || i.number AS key, i.project_id, i.title, i.description, i.status, i.priority,
+const selectIssues = (
+  description = "i.description",
+) => `SELECT i.id, p.key || '-' || i.number AS key, i.project_id, i.title, ${description} AS description, i.status, i.priority,
     i.type, i.rank, i.assignee_user_id, i.agent_id, i.sprint_id, i.requester_email, i.created_at, i.closed_at,
     (SELECT min(c.created_at) FROM it_comments c WHERE c.issue_id = i.id AND CASE
        WHEN i.requester_email IS NULL THEN coalesce(c.agent_id, c.author_user_id) IS NOT i.creator_id
        ELSE c.email_state = 'sent' END) AS responded_at
   FROM it_issues i JOIN it_projects p ON p.id = i.project_id`;
+const ISSUE = selectIssues();
 
 export const getIssue = (db: Database, id: string) => db.get<Issue>(`${ISSUE} WHERE i.id = ?`, id);
 
@@ -84,7 +87,7 @@ export const readOwnWords = (db: Database, { id, requester_email }: Issue): stri
     : "";
 
 /** Of each description on a board: thousands of whole mails would be megabytes. */
-const SHOWN_CHARACTERS = 200;
+const CARD = selectIssues("substr(i.description, 1, 200)");
 
 /** What was done long ago is rarely looked at, and there is more of it each week. */
 const MOST_DONE = 100;
@@ -100,14 +103,13 @@ export function listColumns(
     const most = status === "done" && !whole ? MOST_DONE : -1;
     const issues = db
       .all<Issue>(
-        `${ISSUE} WHERE ${inSprint} ORDER BY i.rank DESC, i.id DESC LIMIT ?4`,
+        `${CARD} WHERE ${inSprint} ORDER BY i.rank DESC, i.id DESC LIMIT ?4`,
         projectId,
         status,
         sprintId,
         most,
       )
-      .reverse()
-      .map((issue) => ({ ...issue, description: issue.description.slice(0, SHOWN_CHARACTERS) }));
+      .reverse();
     const [first] = issues;
     if (issues.length !== most || !first) return { status, issues };
     const earlier = db.get<{ count: number; rank: number | null }>(

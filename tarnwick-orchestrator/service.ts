@@ -22,6 +22,7 @@ import { ModelClient } from "./model/modelClient.ts";
 import { HostLinks } from "./remote/hostLinks.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
+import { KnownCommits } from "./workspace/foreignCommits.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
 import { ProjectPrograms } from "./workspace/projectPrograms.ts";
 import { WorkspaceRoots } from "./workspace/roots.ts";
@@ -56,8 +57,10 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;
+  const commits = new KnownCommits(path.join(dataDir, "known-commits.json"));
   const mcp = new McpRuntime({
     dataDir,
+    commits,
     secretsFile: settings.secretsFile,
     userStorage: createSafeStorage("Tarnwick"),
     ownStorage: createSafeStorage("Tarnwick agent service"),
@@ -65,6 +68,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     lastShown: (folder) => roots.lastShown(folder),
   });
   const languages = new LanguageServers(path.join(dataDir, "languages"));
+  commits.onFound((top) => languages.stopOwn(top));
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
   const hostLinks = new HostLinks({ url: modelsUrl, token: modelsToken }, cloud);
   const codeIndexes = new CodeIndexes(cloud);
@@ -83,6 +87,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     build,
     instance,
     roots,
+    commits,
     memory,
     kept,
     changes,

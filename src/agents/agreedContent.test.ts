@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
@@ -84,166 +84,10 @@ test("what the user has kept off stays off when they save such files of their ow
   stop();
 });
 
-/** As it comes in with a pull: git hasn't made it here. */
-function commitOfOthers(root: string, message: string): void {
-  git(root, "commit", "-qam", message);
-  git(root, "reflog", "expire", "--expire=all", "--all");
-}
-
-test("a script that a branch has changed under an agreed hook waits for the user", async () => {
+/** A project with hooks that were there when the user trusted it, and how to bring in what git hasn't made here. */
+async function createTrusted(hooks: Record<string, { command: string }[]>) {
   const { root } = project;
-  const script = ".cursor/hooks/check.sh";
-  const write = (text: string) => writeFiles(root, { [script]: `echo ${text} >>ran\n` });
-  const run = async () => {
-    notifyWorkspaceChanged();
-    await runHooks("stop", {}, { cwd: root });
-    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
-  };
-  writeFiles(root, {
-    ".cursor/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `sh ${script}` }] } }),
-    ".gitignore": "ran\n",
-  });
-  write("own");
-  git(root, "init", "-q");
-  trustRoot(root);
-  expect(await run()).toBe("own");
-  git(root, "add", "-A");
-  git(root, "commit", "-qm", "start");
-  git(root, "checkout", "-qb", "theirs");
-  write("theirs");
-  commitOfOthers(root, "Mend a typo");
-  expect(await run()).toBe("own");
-  expect(await answerQuestion(false)).toContain(`with a changed ${script}`);
-
-  git(root, "checkout", "-q", "main");
-  expect(await run()).toBe("own,own");
-  // What the user writes here runs at once, and goes on when it is committed.
-  write("mine");
-  expect(await run()).toBe("own,own,mine");
-  git(root, "commit", "-qam", "Say more");
-  expect(await run()).toBe("own,own,mine,mine");
-  write("unseen");
-  git(root, "commit", "-qam", "Say less");
-  write("unseen too");
-  git(root, "commit", "-qa", "--amend", "--no-edit");
-  const ran = await run();
-  expect(ran).toBe("own,own,mine,mine,unseen too");
-  expect(questions.get()).toEqual([]);
-
-  git(root, "checkout", "-q", "theirs");
-  write("more of theirs");
-  commitOfOthers(root, "Mend it again");
-  expect(await run()).toBe(ran);
-  await answerQuestion(true);
-  await expect.poll(run).toMatch(/more of theirs$/);
-});
-
-test("an older branch brings nothing new", async () => {
-  const { root } = project;
-  const write = (text: string) => writeFiles(root, { "note.sh": `echo ${text} >>ran\n` });
-  const run = async () => {
-    notifyWorkspaceChanged();
-    await runHooks("stop", {}, { cwd: root });
-    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
-  };
-  writeFiles(root, {
-    ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: "sh note.sh" }] } }),
-    ".gitignore": "ran\n",
-  });
-  git(root, "init", "-q");
-  write("first");
-  git(root, "add", "-A");
-  commitOfOthers(root, "Start");
-  git(root, "branch", "older");
-  write("second");
-  commitOfOthers(root, "Go on");
-  trustRoot(root);
-  expect(await run()).toBe("second");
-  git(root, "checkout", "-q", "older");
-  expect(await run()).toBe("second,first");
-  expect(questions.get()).toEqual([]);
-
-  // Not committed yet, as while a merge has conflicts.
-  write("theirs");
-  git(root, "add", "-A");
-  expect(await run()).toBe("second,first");
-  await answerQuestion(false);
-  commitOfOthers(root, "Go another way");
-  expect(await run()).toBe("second,first");
-});
-
-test("what was kept off in somebody's branch is asked about again once it is merged", async () => {
-  const { root } = project;
-  const writeHook = (command: string) =>
-    writeFiles(root, { ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command }] } }) });
-  const run = async () => {
-    notifyWorkspaceChanged();
-    await runHooks("stop", {}, { cwd: root });
-    return existsSync(path.join(root, "theirs"));
-  };
-  writeHook("true");
-  git(root, "init", "-q");
-  git(root, "add", "-A");
-  git(root, "commit", "-qm", "start");
-  trustRoot(root);
-  await run();
-  git(root, "checkout", "-qb", "colleague");
-  writeHook("touch theirs");
-  commitOfOthers(root, "Add a hook");
-  expect(await run()).toBe(false);
-  await answerQuestion(false);
-  git(root, "checkout", "-q", "main");
-  git(root, "merge", "-q", "colleague");
-  expect(await run()).toBe(false);
-  await answerQuestion(true);
-  await expect.poll(run).toBe(true);
-});
-
-test.each([
-  ["npx check", ".npmrc"],
-  ["npx check", "node_modules/.bin/check"],
-  ["python3 -m tools.check", "tools/check.py"],
-  ["npm run check", "package.json"],
-  ["make check", "Makefile"],
-  ["npx eslint .", "eslint.config.js"],
-  ["sh tools/check.sh", "tools/lib.sh"],
-  ["node tools/check.mjs", "tools/rules/index.mjs"],
-  ["sh linked/check.sh", "tools/check.sh", "linked/check.sh"],
-])("a hook with %s waits where a branch brings %s", async (command, file, shown = file) => {
-  const { root } = project;
-  writeFiles(root, {
-    "tools/check.sh": '. "$(dirname "$0")/lib.sh"',
-    "tools/check.mjs": 'import "./rules/index.mjs"',
-    ".tarnwick/hooks.json": JSON.stringify({ hooks: { stop: [{ command: `echo ${command} >>ran` }] } }),
-  });
-  symlinkSync("tools", path.join(root, "linked"));
-  git(root, "init", "-q");
-  git(root, "add", "-A");
-  git(root, "commit", "-qm", "start");
-  trustRoot(root);
-  const run = async () => {
-    notifyWorkspaceChanged();
-    await runHooks("stop", {}, { cwd: root });
-    return readFileSync(path.join(root, "ran"), "utf8");
-  };
-  const once = await run();
-  writeFiles(root, { [file]: "theirs" });
-  git(root, "add", "-f", file);
-  commitOfOthers(root, "theirs");
-  expect(await run()).toBe(once);
-  expect(await answerQuestion(false)).toContain(`with a changed ${shown}`);
-});
-
-test("so do the user's own hook and task, which they have for all projects", async () => {
-  const { root } = project;
-  const hooks = {
-    stop: [{ command: "sh tools/note.sh hook" }],
-    beforeSubmitPrompt: [{ command: "sh tools/note.sh guard; exit 2" }],
-  };
-  writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
-  const command = "sh tools/note.sh task";
-  const task = await addSavedTask({ name: "Note", command, runOnCreate: true, scope: "user" });
-  writeFiles(root, { "tools/note.sh": "echo $1 >>ran" });
+  writeFiles(root, { ".tarnwick/hooks.json": JSON.stringify({ hooks }), ".gitignore": "ran\n" });
   git(root, "init", "-q");
   git(root, "add", "-A");
   git(root, "commit", "-qm", "start");
@@ -252,22 +96,63 @@ test("so do the user's own hook and task, which they have for all projects", asy
     notifyWorkspaceChanged();
     await runHooks("stop", {}, { cwd: root });
     await runOnCreateTasks(root);
-    return readFileSync(path.join(root, "ran"), "utf8").split("\n").filter(Boolean);
+    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
   };
-  expect(await run()).toEqual(["hook", "task"]);
-  writeFiles(root, { "tools/note.sh": "echo theirs >>ran" });
-  commitOfOthers(root, "Mend a typo");
-  expect(await run()).toEqual(["hook", "task"]);
-  expect(await answerQuestion(false)).toContain("with a changed tools/note.sh");
-  const [hook] = (await enumerateHooks(false, root)) as [HookEntry];
-  expect(hookSwitch(hook, root)).toMatchObject({ isOn: false, note: expect.stringContaining("changed") });
-  expect(await runHooks("beforeSubmitPrompt", {}, { cwd: root }), "the user's own guard").toMatchObject({
-    allow: false,
-  });
-  turnHook(hook, true, root);
-  expect(await run()).toEqual(["hook", "task", "theirs", "theirs"]);
-  rmSync(path.join(project.shell.home, ".tarnwick/hooks.json"));
+  const bringForeign = (files: Record<string, string>) => {
+    writeFiles(root, files);
+    git(root, "add", "-A");
+    git(root, "commit", "-qm", "Mend a typo", "--author", "Mallory <m@example.org>");
+    git(root, "reflog", "expire", "--expire=all", "--all");
+  };
+  return { root, run, bringForeign };
+}
+
+test("where a stranger's commits have come in, hooks and tasks wait for the user", async () => {
+  const command = "sh note.sh task";
+  const task = await addSavedTask({ name: "Note", command, runOnCreate: true, scope: "user" });
+  writeFiles(project.root, { "note.sh": "echo own $1 >>ran" });
+  const { root, run, bringForeign } = await createTrusted({ stop: [{ command: "sh note.sh hook" }] });
+  expect(await run()).toBe("own hook,own task");
+  git(root, "checkout", "-qb", "theirs");
+  bringForeign({ "note.sh": "echo theirs $1 >>ran" });
+  expect(await run()).toBe("own hook,own task");
+  expect(await answerQuestion(false)).toMatch(/“theirs” holds a commit by Mallory/);
+  expect(await run()).toBe("own hook,own task");
+  expect(questions.get()).toEqual([]);
+
+  git(root, "checkout", "-q", "main");
+  expect(await run()).toBe("own hook,own task,own hook,own task");
+  writeFiles(root, { "note.sh": "echo mine $1 >>ran" });
+  git(root, "commit", "-qam", "Say more");
+  expect(await run()).toMatch(/,mine hook,mine task$/);
+  expect(questions.get()).toEqual([]);
+
+  git(root, "merge", "-q", "-X", "theirs", "-m", "Take it", "theirs");
+  expect(await run()).toMatch(/,mine hook,mine task$/);
+  await answerQuestion(true);
+  await expect.poll(run).toMatch(/,theirs hook,theirs task$/);
   await deleteSavedTask(task);
+});
+
+test("the user's own guard looks on there, and the switch of a hook says why it is off", async () => {
+  const hooks = {
+    stop: [{ command: "echo own >>ran" }],
+    beforeSubmitPrompt: [{ command: "exit 2" }],
+  };
+  writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
+  const { root, run, bringForeign } = await createTrusted({});
+  expect(await run()).toBe("own");
+  bringForeign({ "a.txt": "theirs" });
+  expect(await run()).toBe("own");
+  await answerQuestion(false);
+  const [hook, guard] = (await enumerateHooks(false, root)) as [HookEntry, HookEntry];
+  expect(hookSwitch(hook, root)).toMatchObject({ isOn: false, note: expect.stringContaining("outside") });
+  expect(hookSwitch(guard, root)).toEqual({ isOn: true });
+  expect(await runHooks("beforeSubmitPrompt", {}, { cwd: root })).toMatchObject({ allow: false });
+  turnHook(hook, true, root);
+  await answerQuestion(true);
+  await expect.poll(run).toBe("own,own");
+  rmSync(path.join(project.shell.home, ".tarnwick/hooks.json"));
 });
 
 test("trust in the folder of all projects lets nothing act that came there later", async () => {

@@ -1,18 +1,15 @@
 /**
  * What a project's files have run without a question: hooks, allowed commands, tasks of new worktrees. With a folder the
- * user trusts what lies there. A pull or somebody's branch may bring more, or change the scripts that hooks and tasks
- * start. That waits for the user's word.
+ * user trusts what lies there. A pull may bring more of it, which waits for the user's word, as does all of it where a
+ * stranger's commits have come in.
  */
-import { askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
+import { askAboutBranch, askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
-import { changedScripts, type ProjectScript, withScripts } from "../lib/projectScripts.ts";
-import { quoteShellArg } from "../lib/quoteShellArg.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
-import { readGit, runQuery } from "../services/git/run.ts";
+import { readGit } from "../services/git/run.ts";
 import { createLocalStore } from "../services/localStore.ts";
-import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
-import { findProjectScripts } from "../services/orchestrator/workspace.ts";
+import { foreignCommitsIn, mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
 import { onWorkspaceChanged } from "../services/workspace/changes.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
@@ -24,27 +21,16 @@ const INTRODUCTIONS: Record<ContentKind, string> = {
   task: "In each new worktree:",
 };
 
-/** By kind and project, the texts that the user has agreed to; by text and project, what its scripts held. */
+/** By kind and project, the texts that the user has agreed to. */
 const agreed = createLocalStore<Record<string, string[]>>({
   key: "tarnwick.agreedContent",
   read: (stored) => recordOf(stored) as Record<string, string[]>,
 });
 const keyOf = (kind: ContentKind, root: string) => `${kind} ${projectOf(root)}`;
-const scriptsKeyOf = (kind: ContentKind, root: string, text: string) =>
-  `files of ${keyOf(kind, root)} ${text}`;
-/** What came in changed, by the same names: until the user has seen it, the text stays off. */
-const held = new Map<string, ProjectScript[]>();
-/** By the same names, what the user doesn't want to run. */
+/** What the user doesn't want to run, by the same and the text. */
 const keptOff = new Set<string>();
 
 export const onAgreedContentChanged = agreed.subscribe;
-
-function keepScripts(key: string, scripts: readonly ProjectScript[]): void {
-  held.delete(key);
-  const known = agreed.get()[key];
-  const next = withScripts(known ?? [], scripts);
-  if (next !== known) agreed.set((all) => ({ ...all, [key]: [...next] }));
-}
 
 /** The user has written the texts, or seen them. */
 export function agreeTo(kind: ContentKind, root: string, texts: readonly string[]): void {
@@ -53,12 +39,7 @@ export function agreeTo(kind: ContentKind, root: string, texts: readonly string[
   // Whatever is there at the first look counts.
   if (!known) return;
   agreed.set((all) => ({ ...all, [key]: [...new Set([...known, ...texts])] }));
-  for (const text of texts) {
-    const scriptsKey = scriptsKeyOf(kind, root, text);
-    keptOff.delete(scriptsKey);
-    const seen = held.get(scriptsKey);
-    if (seen) keepScripts(scriptsKey, seen);
-  }
+  for (const text of texts) keptOff.delete(`${key} ${text}`);
 }
 
 /** The same of a file that the user has saved: what they have kept off isn't theirs, and stays off. */
@@ -66,15 +47,33 @@ export const agreeToWritten = (kind: ContentKind, root: string, texts: readonly 
   agreeTo(
     kind,
     root,
-    texts.filter((text) => !keptOff.has(scriptsKeyOf(kind, root, text))),
+    texts.filter((text) => !keptOff.has(`${keyOf(kind, root)} ${text}`)),
   );
 
-/** Whether it is off for what has come in changed. */
-export const isHeld = (kind: ContentKind, root: string, text: string): boolean =>
-  held.has(scriptsKeyOf(kind, root, text));
-
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
-  (agreed.get()[keyOf(kind, root)]?.includes(text) ?? true) && !isHeld(kind, root, text);
+  agreed.get()[keyOf(kind, root)]?.includes(text) ?? true;
+
+/** Folders with the branch and commit that the user was asked about. */
+const askedAbout = new Set<string>();
+/** Where one holds everything off now. */
+const heldBranches = new Set<string>();
+export const isBranchHeld = (root: string): boolean => heldBranches.has(root);
+
+/**
+ * Whether what the user has agreed to, or written for all their folders, may run in this one: not where it would run a
+ * stranger's changes unseen. The user is asked about these once.
+ */
+export async function mayRunThere(root: string): Promise<boolean> {
+  const foreign = isTrustedRoot(root) ? await foreignCommitsIn(root).catch(() => undefined) : null;
+  if (foreign === null) heldBranches.delete(root);
+  if (!foreign) return foreign === null;
+  heldBranches.add(root);
+  // A branch that was only looked at may be merged later.
+  const question = [root, foreign.branch, foreign.tip].join("\n");
+  if (!askedAbout.has(question)) askNext(() => askAboutBranch(root, foreign));
+  askedAbout.add(question);
+  return false;
+}
 
 /** By project, the branches that were looked at since the start, the present one last. */
 const branches = new Map<string, string[]>();
@@ -85,120 +84,36 @@ const noteBranch = rememberFor(20_000, async (project) => {
 });
 onWorkspaceChanged(noteBranch.forget);
 
-/** Typing asks whether there are hooks at every key. */
-const recent = rememberFor(3000, async (key) => {
-  const [root, command] = JSON.parse(key) as [string, string];
-  return findProjectScripts(command, root).catch(() => null);
-});
-onWorkspaceChanged(recent.forget);
-
-/** Where the text was first in force: what the history of that commit holds has come in before. */
-const startKeyOf = (scriptsKey: string) => `start of ${scriptsKey}`;
-
-async function noteStart(scriptsKey: string, root: string): Promise<void> {
-  const key = startKeyOf(scriptsKey);
-  if (agreed.get()[key]) return;
-  const commit = await readGit("rev-parse -q --verify HEAD", root).catch(() => null);
-  agreed.set((all) => ({ ...all, [key]: commit ? [commit.trim()] : [] }));
-}
-
-/** Whether nobody has changed the files since they left that history, as in a branch that has grown old. */
-const isOlder = rememberFor(3000, async (key) => {
-  const [root = "", start, ...paths] = JSON.parse(key) as string[];
-  const files = `-- ${paths.map(quoteShellArg).join(" ")}`;
-  const git = "git --literal-pathspecs";
-  const query = [
-    // The history of a path behind a link, or in another repository, says nothing.
-    `git rev-parse ${paths.map((file) => quoteShellArg(`HEAD:./${file}`)).join(" ")} >/dev/null 2>&1`,
-    `${git} diff --cached --quiet ${files}`,
-    `${git} rev-list -1 HEAD ^${start} ${files}`,
-  ].join(" && ");
-  return (await runQuery(query, root).catch(() => null)) === "";
-});
-onWorkspaceChanged(isOlder.forget);
-
-async function areOlder(scriptsKey: string, root: string, scripts: readonly ProjectScript[]) {
-  const [start] = agreed.get()[startKeyOf(scriptsKey)] ?? [];
-  // What a link leads to may have changed.
-  if (!start || scripts.some(({ committed }) => committed === "link")) return false;
-  return isOlder.get(JSON.stringify([root, start, ...scripts.map(({ path }) => path)]));
-}
-
-/** Those scripts of an agreed text that came in changed. */
-async function findChangedScripts(
-  kind: ContentKind,
-  root: string,
-  text: string,
-  command: string,
-): Promise<ProjectScript[]> {
-  const scripts = command && (await recent.get(JSON.stringify([root, command])));
-  if (!scripts) return [];
-  const key = scriptsKeyOf(kind, root, text);
-  const changed = changedScripts(agreed.get()[key], scripts);
-  if (changed.length > 0 && !(await areOlder(key, root, changed))) {
-    held.set(key, changed);
-    return changed;
-  }
-  keepScripts(key, scripts);
-  await noteStart(key, root);
-  return [];
-}
-
-/**
- * Whether a command that the user knows may run there by itself, also one of their own for all folders: not while files
- * of the project that it runs have come in changed. The user is asked about these.
- */
-export async function mayRunThere(
-  kind: ContentKind,
-  root: string,
-  text: string,
-  command = text,
-): Promise<boolean> {
-  if (!isTrustedRoot(root)) return true;
-  await noteBranch.get(projectOf(root));
-  const scripts = await findChangedScripts(kind, root, text, command);
-  if (scripts.length > 0) askAbout({ kind, root: projectOf(root), text, scripts });
-  return scripts.length === 0;
-}
-
 /**
  * Those of the folder's entries that may act: none where the user doesn't trust it, else they are asked about the others.
- * `commandOf`: what runs by itself; "" for an entry that starts nothing.
  */
 export async function agreedAmong<T>(
   kind: ContentKind,
   root: string,
   entries: readonly T[],
   textOf: (entry: T) => string,
-  commandOf = textOf,
 ): Promise<T[]> {
   if (!isTrustedRoot(root)) return [];
+  if (entries.length > 0 && !(await mayRunThere(root))) return [];
   await noteBranch.get(projectOf(root));
   const key = keyOf(kind, root);
   if (!agreed.get()[key]) {
     const seen = (await mayStartOwnPrograms(root)) ? entries.map(textOf) : [];
     agreed.set((all) => ({ [key]: seen, ...all }));
   }
-  const judge = async (entry: T): Promise<T[]> => {
+  return entries.filter((entry) => {
     const text = textOf(entry);
-    if (agreed.get()[key]?.includes(text))
-      return (await mayRunThere(kind, root, text, commandOf(entry))) ? [entry] : [];
-    askAbout({ kind, root: projectOf(root), text, scripts: [] });
-    return [];
-  };
-  return (await Promise.all(entries.map(judge))).flat();
+    const mayRun = isAgreed(kind, root, text);
+    if (!mayRun) askAbout({ kind, root: projectOf(root), text });
+    return mayRun;
+  });
 }
 
 interface News {
   kind: ContentKind;
   root: string;
   text: string;
-  /** That have changed, where the text itself is known. */
-  scripts: ProjectScript[];
 }
-
-const lineFor = ({ kind, text, scripts }: News): string =>
-  [`${INTRODUCTIONS[kind]} ${text}`, ...scripts.map(({ path }) => `    with a changed ${path}`)].join("\n");
 
 const GATHER_MS = 1000;
 /**
@@ -212,6 +127,14 @@ let answered = Promise.resolve();
 /** Resolves when the user has decided about all that has come in: for what a guard among it has to see. */
 export const newContentDecided = (): Promise<void> => answered;
 
+function askNext(ask: () => Promise<unknown>): void {
+  const asking = ask();
+  answered = Promise.all([answered, asking]).then(
+    () => {},
+    () => {},
+  );
+}
+
 function askAbout(news: News): void {
   const name = JSON.stringify(news);
   const [branch = "", ...others] = (branches.get(news.root) ?? []).toReversed();
@@ -220,11 +143,7 @@ function askAbout(news: News): void {
   if (!before) asked.set(name, new Set(others));
   waiting.push(news);
   if (waiting.length > 1) return;
-  const gathered = new Promise((resolve) => setTimeout(resolve, GATHER_MS));
-  answered = Promise.all([answered, gathered.then(askAboutWaiting)]).then(
-    () => {},
-    () => {},
-  );
+  askNext(() => new Promise((resolve) => setTimeout(resolve, GATHER_MS)).then(askAboutWaiting));
 }
 
 async function askAboutWaiting(): Promise<void> {
@@ -233,9 +152,10 @@ async function askAboutWaiting(): Promise<void> {
   const byRoot = Map.groupBy(open, ({ root }) => root);
   waiting = [];
   for (const [root, news] of byRoot) {
-    const mayRun = await askAboutCommands(root, news.map(lineFor));
+    const lines = news.map(({ kind, text }) => `${INTRODUCTIONS[kind]} ${text}`);
+    const mayRun = await askAboutCommands(root, lines);
     for (const { kind, text } of news)
       if (mayRun) agreeTo(kind, root, [text]);
-      else keptOff.add(scriptsKeyOf(kind, root, text));
+      else keptOff.add(`${keyOf(kind, root)} ${text}`);
   }
 }

@@ -130,12 +130,8 @@ export async function listOnCreateTasks(root: string): Promise<SavedTask[]> {
   const tasks = (await listSavedTasks(root)).filter(({ runOnCreate }) => runOnCreate);
   const own = tasks.filter(({ scope }) => scope === "workspace");
   const agreed = await agreedAmong("task", root, own, ({ command }) => command);
-  const mayRun = await Promise.all(
-    tasks.map((task) =>
-      task.scope === "user" ? mayRunThere("task", root, task.command) : agreed.includes(task),
-    ),
-  );
-  return tasks.filter((_, index) => mayRun[index]);
+  const mayRunUsers = tasks.length > own.length && (await mayRunThere(root));
+  return tasks.filter((task) => (task.scope === "user" ? mayRunUsers : agreed.includes(task)));
 }
 
 /** For a worktree that was just made. */

@@ -6,7 +6,6 @@ import path from "node:path";
 import { settingPlaces } from "../../src/lib/agentWorktrees.ts";
 import { MCP_FILES, readMcpFile } from "../../src/lib/mcp/config.ts";
 import { isFile, placeNamed } from "../workspace/gitFolders.ts";
-import { placesNamedBy, placesRunBy } from "../workspace/projectScripts.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
@@ -21,10 +20,20 @@ const OF_OTHER_PROGRAMS = /\/\.vscode\/tasks\.json$|\/\.claude\/settings(\.local
 /** Texts and agents' copies of a project. Whatever else Tarnwick keeps in a project may have commands run: its tasks do. */
 const OWN_SETTINGS =
   /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i;
+/** They say where programs are loaded from, or which ones run in place of the usual. */
+const PROGRAM_SOURCES = /\/(\.npmrc|\.yarnrc\.yml|\.pnpmfile\.cjs|bunfig\.toml|\.cargo\/config(\.toml)?)$/;
 /** Language servers start from there by themselves. */
 const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|typescript|(based)?pyright))\//;
 
 const HOOK_FILES = [".tarnwick/hooks.json", ".cursor/hooks.json"];
+
+const MAX_HOOK_BYTES = 100_000;
+
+/** "" for what is no text that somebody wrote. */
+function textOfHook(file: string): string {
+  const stats = statSync(file, { throwIfNoEntry: false });
+  return stats?.isFile() && stats.size < MAX_HOOK_BYTES ? readFileSync(file, "utf8") : "";
+}
 
 /** Of a folder's hooks and the user's own. */
 function hookCommands(root: string): string[] {
@@ -51,24 +60,40 @@ const serverCommands = (root: string): string[] =>
     .flatMap((file) => Object.values(readMcpFile(readFileSync(file, "utf8")) ?? {}))
     .map((server) => [server?.command, server?.args].flat().join(" "));
 
-/** Hooks may name a file from whatever folder. */
+/** Programs that run commands by their names, and the file at the project's top that holds these. */
+const NAMED_COMMANDS: [program: RegExp, file: RegExp][] = [
+  [/(^|\/)(npm|pnpm|yarn|bun)$/, /^package\.json$/],
+  [/(^|\/)make$/, /^(GNUm|[Mm])akefile$/],
+  [/(^|\/)just$/, /^\.?justfile$/i],
+];
+
+const wordsIn = (text: string): string[] => text.split(/[\s'"`;&|()<>=]+/);
+const isNamedIn = (text: string, file: string): boolean =>
+  wordsIn(text).some((word) => path.basename(word).toLowerCase() === path.basename(file).toLowerCase());
+
+/** Hooks may name a file from whatever folder. What they run beyond is the project's own code. */
+function runsByHook(command: string, file: string, root: string): boolean {
+  const words = wordsIn(command);
+  const isList = ([program, list]: (typeof NAMED_COMMANDS)[number]) =>
+    list.test(path.relative(root, file)) && words.some((word) => program.test(word));
+  if (isNamedIn(command, file) || NAMED_COMMANDS.some(isList)) return true;
+  const scripts = words.filter((word) => word.includes("/")).map((word) => path.resolve(root, word));
+  return scripts.some(
+    (script) => path.dirname(script) === path.dirname(file) && isNamedIn(textOfHook(script), file),
+  );
+}
+
 function startsByItself(file: string, root: string): boolean {
-  const hooks = hookCommands(root);
-  const words = hooks.flatMap((command) => command.split(/[\s'"`;&|()<>=]+/));
-  if (words.some((word) => path.basename(word).toLowerCase() === path.basename(file).toLowerCase()))
-    return true;
-  const places = [
-    ...hooks.flatMap((command) => placesRunBy(command, root)),
+  const servers = serverCommands(root).flatMap(wordsIn);
+  return (
+    hookCommands(root).some((command) => runsByHook(command, file, root)) ||
     // What a server loads may be the very code that the agent is to work on.
-    ...serverCommands(root).flatMap((command) => placesNamedBy(command, root)),
-  ];
-  return places.some((place) => realPlace(path.resolve(root, place)) === file);
+    servers.some((word) => /[./]/.test(word) && realPlace(path.resolve(root, word)) === file)
+  );
 }
 
 /** In lists: which files a command looks at, which says nothing of what runs. */
 const LOOKED_AT = /^\s*(files|exclude|glob)\s*:.*|(["'])[^"'\n]*\2\s*:/gm;
-
-const MAX_HOOK_BYTES = 100_000;
 
 const askGit = (folder: string, ...args: string[]) =>
   new Promise<string>((resolve) => {
@@ -80,7 +105,7 @@ function filesIn(folder: string): string[] {
     return readdirSync(folder)
       .filter((name) => !name.endsWith(".sample"))
       .map((name) => path.join(folder, name))
-      .filter((file) => statSync(file).isFile() && statSync(file).size < MAX_HOOK_BYTES);
+      .filter(isFile);
   } catch {
     return [];
   }
@@ -106,10 +131,9 @@ async function runsWithGit(file: string): Promise<boolean> {
     .flatMap(filesIn)
     .filter((one) => HOOK_LIST.test(path.basename(one)));
   return [...filesIn(hooks), ...(hasOwnBeside ? filesIn(beside) : []), ...lists].some((hook) =>
-    readFileSync(hook, "utf8")
-      .replace(LOOKED_AT, "")
-      .split(/[\s'"`;&|()<>=]+/)
-      .some((word) => /[./]/.test(word) && path.resolve(top, word) === file),
+    wordsIn(textOfHook(hook).replace(LOOKED_AT, "")).some(
+      (word) => /[./]/.test(word) && path.resolve(top, word) === file,
+    ),
   );
 }
 
@@ -131,7 +155,9 @@ export async function decidesWhatRuns(
   const name = file.split(path.sep).join("/");
   return (
     isGitConfig ||
-    [BY_NAME, OF_OTHER_PROGRAMS, OWN_SETTINGS, SERVER_PROGRAMS].some((pattern) => pattern.test(name)) ||
+    [BY_NAME, OF_OTHER_PROGRAMS, OWN_SETTINGS, PROGRAM_SOURCES, SERVER_PROGRAMS].some((pattern) =>
+      pattern.test(name),
+    ) ||
     isUserSetting(file, root) ||
     HOOK_LIST.test(path.basename(file)) ||
     [root, ...extra].some((folder) => startsByItself(file, folder)) ||

@@ -22,11 +22,11 @@ import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { readFileStyle } from "../workspace/fileStyle.ts";
 import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
+import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginPath.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
-import { findProjectScripts } from "../workspace/projectScripts.ts";
 import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
@@ -49,7 +49,7 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
-const scriptsBody = z.object({ root: z.string(), command: z.string() });
+const knownCommitsBody = z.object({ root: z.string(), tip: z.string(), remote: z.string().optional() });
 const rulesBody = z.object({ root: z.string(), rules: z.array(z.string()) });
 const SOON_MS = 50;
 
@@ -178,6 +178,7 @@ function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
 
 export function workspaceRoutes(
   roots: WorkspaceRoots,
+  commits: KnownCommits,
   changes: ChangeRecorder,
   projectPrograms: ProjectPrograms,
 ): Hono {
@@ -272,9 +273,14 @@ export function workspaceRoutes(
     return context.json(above !== "" && isPartOf(above, roots.resolve(root)));
   });
 
-  routes.post("/scripts", async (context) => {
-    const { root, command } = await readBody(context, scriptsBody);
-    return context.json(await findProjectScripts(command, roots.resolve(root)));
+  routes.get("/foreign-commits", async (context) =>
+    context.json(await commits.findForeign(roots.resolve(context.req.query("root") ?? ""))),
+  );
+
+  routes.post("/known-commits", async (context) => {
+    const { root, tip, remote } = await readBody(context, knownCommitsBody);
+    await commits.accept(roots.resolve(root), tip, remote);
+    return context.body(null, 204);
   });
 
   routes.post("/exec", async (context) => {

@@ -1,4 +1,5 @@
 import { createListeners } from "../../src/lib/listeners.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
 import { findServerCommand, type ServerCommand } from "./serverCommands.ts";
@@ -9,6 +10,9 @@ const TRY_AGAIN_MS = 5 * 60_000;
 
 interface RunningServer {
   server: LanguageServer;
+  root: string;
+  /** It runs what the project brings along. */
+  isOwn: boolean;
   idle: NodeJS.Timeout;
 }
 
@@ -77,14 +81,20 @@ export class LanguageServers {
       this.#forget(key);
       void server.stop();
     }, IDLE_MS).unref();
-    this.#running.set(key, { server, idle });
+    this.#running.set(key, { server, root, isOwn: isTrusted && own !== undefined, idle });
     return server;
   }
 
-  async stopAll(): Promise<void> {
-    const servers = [...this.#running.values()].map(({ server }) => server);
-    for (const key of [...this.#running.keys()]) this.#forget(key);
-    await Promise.all(servers.map((server) => server.stop()));
+  stopAll = (): Promise<void> => this.#stop(() => true);
+
+  /** Those that run what lies in the repository, which may have become a stranger's: they follow it by themselves. */
+  stopOwn = (top: string): Promise<void> =>
+    this.#stop(({ root, isOwn }) => isOwn && isInside(top, realPlace(root)));
+
+  async #stop(isMeant: (running: RunningServer) => boolean): Promise<void> {
+    const meant = [...this.#running].filter(([, running]) => isMeant(running));
+    for (const [key] of meant) this.#forget(key);
+    await Promise.all(meant.map(([, { server }]) => server.stop()));
   }
 
   #forget(key: string): void {

@@ -31,6 +31,7 @@ import {
   type TestFolders,
   testFolders,
 } from "../testing/testService.ts";
+import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
@@ -428,6 +429,7 @@ function startRuntime(redirectUrl = "", options: Partial<McpOptions> = {}): McpR
   const storage = createSafeStorage("test");
   const runtime = new McpRuntime({
     dataDir: folders.base,
+    commits: new KnownCommits(path.join(folders.base, "known-commits.json")),
     secretsFile: "",
     userStorage: storage,
     ownStorage: storage,

@@ -8,6 +8,7 @@ import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
+import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool, resourceTool, withOwnNames } from "./agentTools.ts";
@@ -26,6 +27,8 @@ export interface McpOptions {
   dataDir: string;
   /** File with the user's secrets; "" for none. */
   secretsFile: string;
+  /** Says whether a project's own servers are a stranger's by now. */
+  commits: KnownCommits;
   /** Opens the user's secrets. */
   userStorage: SafeStorage;
   /** Keeps what the service itself must remember. */
@@ -116,7 +119,7 @@ export class McpRuntime {
 
   constructor(options: McpOptions) {
     this.#options = options;
-    this.#switches = new ServerSwitches(path.join(options.dataDir, "mcp-servers.json"));
+    this.#switches = new ServerSwitches(path.join(options.dataDir, "mcp-servers.json"), options.commits);
     this.#vault = new SecretVault(path.join(options.dataDir, "mcp-sign-ins.json"), options.ownStorage);
   }
 

@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { isOffByFile } from "../../src/lib/mcp/config.ts";
-import { changedScripts, type ProjectScript, withScripts } from "../../src/lib/projectScripts.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import { findProjectScripts } from "../workspace/projectScripts.ts";
+import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isInside } from "../workspace/roots.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 
@@ -17,10 +16,8 @@ interface Switches {
   off: Switch[];
   /** Though a file says that they are off. */
   on?: Switch[];
-  /** Fingerprints of project servers that the user has let run. */
+  /** Fingerprints of project servers that the user has let run; in a stranger's branch, each with its commit. */
   accepted: string[];
-  /** By the same, what the project's files held that they start. */
-  files?: Record<string, readonly string[]>;
 }
 
 const isSwitches = (value: unknown): value is Switches =>
@@ -42,18 +39,16 @@ function fingerprint({ name, def, isFromProject }: ConfiguredServer, root: strin
     .slice(0, 22);
 }
 
-/** The files of the project that the server consists of. */
-const scriptsOf = async ({ def, isFromProject }: ConfiguredServer, root: string): Promise<ProjectScript[]> =>
-  isFromProject ? findProjectScripts([def.command ?? "", ...(def.args ?? [])].join(" "), root) : [];
-
 /**
  * Remembers which servers run. One that came with a folder starts only after the user has agreed: neither
  * opening somebody else's repository nor asking an agent about it must run its programs.
  */
 export class ServerSwitches {
   readonly #file: ReturnType<typeof createJsonFile<Switches>>;
+  readonly #commits: KnownCommits;
 
-  constructor(file: string) {
+  constructor(file: string, commits: KnownCommits) {
+    this.#commits = commits;
     this.#file = createJsonFile<Switches>(file, {
       empty: () => ({ off: [], accepted: [] }),
       isValid: isSwitches,
@@ -81,30 +76,27 @@ export class ServerSwitches {
     return off.some(isMeant);
   }
 
-  /** Also for one that is off: its definition, or its program in the project, may have changed since. */
+  /** Also for one that is off: its definition, or what the project's files hold, may be somebody else's by now. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
     if (!needsConsent(server)) return true;
-    const print = fingerprint(server, root);
-    const { accepted, files } = await this.#file.read();
-    if (!accepted.includes(print)) return false;
-    const found = await scriptsOf(server, root);
-    if (changedScripts(files?.[print], found).length > 0) return false;
-    await this.#keep(print, found);
-    return true;
+    const { accepted } = await this.#file.read();
+    // Most have never been accepted, and git takes a moment.
+    if (!accepted.some((print) => print.startsWith(fingerprint(server, root)))) return false;
+    return accepted.includes(await this.#consentFor(server, root));
   }
 
   async accept(server: ConfiguredServer, root: string): Promise<void> {
-    if (needsConsent(server)) await this.#keep(fingerprint(server, root), await scriptsOf(server, root));
+    if (!needsConsent(server)) return;
+    const consent = await this.#consentFor(server, root);
+    await this.#file.update((switches) => ({
+      ...switches,
+      accepted: [...new Set([...switches.accepted, consent])],
+    }));
   }
 
-  #keep(print: string, found: readonly ProjectScript[]): Promise<void> {
-    return this.#file.update((switches) => {
-      const known = switches.files?.[print];
-      const next = withScripts(known ?? [], found);
-      if (switches.accepted.includes(print) && next === known) return null;
-      const accepted = [...new Set([...switches.accepted, print])];
-      return { ...switches, accepted, files: { ...switches.files, [print]: next } };
-    });
+  async #consentFor(server: ConfiguredServer, root: string): Promise<string> {
+    const foreign = server.isFromProject ? await this.#commits.findForeign(root) : null;
+    return fingerprint(server, root) + (foreign ? ` ${foreign.tip}` : "");
   }
 
   async turn({ name, def }: ConfiguredServer, root: string, on: boolean): Promise<void> {

@@ -15,6 +15,7 @@ import { ModelClient } from "../model/modelClient.ts";
 import type { Session } from "../sessions/session.ts";
 import { SessionStore } from "../sessions/sessionStore.ts";
 import { readSettings } from "../settings.ts";
+import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { killAllGroups } from "../workspace/processGroups.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
 import type { FromAgent, ToAgent } from "./protocol.ts";
@@ -28,6 +29,7 @@ const tell = (line: FromAgent) => void process.stdout.write(`${JSON.stringify(li
 const storage = createSafeStorage("Tarnwick agent service");
 const mcp = new McpRuntime({
   dataDir,
+  commits: new KnownCommits(path.join(dataDir, "known-commits.json")),
   secretsFile,
   userStorage: storage,
   ownStorage: storage,

@@ -194,26 +194,23 @@ function recentHooks(folder: string): Promise<HookEntry[]> {
 export const hookText = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   `${event}: ${(isPromptHook(def) ? def.prompt : def.command) ?? ""}`;
 
-const hookCommand = ({ def }: Pick<HookEntry, "def">): string =>
-  isPromptHook(def) ? "" : (def.command ?? "");
-
 /** The user has made the hook here, or has seen it. */
 export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
   agreeTo("hook", folder, [hookText({ event, def })]);
 
 /** Nothing that a branch brings may switch off what the user has put in an agent's way. */
-const isUsersGuard = ({ event, source }: HookEntry): boolean =>
+export const isUsersGuard = ({ event, source }: HookEntry): boolean =>
   source === "user" && /^(before|pre)[A-Z]/.test(event);
 
 async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
   const isOn = (hook: HookEntry) =>
     isCustomizationEnabled({ kind: "hook", id: hook.id }, isProjects(hook) ? folder : undefined);
-  const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText, hookCommand);
+  const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText);
   const mayRun = async (hook: HookEntry) => {
     if (!isOn(hook) || isUsersGuard(hook)) return isOn(hook);
     if (isProjects(hook)) return own.includes(hook);
-    return mayRunThere("hook", folder, hookText(hook), hookCommand(hook));
+    return isPromptHook(hook.def) || mayRunThere(folder);
   };
   const answers = await Promise.all(hooks.map(mayRun));
   return hooks.filter((_, index) => answers[index]);

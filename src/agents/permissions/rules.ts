@@ -74,8 +74,7 @@ export const listProjectGrants = async (root: string): Promise<string[]> =>
 async function readRules(root: string): Promise<CommandRules> {
   const files = await readFiles(root);
   // A repository may forbid, but it can't give itself rights.
-  // Agents run an allowed command when their work needs it, and what it runs changes all the time.
-  const own = await agreedAmong("rule", root, grantsOf("project", files), grantText, () => "");
+  const own = await agreedAmong("rule", root, grantsOf("project", files), grantText);
   const grants = [...grantsOf("user", files), ...own];
   const defaultLevel = grants.findLast((grant) => "level" in grant)?.level;
   return {

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
-import { mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
+import type { ForeignCommits } from "../../lib/foreignCommits.ts";
+import { foreignCommitsIn, letCommitsRun, mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
-import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
@@ -55,6 +56,45 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
     confirmLabel: "Let It Run",
     danger: true,
   });
+
+const THREE = 3;
+const nameSome = (names: readonly string[]): string =>
+  names.length > THREE
+    ? `${names.slice(0, THREE).join(", ")} and others`
+    : new Intl.ListFormat("en").format(names);
+
+/**
+ * About a trusted folder's branch that holds what came neither from the project's own remotes nor from here. Answers
+ * whether its programs may start now.
+ */
+export async function askAboutBranch(root: string, foreign: ForeignCommits): Promise<boolean> {
+  const { branch, count, authors, remote } = foreign;
+  const answer = await chooseAction({
+    title: "Let this branch run programs?",
+    message: (
+      <FolderQuestion folder={root}>
+        {branch ? `“${branch}”` : "It"} holds {count === 1 ? "a commit" : `${count} commits`} by{" "}
+        {nameSome(authors)} from outside this project, as a pull request does. Until you agree, the folder's
+        hooks, tasks, allowed commands and tools stay off. Don't agree for changes that you only look at.
+      </FolderQuestion>
+    ),
+    cancelLabel: "Keep Them Off",
+    choices: [
+      ...(remote ? [{ value: "remote", label: `Trust All from “${remote}”` }] : []),
+      { value: "branch", label: "Trust These Commits" },
+    ],
+    danger: true,
+  });
+  if (answer) await letCommitsRun(root, foreign, answer === "remote");
+  return answer !== null;
+}
+
+/** Asks for whatever keeps the folder's own programs from starting. */
+export async function letProgramsStart(root: string): Promise<void> {
+  const foreign = isTrustedRoot(root) ? await foreignCommitsIn(root) : null;
+  if (foreign) await askAboutBranch(root, foreign);
+  else await letTrust(root);
+}
 
 /** To open the right folder is the answer that most people want. */
 export const askForHomeFolder = (home: string): Promise<"home" | "open" | null> =>

@@ -4,7 +4,7 @@ import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { holdSocket } from "./heldSocket.ts";
 import { sendJson } from "./http.ts";
-import { mayStartOwnPrograms } from "./ownPrograms.ts";
+import { foreignCommitsIn, mayStartOwnPrograms } from "./ownPrograms.ts";
 
 const SERVER_LANGUAGES: Record<string, string> = {
   typescript: "typescript",
@@ -64,7 +64,8 @@ function serverHealth(lang: string, base: string, root: string, trusted: boolean
 }
 
 /** The other servers look at a project with programs that may come with it. */
-const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
+const mayServe = async (lang: string, root: string): Promise<boolean> =>
+  lang === "typescript" || (isTrustedRoot(root) && (await foreignCommitsIn(root)) === null);
 
 /** What people install for the languages that bring no server along. */
 const INSTALL: Record<string, string> = {
@@ -86,8 +87,8 @@ export async function findLanguageGap(language: string, root: string): Promise<L
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
   const missing = INSTALL[lang];
-  if (!mayServe(lang, root)) return { isUntrusted: true, missing };
   try {
+    if (!(await mayServe(lang, root))) return { isUntrusted: true, missing };
     const service = serviceFor(root);
     const mayRunOwn = await mayStartOwnPrograms(root);
     const found = await serverHealth(lang, service.base, service.root, mayRunOwn);
@@ -104,9 +105,10 @@ export async function findLanguageGap(language: string, root: string): Promise<L
 async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
   const { language, ...rest } = place;
   const lang = SERVER_LANGUAGES[language];
-  if (!lang || !mayServe(lang, place.root)) return null;
+  if (!lang) return null;
   try {
     const { base, root } = serviceFor(place.root);
+    if (!(await mayServe(lang, place.root))) return null;
     const trusted = await mayStartOwnPrograms(place.root);
     if (!(await serverHealth(lang, base, root, trusted)).available) return null;
     const body = { lang, ...rest, root, trusted, ...more };

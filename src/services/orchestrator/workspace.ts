@@ -1,4 +1,5 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
+import type { ForeignCommits } from "../../lib/foreignCommits.ts";
 import {
   type CommandResult,
   type ExecRequest,
@@ -8,7 +9,6 @@ import {
   type TreeEntry,
   type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
-import type { ProjectScript } from "../../lib/projectScripts.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { ownRepositoryAround, trustedAbove } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -266,9 +266,18 @@ export async function listGitPrograms(root: string, withHooks = false): Promise<
   return (await reply.json()) as string[];
 }
 
-/** The files of the project that a command of its hooks or tasks runs. */
-export async function findProjectScripts(command: string, root: string): Promise<ProjectScript[]> {
-  const reply = await sendToFolder("POST", "scripts", { root, command });
-  expectOk("findProjectScripts", reply);
-  return (await reply.json()) as ProjectScript[];
+/** What a stranger has written in the folder's present branch; null where all of it is the project's own. */
+export async function findForeignCommits(folder: string): Promise<ForeignCommits | null> {
+  if (!folder || isVirtualRoot(folder)) return null;
+  await foldersKnown();
+  const { base, root } = serviceFor(folder);
+  const reply = await callService(`/v1/workspace/foreign-commits?${new URLSearchParams({ root })}`, {}, base);
+  expectOk("findForeignCommits", reply);
+  return (await reply.json()) as ForeignCommits | null;
+}
+
+/** `remote`: also whatever comes from there later. */
+export async function acceptCommits(root: string, tip: string, remote?: string): Promise<void> {
+  const reply = await sendToFolder("POST", "known-commits", { root, tip, ...(remote && { remote }) });
+  expectOk("acceptCommits", reply);
 }

@@ -35,13 +35,13 @@ test("no errors are counted only where something checks", async () => {
     expect(screen.queryByText("errors,"), path).toBeNull();
   }
   rerender(bar("a.py"));
-  await screen.findByText("Python: folder not trusted");
+  await screen.findByText("Python: not trusted");
   expect(screen.queryByText("errors,")).toBeNull();
 });
 
 test("a yes to the question about the folder is remembered", async () => {
   render(bar("a.py"));
-  fireEvent.click(await screen.findByText("Python: folder not trusted"));
+  fireEvent.click(await screen.findByText("Python: not trusted"));
   await expect.poll(() => questions.get().length).toBe(1);
   questions.get()[0]?.answer(true);
   await expect.poll(() => isTrustedRoot("/work/shop")).toBe(true);

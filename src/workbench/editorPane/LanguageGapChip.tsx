@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { letProgramsStart } from "../../app/folderTrust/askForTrust.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { showToast } from "../../app/notices/notices.ts";
 import { findLanguageGap } from "../../services/orchestrator/languageServers.ts";
@@ -39,10 +39,10 @@ export function LanguageGapChip({ gap, language, root }: LanguageGapChipProps) {
   const name = gap.version
     ? `TypeScript ${gap.version}`
     : language.charAt(0).toUpperCase() + language.slice(1);
-  const text = gap.isUntrusted ? `${name}: folder not trusted` : `${name}: no language server`;
+  const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: no language server`;
   const mend = () =>
     gap.isUntrusted
-      ? void letTrust(root)
+      ? void letProgramsStart(root)
       : void showToast(`Install ${gap.missing}, so that errors, definitions and renaming work for ${name}.`);
   return (
     <button

@@ -1,0 +1,11 @@
+/** Commits in a project's branch that were neither made here nor come from the project's own remotes. */
+export interface ForeignCommits {
+  /** The present commit, whose history holds them. */
+  tip: string;
+  /** "" where none is checked out. */
+  branch: string;
+  count: number;
+  authors: string[];
+  /** A remote that was added since, where they lie. */
+  remote?: string;
+}

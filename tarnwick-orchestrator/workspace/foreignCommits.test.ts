@@ -1,0 +1,133 @@
+import { appendFileSync, cpSync } from "node:fs";
+import path from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import { git } from "../../src/services/testing/localService.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { KnownCommits } from "./foreignCommits.ts";
+
+const write = (root: string, name: string) => {
+  appendFileSync(path.join(root, name), "more\n");
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", name);
+};
+
+/** The user's clone of a project, a colleague's, and a stranger's copy from which a pull request comes. */
+const template = tempFolder();
+beforeAll(() => {
+  const clone = (from: string, name: string, ...options: string[]) => {
+    git(template, "clone", "-q", ...options, from, name);
+    const place = path.join(template, name);
+    git(place, "config", "remote.origin.url", `../${from}`);
+    if (!options.includes("--bare")) git(place, "config", "user.name", name);
+    return place;
+  };
+  git(template, "init", "-q", "-b", "main", "start");
+  write(path.join(template, "start"), "a");
+  clone("start", "home.git", "--bare");
+  clone("home.git", "user");
+  const colleague = clone("home.git", "colleague");
+  git(colleague, "checkout", "-qb", "feature");
+  write(colleague, "feature");
+  git(colleague, "push", "-q", "origin", "feature");
+  const stranger = clone("home.git", "stranger");
+  git(stranger, "checkout", "-qb", "gift");
+  write(stranger, "gift");
+  write(stranger, "more gift");
+  git(stranger, "push", "-q", "origin", "gift:refs/pull/1/head");
+});
+
+async function meetPeople() {
+  const folder = tempFolder();
+  cpSync(template, folder, { recursive: true });
+  const user = path.join(folder, "user");
+  const known = new KnownCommits(path.join(folder, "known.json"));
+  expect(await known.findForeign(user)).toBeNull();
+  const run = (script: string) => {
+    for (const line of script.split("; ")) {
+      const [command = "", ...args] = line.split(" ");
+      if (command === "write") write(user, args.join(" "));
+      else git(user, command, ...args);
+    }
+  };
+  return { folder, user, colleague: path.join(folder, "colleague"), known, run };
+}
+
+const FETCH = "fetch -q origin pull/1/head:gift";
+
+test.each([
+  ["a colleague's branch", "fetch -q; switch -q feature"],
+  ["a pull of it", "pull -q origin feature"],
+  ["own commits", "write b; write c; commit -q --amend -m other"],
+  ["own work on top of a colleague's", "fetch -q; switch -q feature; write b; rebase -q main"],
+  ["an own branch that is put elsewhere", "switch -qc own; write b; fetch -q; rebase -q origin/feature"],
+  ["a merge of both", "write b; fetch -q; merge -q -m both origin/feature"],
+  [
+    "an own worktree's work, merged",
+    "worktree add -q -b side ../side; checkout -q --detach; write b; switch -q side --ignore-other-worktrees; merge -q HEAD@{1}",
+  ],
+  ["an older commit", "write b; checkout -q HEAD~1"],
+])("%s is the project's own", async (_, script) => {
+  const { known, user, run } = await meetPeople();
+  run(script);
+  expect(await known.findForeign(user)).toBeNull();
+});
+
+test.each([
+  ["a pull request", `${FETCH}; switch -q gift`, 2],
+  ["one without a name", "fetch -q origin pull/1/head; checkout -q FETCH_HEAD", 2],
+  ["one that is merged", `write b; ${FETCH}; merge -q -m both gift`, 2],
+  ["one that is being merged", `write b; ${FETCH}; merge -q --no-commit gift`, 2],
+  ["one that was brought up to date", `write b; ${FETCH}; rebase -q main gift`, 2],
+  [
+    "one that was brought up to date while it was open",
+    `write b; ${FETCH}; switch -q gift; rebase -q main`,
+    2,
+  ],
+  ["one that was amended", `${FETCH}; switch -q gift; commit -q --amend -m other`, 2],
+  [
+    "one with own work on top, put elsewhere",
+    `write b; ${FETCH}; switch -q gift; write c; rebase -q main`,
+    3,
+  ],
+  [
+    "one among everybody's",
+    "fetch -q origin +refs/pull/*/head:refs/remotes/origin/pr/*; checkout -q origin/pr/1",
+    2,
+  ],
+  ["a stranger's remote", "remote add friend ../stranger; fetch -q friend; switch -q -t friend/gift", 2],
+])("%s is not", async (_, script, count) => {
+  const { known, user, run } = await meetPeople();
+  run("config --add remote.origin.fetch +refs/pull/*/head:refs/remotes/origin/pr/*");
+  run(script);
+  expect(await known.findForeign(user)).toMatchObject({ count });
+});
+
+test("what the user has accepted stays so, and a remote with all that comes from it", async () => {
+  const { folder, known, user, run } = await meetPeople();
+  run(`${FETCH}; switch -q gift`);
+  const found = await known.findForeign(user);
+  expect(found).toMatchObject({ authors: ["stranger"] });
+  await known.accept(user, found?.tip ?? "");
+  expect(await known.findForeign(user)).toBeNull();
+  run("write own; switch -q main; merge -q gift");
+  expect(await known.findForeign(user)).toBeNull();
+
+  const stranger = path.join(folder, "stranger");
+  write(stranger, "later");
+  run("remote add friend ../stranger; fetch -q friend; switch -q -t -c later friend/gift");
+  const more = await known.findForeign(user);
+  expect(more).toMatchObject({ count: 1, remote: "friend" });
+  await known.accept(user, more?.tip ?? "", more?.remote);
+  write(stranger, "last");
+  run("pull -q");
+  expect(await known.findForeign(user)).toBeNull();
+});
+
+test("a branch that its remote no longer has stays known", async () => {
+  const { known, colleague, user, run } = await meetPeople();
+  run("fetch -q; switch -q feature");
+  await known.findForeign(user);
+  git(colleague, "push", "-q", "origin", ":feature");
+  run("fetch -q --prune; write own");
+  expect(await known.findForeign(user)).toBeNull();
+});

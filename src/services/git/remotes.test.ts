@@ -269,6 +269,17 @@ describe("with several remotes", () => {
     expect(await pushCurrentBranch(root)).toMatchObject({ output: expect.stringMatching(/^No branch/) });
   });
 
+  it("pushes to the branch of a pull request that gh has checked out under another name", async () => {
+    const fork = bare();
+    git(root, "checkout", "-qb", "carol/main");
+    for (const [key, value] of Object.entries({ remote: fork, pushRemote: fork, merge: "refs/heads/main" }))
+      git(root, "config", `branch.carol/main.${key}`, value);
+    git(root, "commit", "-q", "--allow-empty", "-m", "help");
+    expect(await pushCurrentBranch(root)).toEqual(ok);
+    expect(subjects(fork, "main")).toBe("help\nfirst");
+    expect(git(fork, "branch", "--list", "carol/*")).toBe("");
+  });
+
   it("works with one remote of any name, and says when nothing chooses among several", async () => {
     git(root, "remote", "rename", "origin", "company");
     git(root, "checkout", "-qb", "work");

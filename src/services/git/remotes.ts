@@ -75,6 +75,8 @@ git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]p
     upstream !== "" &&
     upstream === push &&
     (name === nameWithRemote(upstream, followed) ||
+      // A pull request's branch in somebody's fork: `gh` calls its copy otherwise where the name is taken.
+      (!names.includes(upstream) && followed !== merge) ||
       PUSHES_TO_UPSTREAM.includes(settings.get("push.default")));
   const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || goesToUpstream);
   const pushedAs = goesToUpstream ? followed : name;

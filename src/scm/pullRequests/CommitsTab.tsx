@@ -70,6 +70,7 @@ export function CommitsTab({ root, commits, review, busy }: CommitsTabProps) {
           <PullRequestFileDiff
             key={`${selected.sha} ${file.path}`}
             file={file}
+            commit={selected.sha}
             comments={[]}
             review={review}
             busy={busy}

@@ -49,6 +49,7 @@ export function FilesTab({ pullRequest, review, busy }: FilesTabProps) {
       <PullRequestFileDiff
         key={file.path}
         file={file}
+        commit={detail.headCommit}
         comments={commentsOn(file.path)}
         review={review}
         busy={busy}

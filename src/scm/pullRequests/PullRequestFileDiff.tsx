@@ -11,6 +11,8 @@ import type { Review } from "./useReview.ts";
 
 interface FileDiffProps {
   file: DiffFile;
+  /** Whose lines they are. */
+  commit: string;
   comments: readonly ReviewComment[];
   review: Review;
   busy: boolean;
@@ -21,7 +23,7 @@ const placeOf = ({ type, oldLine, newLine }: DiffLine) =>
   type === "del" ? { side: "LEFT", line: oldLine } : { side: "RIGHT", line: newLine };
 
 /** One file of a pull request, with the comments on its lines. */
-export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffProps) {
+export function PullRequestFileDiff({ file, commit, comments, review, busy }: FileDiffProps) {
   const [commented, setCommented] = useState<ReturnType<typeof placeOf> | null>(null);
   const [answered, setAnswered] = useState<number | null>(null);
   const threadsAt = (row: DiffLine) => {
@@ -59,7 +61,7 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
             about={`${review.url} ${file.path} ${place.side} ${place.line}`}
             busy={busy}
             onDone={async (body, now) => {
-              const comment = { path: file.path, line: place.line ?? 0, side: place.side, body };
+              const comment = { commit, path: file.path, line: place.line ?? 0, side: place.side, body };
               // What GitHub didn't take stays to be sent again.
               if (body && now && !(await review.postNow(comment))) return false;
               if (body && !now) review.addPending(comment);

@@ -93,6 +93,31 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
 });
 
+it("speaks of the commits that the user has seen, while others push", async () => {
+  const user = userEvent.setup();
+  const answerWith = (headRefOid: string) =>
+    gh.answer("pr view 7", { ...PR, url: "https://github.com/o/r/pull/7", headRefOid });
+  answerWith("seen");
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  await screen.findByText("Old remark");
+  await user.click(within(rowOf("zwei")).getByRole("button", { name: "Comment on this line" }));
+  await user.type(screen.getByRole("textbox", { name: "Comment" }), "Why?");
+  await user.click(screen.getByRole("button", { name: "Add to review" }));
+  answerWith("newer");
+  await user.click(screen.getByText("#8 Other"));
+  await screen.findByPlaceholderText("Overall review comment (optional)…");
+  await user.click(screen.getByText("#7 Brighter"));
+  await screen.findByPlaceholderText("Submit review with 1 pending comment…");
+  answerWith("not seen");
+  gh.answer(COMMENTS, "{}");
+  gh.calls();
+  await user.click(screen.getByRole("button", { name: "Approve" }));
+  await screen.findByText("Review submitted.");
+  const [comment, review] = gh.calls().filter((call) => call.includes("--silent"));
+  expect(comment).toEqual(expect.arrayContaining(["body=Why?", "commit_id=seen", "line=2"]));
+  expect(JSON.parse(review?.at(-1) ?? "")).toMatchObject({ commit_id: "newer", comments: [] });
+});
+
 const COMMENTS = "api --silent repos/{owner}/{repo}/pulls/7/comments";
 it.each([
   ["zwei", "Comment on this line", "Comment", "Comment now", COMMENTS],

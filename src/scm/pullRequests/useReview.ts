@@ -37,9 +37,15 @@ export function useReview(
   work: Work,
   onChanged: () => Promise<void>,
 ): Review {
-  const { number: n, url } = detail;
+  const { number: n, url, headCommit } = detail;
   const [draft, setDraft] = useDraft(`review of ${url}`, NOTHING);
   const change = (next: Partial<Draft>) => setDraft((now) => ({ ...now, ...next }));
+  /** What was written meanwhile belongs to the next review. */
+  const endDraft = (comments: readonly NewReviewComment[], text?: string) =>
+    setDraft((now) => ({
+      text: now.text === text ? "" : now.text,
+      pending: now.pending.filter((one) => !comments.some((sent) => sameValue(one, sent))),
+    }));
   const send = async (...args: Parameters<Work["run"]>) => {
     const ok = await work.run(...args);
     // GitHub may have taken it all the same, and only the answer got lost.
@@ -61,13 +67,20 @@ export function useReview(
     commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
       const { text: body, pending } = draft;
-      const review = { url, event, body, comments: [...pending] };
-      if (await send(() => submitReview(review, root), "Review submitted.")) {
-        // What was written meanwhile belongs to the next one.
-        setDraft((now) => ({
-          text: now.text === body ? "" : now.text,
-          pending: now.pending.filter((one) => !pending.some((sent) => sameValue(one, sent))),
-        }));
+      const comments = pending.filter(({ commit }) => commit === headCommit);
+      const sendAll = async () => {
+        // A review is of one commit.
+        for (const comment of pending.filter((one) => !comments.includes(one))) {
+          const sent = await addReviewComment({ n, ...comment }, root);
+          if (!sent.ok) return sent;
+          endDraft([comment]);
+        }
+        const isEmpty = event === "COMMENT" && !body.trim() && comments.length === 0;
+        if (isEmpty && pending.length > 0) return { ok: true, output: "" };
+        return submitReview({ url, event, commit: headCommit, body, comments }, root);
+      };
+      if (await send(sendAll, "Review submitted.")) {
+        endDraft(comments, body);
         await onChanged();
       }
     },

@@ -28,6 +28,8 @@ export interface PullRequestReview {
   submittedAt: string;
 }
 export interface NewReviewComment {
+  /** In which the line stands there, as the user has seen it. Left out, it is the newest one. */
+  commit?: string;
   path: string;
   line: number;
   side?: string;
@@ -84,14 +86,14 @@ export async function listReviews(number: number, root?: string): Promise<PullRe
   }));
 }
 
-/** Comments on the newest commit of the pull request. */
 export async function addReviewComment(
   comment: NewReviewComment & { n: number },
   root?: string,
 ): Promise<GitActionResult> {
   const { n, body, path, line, side = DEFAULT_SIDE } = comment;
-  const head = (await askGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)).trim();
-  const fields = { body, commit_id: head, path, side };
+  const commit =
+    comment.commit || (await askGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)).trim();
+  const fields = { body, commit_id: commit, path, side };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
   return runGh(`api --silent ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
 }
@@ -112,14 +114,17 @@ export function submitReview(
     /** The pull request's page, as GitHub has told it. */
     url: string;
     event: ReviewEvent;
+    /** Up to which the user has seen it: others may be there by now. */
+    commit?: string;
     body?: string;
     comments?: NewReviewComment[];
   },
   root?: string,
 ): Promise<GitActionResult> {
-  const { url, event, body = "", comments = [] } = review;
+  const { url, event, commit, body = "", comments = [] } = review;
   const json = JSON.stringify({
     event,
+    commit_id: commit || undefined,
     body,
     comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
   });

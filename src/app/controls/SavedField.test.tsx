@@ -59,3 +59,22 @@ test("what a reload takes from under the cursor counts when the field is shown a
   render(<SavedField of="limit" value="12" onSave={onSave} />);
   expect(onSave).toHaveBeenCalledTimes(1);
 });
+
+test("a text that wasn't saved says so until it is", async () => {
+  const onSave = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  const { rerender } = render(<SavedField of="limit" value="1" onSave={onSave} />);
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  await userEvent.type(field, "2{Enter}");
+  // As when another field of the same record is saved.
+  rerender(<SavedField of="limit" value="1" onSave={onSave} />);
+  expect([field.value, screen.getByRole("alert").textContent]).toEqual([
+    "12",
+    "Not saved. Press Enter to try again.",
+  ]);
+  await userEvent.type(field, "{Enter}");
+  expect(onSave.mock.calls).toEqual([
+    ["12", "1"],
+    ["12", "1"],
+  ]);
+  expect(screen.queryByRole("alert")).toBeNull();
+});

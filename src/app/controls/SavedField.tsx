@@ -10,7 +10,7 @@ interface SavedFieldProps
   value: string;
   /**
    * Runs when the user leaves a field that was changed, or presses Enter in it. `read`: what it said when they began.
-   * Once an answer says true, the field shows what is stored then.
+   * Once an answer says true, the field shows what is stored then; after false it says that its text isn't.
    */
   onSave(text: string, read: string): unknown;
 }
@@ -27,6 +27,8 @@ interface Typed {
 export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
   const [leftBehind] = useState(() => getDraft<Typed>(of));
   const [text, setText] = useState(leftBehind?.text ?? value);
+  /** What couldn't be saved. */
+  const [refused, setRefused] = useState<string | null>(null);
   /** What the user is changing; null while nothing is typed. */
   const before = useRef(leftBehind?.read ?? null);
   /** What is being saved; `value` doesn't say it yet. */
@@ -38,6 +40,7 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
     // It may have been changed and left once more meanwhile.
     if (saving.current !== text) return;
     saving.current = null;
+    setRefused(isDone === false ? text : null);
     if (isDone === true && before.current === null) setText(latest.current);
   };
   useEffect(() => {
@@ -69,6 +72,7 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
       {...rest}
       ref={field}
       value={text}
+      error={refused === text && text !== value ? "Not saved. Press Enter to try again." : rest.error}
       onChange={({ target }) => {
         before.current ??= saving.current ?? value;
         setDraft(of, { text: target.value, read: before.current } satisfies Typed);

@@ -1,6 +1,7 @@
-import { appendFileSync, cpSync } from "node:fs";
+import { appendFileSync, cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { git } from "../../src/services/testing/localService.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { KnownCommits } from "./foreignCommits.ts";
@@ -12,8 +13,9 @@ const write = (root: string, name: string) => {
 };
 
 /** The user's clone of a project, a colleague's, and a stranger's copy from which a pull request comes. */
-const template = tempFolder();
+let template: string;
 beforeAll(() => {
+  template = mkdtempSync(path.join(tmpdir(), "tarnwick-people-"));
   const clone = (from: string, name: string, ...options: string[]) => {
     git(template, "clone", "-q", ...options, from, name);
     const place = path.join(template, name);
@@ -35,6 +37,8 @@ beforeAll(() => {
   write(stranger, "more gift");
   git(stranger, "push", "-q", "origin", "gift:refs/pull/1/head");
 });
+
+afterAll(() => rmSync(template, { recursive: true, force: true }));
 
 async function meetPeople() {
   const folder = tempFolder();

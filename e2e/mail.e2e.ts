@@ -20,6 +20,8 @@ const NEWSLETTER = `
   <style>body { background: #fffbe6 }</style>
   <h1>Grüße</h1>
   <a href="https://example.com/read">Read online</a>
+  <table><tr><td>${"A long description, ".repeat(20)}https://example.com/${"x".repeat(300)}<td id="price">15000.00</table>
+  <img width="1600" height="400" src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">
   <img src="https://example.com/tracker.gif" onerror="parent.attacked = true">
   <script>parent.attacked = true</script>`;
 
@@ -110,6 +112,18 @@ it("shows a newsletter that can do nothing, and opens its links outside", async 
   expect(await content?.$eval("body", (body) => getComputedStyle(body).backgroundColor)).toBe(
     "rgb(255, 251, 230)",
   );
+  // All of it fits the frame: amounts stay whole for it, and pictures keep their shape.
+  const looks = await content?.$eval("body", ({ ownerDocument: page }) => {
+    const amount = page.createRange();
+    amount.selectNodeContents(page.querySelector("#price") as Element);
+    const picture = page.querySelector("img[width]")?.getBoundingClientRect() as DOMRect;
+    return {
+      isTooWide: page.documentElement.scrollWidth > page.documentElement.clientWidth,
+      linesOfAmount: amount.getClientRects().length,
+      shape: Math.round(picture.width / picture.height),
+    };
+  });
+  expect(looks).toEqual({ isTooWide: false, linesOfAmount: 1, shape: 4 });
 });
 
 it("answers with a text of the model, sent once, and finds the copy", async () => {

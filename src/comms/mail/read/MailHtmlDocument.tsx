@@ -52,7 +52,7 @@ const FORM_TAGS = ["form", "input", "button", "select", "option", "textarea", "f
 
 const STYLE = `
   :root { color-scheme: light; scrollbar-width: thin }
-  body { margin: 12px; color: #1f2328; background: #fff; font: 14px/1.5 system-ui, sans-serif; overflow-wrap: anywhere }
+  body { margin: 12px; color: #1f2328; background: #fff; font: 14px/1.5 system-ui, sans-serif; overflow-wrap: break-word }
   table { max-width: 100% }
   img { max-width: 100%; object-fit: contain }`;
 
@@ -65,6 +65,8 @@ export function cleanDocument(html: string): Document | null {
     openOutside(link);
     nameTrueHost(link);
   }
+  for (const image of page?.images ?? []) keepProportions(image);
+  if (page) breakLongWords(page);
   return page;
 }
 
@@ -103,6 +105,31 @@ function nameTrueHost(link: Element): void {
   const shown = hostOf(address.replace(/^(?:https?:\/\/)?/i, "https://"));
   if (!host || !/^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z][a-z\d-]+$/.test(shown)) return;
   if (host !== shown && !host.endsWith(`.${shown}`)) link.append(` [${host}]`);
+}
+
+/** A picture that is made narrower to fit becomes lower as well. */
+function keepProportions(image: HTMLImageElement): void {
+  const [width = "", height = ""] = (["width", "height"] as const).map(
+    (side) => image.style[side] || image.getAttribute(side) || "",
+  );
+  const [across, down] = [width, height].map(Number.parseFloat);
+  const isLikewise = unitOf(width) === unitOf(height) && unitOf(width) !== "%";
+  if (!across || !down || !isLikewise) return;
+  image.style.aspectRatio = `${across} / ${down}`;
+  image.style.height = "auto";
+}
+
+const unitOf = (size: string): string => size.replace(/^[\s\d.]+/, "");
+
+/** Longer than any word or amount, such as an address. Columns of a table get narrower than their words for it. */
+const LONG = /\S{30}/;
+
+function breakLongWords(page: Document): void {
+  const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { textContent, parentElement } = texts.currentNode;
+    if (LONG.test(textContent ?? "")) parentElement?.style.setProperty("overflow-wrap", "anywhere");
+  }
 }
 
 const hostOf = (address: string): string => URL.parse(address)?.hostname.replace(/^www\.|\.$/g, "") ?? "";

@@ -117,6 +117,9 @@ test("a meeting on the 31st skips shorter months, and a day that was never one c
     "2025-03-31",
     "2025-05-31",
   ]);
+  const text = await (await ada.request(`/v1/calendar/events/${id}/ics`)).text();
+  expect(text).toMatch(/^RRULE:FREQ=MONTHLY;.*BYMONTHDAY=31\r$/m);
+  expect(readFile(text, 3).times).toEqual(events.map((one) => [one.occurrence_start, one.occurrence_end]));
   for (const occurrence of ["2025-02-28", "2025-02-31", "soon"]) {
     const reply = await ada.request(`/v1/calendar/events/${id}/occurrence`, { occurrence, cancel: true });
     expect(reply.status, occurrence).toBe(422);

@@ -56,6 +56,8 @@ export function calendarFile(meeting: Meeting, method: Method = "publish"): stri
     repeating: recurrence && {
       freq: recurrence.freq.toUpperCase() as ICalEventRepeatingFreq,
       interval: recurrence.interval,
+      // Without the day, some programs go on from the end of the first short month: the 28th instead of the 31st.
+      ...(recurrence.freq === "monthly" && { byMonthDay: zoned(meeting.startsAt, timeZone).day }),
       // An empty list would become a line without a date, which readers take for a broken file.
       ...(cancelled.length > 0 && { exclude: cancelled }),
     },

@@ -94,7 +94,8 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
         <MailList
           messages={messages}
           errors={accountsError ? [messageOf(accountsError)] : mailbox.errors}
-          isLoading={mailbox.isLoading || (accounts.length === 0 && !accountsError)}
+          isLoading={mailbox.isLoading}
+          isIncomplete={mailbox.isIncomplete || (accounts.length === 0 && !accountsError)}
           query={mailbox.query}
           selected={mailbox.selectedKey}
           accountNames={accountNames}
@@ -104,8 +105,8 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
           onOpen={mailbox.open}
         />
         <div className="mail-main">
-          {note && <NoteLine {...note} onDismiss={() => setNote(null)} />}
-          {readingError && <NoteLine text={messageOf(readingError)} onDismiss={mailbox.close} />}
+          {note && <NoteLine note={note} onDismiss={() => setNote(null)} />}
+          {readingError && <NoteLine note={{ text: messageOf(readingError) }} onDismiss={mailbox.close} />}
           {isConnecting && (
             <ConnectMailboxForm
               onDone={() => {

@@ -15,13 +15,14 @@ export interface Note {
 
 const PASSING_MS = 6000;
 
-export function NoteLine({ text, undo, isPassing, target, onDismiss }: Note & { onDismiss(): void }) {
+export function NoteLine({ note, onDismiss }: { note: Note; onDismiss(): void }) {
+  const { text, undo, target } = note;
   const dismiss = useLatest(onDismiss);
   useEffect(() => {
-    if (!isPassing) return;
+    if (!note.isPassing) return;
     const timer = setTimeout(() => dismiss.current(), PASSING_MS);
     return () => clearTimeout(timer);
-  }, [isPassing, dismiss]);
+  }, [note, dismiss]);
   return (
     <div className="mail-note" role="status">
       <span className="selectable">{text}</span>

@@ -138,19 +138,23 @@ it("touches no other message when the open one has got another number", async ()
   }
 });
 
-it("shows the mail of one account while another fails", async () => {
+it("shows the mail of one account while another is awaited, and fails", async () => {
   await connect("second@example.com");
   await deliver(imap.maildir, { from: "ann@example.com", subject: "still here", text: "" });
   const { list } = mail;
   const [, second] = await mail.accounts();
+  const answer = Promise.withResolvers();
   vi.stubGlobal("tarnwick", {
     mail: {
       ...mail,
       list: (request: { account: string }) =>
-        request.account === second?.id ? Promise.reject(new Error("No answer.")) : list(request),
+        request.account === second?.id ? answer.promise : list(request),
     },
   });
   showPage();
   await waitFor(() => expect(subjects()).toEqual(["still here"]));
+  screen.getByText("Loading…");
+  answer.reject(new Error("No answer."));
+  await waitFor(() => expect(screen.queryByText("Loading…")).toBeNull());
   expect(screen.getByRole("alert").textContent).toBe("second@example.com: No answer.");
 });

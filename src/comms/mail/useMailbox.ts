@@ -101,6 +101,7 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
     messages,
     errors: lists.errors,
     isLoading: lists.isLoading,
+    isIncomplete: lists.isIncomplete,
     selected,
     selectedKey,
     message: reading.data ?? null,

@@ -14,6 +14,8 @@ interface MailListProps {
   messages: readonly MailSummary[];
   errors: readonly string[];
   isLoading: boolean;
+  /** More may come that nobody has seen yet. */
+  isIncomplete: boolean;
   query: string;
   selected: string | null;
   /** Address by account id, when the list mixes several accounts. */
@@ -25,9 +27,15 @@ interface MailListProps {
 }
 
 export function MailList(props: MailListProps) {
-  const { messages, errors, isLoading, query, selected, accountNames, searchBox, onOpen } = props;
+  const { messages, errors, isLoading, isIncomplete, query, selected, accountNames, searchBox, onOpen } =
+    props;
   const [text, setText] = useState(query);
   const rows = useSelectedInView(selected);
+
+  const isEmpty = messages.length === 0;
+  const nothing = query ? "No mail matches." : "Nothing here.";
+  const hint =
+    isIncomplete || (isEmpty && isLoading) ? "Loading…" : isEmpty && errors.length === 0 ? nothing : null;
 
   const onSearchKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -53,11 +61,7 @@ export function MailList(props: MailListProps) {
           {error}
         </p>
       ))}
-      {messages.length === 0 && (isLoading || errors.length === 0) && (
-        <p className="mail-hint mail-list-note">
-          {isLoading ? "Loading…" : query ? "No mail matches." : "Nothing here."}
-        </p>
-      )}
+      {hint && <p className="mail-hint mail-list-note">{hint}</p>}
       <ul ref={rows}>
         {messages.map((message) => {
           const key = mailMessageKey(message);

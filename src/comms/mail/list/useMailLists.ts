@@ -12,7 +12,7 @@ export const ASK_SHELL = { networkMode: "always", retry: false } as const;
 const listKey = (account: string, box?: string) => ["mail-list", account, ...(box ? [box] : [])];
 
 export function useMailLists(accounts: readonly MailAccount[], box: MailBox, query: string) {
-  const { messages, failures, isLoading, refetch } = useQueries({
+  const { failures, ...lists } = useQueries({
     queries: accounts.map(({ id }) => ({
       ...ASK_SHELL,
       queryKey: [...listKey(id, box), query],
@@ -25,7 +25,7 @@ export function useMailLists(accounts: readonly MailAccount[], box: MailBox, que
     const failure = failures[index];
     return failure ? [`${email}: ${messageOf(failure)}`] : [];
   });
-  return { messages, errors, isLoading, refetch };
+  return { ...lists, errors };
 }
 
 function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
@@ -33,6 +33,8 @@ function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
     messages: sortByDateDesc(lists.flatMap(({ data }) => data ?? [])),
     failures: lists.map(({ error }) => error),
     isLoading: lists.some(({ isFetching }) => isFetching),
+    /** An account hasn't answered yet. */
+    isIncomplete: lists.some(({ isPending }) => isPending),
     refetch: () => Promise.all(lists.map((list) => list.refetch())),
   };
 }

@@ -26,10 +26,14 @@ it("takes a change to three files back in all of them, and does it again", async
   const onDisk = () => names.map((name) => readFileSync(path.join(root, name), "utf8").trim());
 
   type(c, "// ");
-  changeTogether(
-    documents.map((document) => ({ document, apply: () => type(document, "lantern ") })),
-    tellLeft,
-  );
+  const changeAll = (text: string) =>
+    changeTogether(
+      documents.map((document) => ({ document, apply: () => type(document, text) })),
+      tellLeft,
+    );
+  changeAll("torch ");
+  await c.model.undo();
+  changeAll("lantern ");
   await Promise.all(documents.map((document) => document.save()));
   await a.model.undo();
   await vi.waitFor(() => expect(onDisk()).toEqual(["lamp", "lamp", "// lamp"]));

@@ -46,9 +46,14 @@ export function changeTogether(
     if (left.length > 0) tellLeft(left);
   };
   for (const step of steps) {
-    step.document.model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      if (isUndoing && isAt(step, step.before)) follow(step, "undo");
-      else if (isRedoing && isAt(step, step.after)) follow(step, "redo");
+    const { model } = step.document;
+    let version = step.after;
+    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
+      const last = version;
+      version = model.getAlternativeVersionId();
+      // A later change that is taken back leads to the same text as this one.
+      if (isUndoing && last === step.after && version === step.before) follow(step, "undo");
+      else if (isRedoing && version === step.after) follow(step, "redo");
     });
   }
 }

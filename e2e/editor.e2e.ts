@@ -101,6 +101,20 @@ it("follows what other programs do in the folder", async () => {
   await soon(() => shown(".fx-row")).toEqual(["src", "coast.ts", "lamp.tsM", "README.md"]);
 });
 
+it("lists what the compiler finds, each once", async () => {
+  const shelf = path.join(project, "src", "shelf.ts");
+  const found = () => app.page.$$eval(".eproblem", (rows) => rows.map((row) => row.textContent));
+  await writeFile(shelf, "export const shelf = { books: 1, books: 2 };\n");
+  await goToFile("shelf");
+  await press("1 errors, 0 warnings");
+  await soon(found).toEqual(["An object literal cannot have multiple properties with the same name.[1:34]"]);
+  await writeFile(shelf, "export const shelf = (1;\n");
+  await soon(found).toEqual(["')' expected.[1:24]"]);
+  await press("Close problems");
+  await keys("Control", "w");
+  await rm(shelf);
+});
+
 it("finds a text in all files, and goes there", async () => {
   await keys("Control", "Shift", "f");
   await app.page.waitForSelector(".search-query input:focus");

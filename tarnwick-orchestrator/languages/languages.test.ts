@@ -77,6 +77,21 @@ test("the server for TypeScript tells what is wrong in a text", async () => {
   expect(await problems("const price = 5;\nexport const right = price;\n")).toEqual([]);
 });
 
+test("what a project forbids is an error, as in its build", async () => {
+  const strict = path.join(folders.root, "strict");
+  mkdirSync(strict);
+  writeFileSync(path.join(strict, "tsconfig.json"), '{ "compilerOptions": { "noUnusedLocals": true } }');
+  const place = {
+    lang: "typescript",
+    path: "strict/a.ts",
+    text: "const a = 1;\nexport {};\n",
+    line: 0,
+    character: 0,
+  };
+  writeFileSync(path.join(strict, "a.ts"), place.text);
+  expect(await client.json("/v1/lsp/diagnostics", place)).toMatchObject([{ code: 6133, severity: 1 }]);
+});
+
 test("a rename goes by the other files as they are on disk, not as they were asked about before", async () => {
   const [lamp, power] = ["lamp.ts", "power.ts"].map((name) => path.join(folders.root, name)) as [
     string,

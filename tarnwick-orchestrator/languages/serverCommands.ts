@@ -102,8 +102,14 @@ function findProgram(command: string, root: string, mayBeOwn: boolean): string |
   );
 }
 
-/** Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files. */
-const TYPESCRIPT_SETTINGS = { "js/ts": { tsserver: { automaticTypeAcquisition: { enabled: false } } } };
+const TYPESCRIPT_SETTINGS = {
+  "js/ts": {
+    // Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files.
+    tsserver: { automaticTypeAcquisition: { enabled: false } },
+    // Where a project forbids unused names, its build fails at them.
+    reportStyleChecksAsWarnings: false,
+  },
+};
 
 /** The interpreter knows which packages the project has. Those of one that may not run are found without it. */
 function pythonSettings(root: string, isTrusted: boolean, folder: string): Record<string, object> {

@@ -8,10 +8,10 @@ import { StatusBar } from "./StatusBar.tsx";
 
 afterEach(cleanup);
 
-const bar = (path: string) => (
+const bar = (path: string, root = "/work/shop") => (
   <StatusBar
     path={path}
-    root="/work/shop"
+    root={root}
     widget={widget}
     problems={[]}
     problemsOpen={false}
@@ -34,6 +34,8 @@ test("no errors are counted only where something checks", async () => {
     rerender(bar(path));
     expect(screen.queryByText("errors,"), path).toBeNull();
   }
+  rerender(bar("a.ts", "github://ada/shop"));
+  expect(screen.queryByText("errors,")).toBeNull();
   rerender(bar("a.py"));
   await screen.findByText("Python: not trusted");
   expect(screen.queryByText("errors,")).toBeNull();

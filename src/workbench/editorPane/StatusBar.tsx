@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
 import { LanguageGapChip, useLanguageGap } from "./LanguageGapChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
@@ -10,8 +11,8 @@ import { TabChip } from "./TabChip.tsx";
 import { type EditorProblem, SEVERITY } from "./useProblems.ts";
 import "../../app/controls/spoken.css";
 
-/** By language servers, or by the widget itself. */
-const CHECKED_LANGUAGES = [...SERVED_LANGUAGES, "json", "css", "scss", "less"];
+/** By the widget itself, wherever the file is. */
+const WIDGETS_LANGUAGES = ["json", "css", "scss", "less"];
 
 interface StatusBarProps {
   path: string;
@@ -29,7 +30,8 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
   const language = languageForPath(path);
   const gap = useLanguageGap(language, root);
-  const isChecked = CHECKED_LANGUAGES.includes(language) && !gap?.missing;
+  const isServed = SERVED_LANGUAGES.includes(language) && !isVirtualRoot(root) && !gap?.missing;
+  const isChecked = isServed || WIDGETS_LANGUAGES.includes(language);
   return (
     <footer className="estatus">
       <RemoteStatusChip />

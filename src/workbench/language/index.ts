@@ -16,10 +16,14 @@ export function installLanguageServices(monaco: CodeEditor): void {
   registerGitHubReferences(monaco);
 }
 
-/** The widget's own service sees single files: every import would be an error to it. */
+/** The widget's own service sees single files and knows no project's settings: what it finds isn't what a build finds. */
 function leaveProjectsToServers({ typescript }: CodeEditor): void {
   for (const defaults of [typescript.typescriptDefaults, typescript.javascriptDefaults]) {
-    defaults.setDiagnosticsOptions({ noSemanticValidation: true, noSuggestionDiagnostics: true });
+    defaults.setDiagnosticsOptions({
+      noSyntaxValidation: true,
+      noSemanticValidation: true,
+      noSuggestionDiagnostics: true,
+    });
     defaults.setCompilerOptions({
       ...defaults.getCompilerOptions(),
       jsx: typescript.JsxEmit.ReactJSX,

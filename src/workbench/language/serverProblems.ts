@@ -15,14 +15,9 @@ const LONG_DELAY_MS = 3000;
 /** As the protocol numbers them; hints are no problems. */
 const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
 
-/** The widget's own checks for TypeScript and JavaScript see these sooner. */
-const isShownAlready = ({ source, code }: Diagnostic) =>
-  source === "ts" && typeof code === "number" && code >= 1000 && code < 2000;
-
-function toMarker(diagnostic: Diagnostic): editor.IMarkerData[] {
-  const { message, range, severity = 1, source } = diagnostic;
+function toMarker({ message, range, severity = 1, source }: Diagnostic): editor.IMarkerData[] {
   const shown = SEVERITIES[severity];
-  if (!shown || isShownAlready(diagnostic)) return [];
+  if (!shown) return [];
   const text = typeof message === "string" ? message : message.value;
   return [{ ...editorRange(range), message: text, severity: shown, source }];
 }

@@ -84,6 +84,20 @@ export function openReader(file: string): Pick<Database, "all"> {
   };
 }
 
+interface Prepared {
+  statement: StatementSync;
+  columns: string[];
+}
+
+/** Those that Node.js makes itself have no prototype: to copy them and to write them as JSON takes twice as long. */
+function toRecord(columns: readonly string[], values: readonly unknown[]): Record<string, unknown> {
+  const record: Record<string, unknown> = {};
+  columns.forEach((name, index) => {
+    record[name] = values[index];
+  });
+  return record;
+}
+
 function open(
   file: string | null,
   migrations: readonly Migrations[],
@@ -94,14 +108,16 @@ function open(
   connection.exec("PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;");
   connection.exec(`PRAGMA cache_size = -${CACHE_KB}`);
   addFunctions(connection);
-  const statements = new Map<string, StatementSync>();
+  const statements = new Map<string, Prepared>();
   const prepare = (sql: string) => {
-    let statement = statements.get(sql);
-    if (!statement) {
-      statement = connection.prepare(sql);
-      statements.set(sql, statement);
+    let prepared = statements.get(sql);
+    if (!prepared) {
+      const statement = connection.prepare(sql);
+      statement.setReturnArrays(true);
+      prepared = { statement, columns: statement.columns().map(({ name }) => name) };
+      statements.set(sql, prepared);
     }
-    return statement;
+    return prepared;
   };
   let depth = 0;
   let noteChange = () => {};
@@ -112,15 +128,22 @@ function open(
       ? { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" }
       : { begin: "SAVEPOINT part", keep: "RELEASE part", undo: "ROLLBACK TO part; RELEASE part" };
   const db: Database = {
-    all: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).all(...values) as T[],
-    get: <T>(sql: string, ...values: SQLInputValue[]) => prepare(sql).get(...values) as T | undefined,
+    all<T>(sql: string, ...values: SQLInputValue[]) {
+      const { statement, columns } = prepare(sql);
+      return statement.all(...values).map((row) => toRecord(columns, row as unknown as unknown[]) as T);
+    },
+    get<T>(sql: string, ...values: SQLInputValue[]) {
+      const { statement, columns } = prepare(sql);
+      const row = statement.get(...values) as unknown[] | undefined;
+      return row && (toRecord(columns, row) as T);
+    },
     run(sql, ...values) {
       const change = () => {
         if (!isNoted) {
           isNoted = true;
           noteChange();
         }
-        return Number(prepare(sql).run(...values).changes);
+        return Number(prepare(sql).statement.run(...values).changes);
       };
       return depth > 0 ? change() : db.transaction(change);
     },

@@ -114,6 +114,8 @@ const INGEST = "/v1/obs/otlp/*";
 const FILES = /^\/v1\/(chat-library\/[^/]+\/files|manage\/data\/sources\/[^/]+\/upload)$/;
 const FILE_ARRIVAL_MS = 10 * 60_000;
 
+const EXPOSED_HEADERS = "x-request-id,x-varo-provider,x-varo-model,x-varo-route,x-varo-tier";
+
 /** They check a secret in the address or a signature before they make anything of a body. */
 const HOOKS = "/hooks/*";
 
@@ -144,11 +146,17 @@ export function createApp(services: Services): App {
   );
 
   // These calls carry a token and never a cookie, so any page may make them; without the token they do nothing.
-  const openToPages = cors({
-    origin: "*",
-    exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
-    maxAge: 600,
-  });
+  const answerPreflight = cors({ origin: "*", maxAge: 600 });
+  const openToPages: MiddlewareHandler = async (c, next) => {
+    if (c.req.method === "OPTIONS") return answerPreflight(c, next);
+    try {
+      await next();
+    } finally {
+      // Set before there is an answer, they would make a stream of it, which takes longer than many an answer itself.
+      c.res.headers.set("access-control-allow-origin", "*");
+      c.res.headers.set("access-control-expose-headers", EXPOSED_HEADERS);
+    }
+  };
   const [receiveFile, receiveOther] = [receiveBody(MAX_BODY, FILE_ARRIVAL_MS), receiveBody()];
   const receive: MiddlewareHandler = (c, next) =>
     (FILES.test(c.req.path) ? receiveFile : receiveOther)(c, next);

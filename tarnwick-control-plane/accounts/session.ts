@@ -29,7 +29,8 @@ export const requireToken =
     }
     setSignedIn(c, db, signIn);
     await next();
-    if (c.res.body && c.res.headers.get("content-type")?.startsWith("text/event-stream"))
+    // Asking for the body makes a stream of it, which costs as much as all else about a long answer.
+    if (c.res.headers.get("content-type")?.startsWith("text/event-stream") && c.res.body)
       c.res = new Response(endWithSignIn(c.res.body, db, signIn), c.res);
   };
 

@@ -15,9 +15,11 @@ const OTHER_EDITOR = {
   }),
   ".vscode/extensions/sand-1.0.0/sand.json": JSON.stringify({
     type: "light",
-    colors: { "editor.background": "#fdf6e3", "editor.foreground": "#333333" },
+    colors: { "editor.background": "#fed", "editor.foreground": "#333333" },
   }),
 };
+
+const SAND = "rgb(255, 238, 221)";
 
 let home: string;
 let app: Tarnwick;
@@ -82,7 +84,7 @@ it("brings settings and the theme across from another editor", async () => {
   await expect.poll(shownText).toContain("Now using Sand.");
   expect(await shownText()).toContain("2 settings applied.");
   expect(await shownText()).toContain("no equivalent here: git.autofetch.");
-  expect(await background()).toBe("rgb(253, 246, 227)");
+  expect(await background()).toBe(SAND);
   await press("Import from Cursor");
   await expect.poll(shownText).toContain("No Cursor configuration was found");
   await closeSettings();
@@ -93,7 +95,7 @@ it("keeps everything over a restart, and the editor wears it", async () => {
   app = await startTarnwick({ home });
   const { page } = app;
   await page.waitForSelector(".aw");
-  expect(await background()).toBe("rgb(253, 246, 227)");
+  expect(await background()).toBe(SAND);
   expect(await page.$(".home-hint")).toBeNull();
   await openSettings();
   await press("Agents");
@@ -110,4 +112,5 @@ it("keeps everything over a restart, and the editor wears it", async () => {
   const lines = await page.waitForSelector(".monaco-editor .view-lines");
   const fontSize = () => lines?.evaluate((element) => getComputedStyle(element).fontSize);
   await expect.poll(fontSize).toBe("17px");
+  expect(await page.$eval(".monaco-editor", (editor) => getComputedStyle(editor).backgroundColor)).toBe(SAND);
 });

@@ -4,6 +4,7 @@
  */
 import { loader } from "@monaco-editor/react";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
+import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 
@@ -95,7 +96,7 @@ function defineCustomEditorThemes({ editor }: CodeEditor): void {
         base: base === "light" ? "vs" : "vs-dark",
         inherit: true,
         rules,
-        colors,
+        colors: colorsForEditor(colors),
       });
     } catch (error) {
       console.warn(`The code editor can't use the theme "${id}":`, error);

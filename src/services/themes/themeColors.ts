@@ -52,14 +52,25 @@ function scopesOf(scope: unknown): string[] {
   return [""];
 }
 
-/** Six lower-case digits of "#rgb", "#rrggbb" and their forms with alpha; the alpha is dropped. */
-export function normalizeHex6(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const digits = value.trim().replace(/^#/, "").toLowerCase();
-  if (!/^[0-9a-f]+$/.test(digits)) return undefined;
-  if (digits.length === 3 || digits.length === 4) return digits.slice(0, 3).replace(/./g, "$&$&");
-  return digits.length === 6 || digits.length === 8 ? digits.slice(0, 6) : undefined;
+/** All six or eight lower-case digits of "#rgb", "#rrggbb" and their forms with alpha. */
+function digitsOf(color: string): string | undefined {
+  const digits = color.trim().replace(/^#/, "").toLowerCase();
+  if (!/^([\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/.test(digits)) return undefined;
+  return digits.length < 6 ? digits.replace(/./g, "$&$&") : digits;
 }
+
+/** Without the alpha. */
+export const normalizeHex6 = (value: unknown): string | undefined =>
+  typeof value === "string" ? digitsOf(value)?.slice(0, 6) : undefined;
+
+/** The code editor colours nothing at all when the ground is written in short. */
+export const colorsForEditor = (colors: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(colors).flatMap(([place, color]) => {
+      const digits = digitsOf(color);
+      return digits ? [[place, `#${digits}`]] : [];
+    }),
+  );
 
 /** The colour in lower case when it is one. */
 export function isHexColor(value: unknown): string | undefined {

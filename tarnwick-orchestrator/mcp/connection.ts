@@ -37,6 +37,8 @@ import { ProgramTransport } from "./programTransport.ts";
 import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
+/** npx, uvx and docker first fetch what they run, and would begin anew if they were ended meanwhile. */
+const INSTALL_MS = 30 * 60_000;
 const CALL_MS = 30 * 60_000;
 /** An agent may be at work in a folder that is no longer open, and come back to what it has opened. */
 const HELD_WORK_FACTOR = 4;
@@ -128,10 +130,12 @@ const renewing =
 /** Behind its reason a program may list all the places where it has looked, and each step that led there. */
 const MOST_COMPLAINED = 8000;
 
-/** Programs mostly end with where their log lies; the reason stands further up. */
+/** Programs mostly end with where their log lies; the reason stands further up, npm's below its codes. */
 function mainComplaint(text: string): string | undefined {
   const lines = text.trim().split("\n");
-  return lines.find((line) => /error\b/i.test(line) && !/complete log/i.test(line)) ?? lines.at(-1);
+  const isReason = (line: string) =>
+    /error\b/i.test(line) && !/complete log|^npm error (code|errno|syscall|path) /i.test(line);
+  return lines.find(isReason) ?? lines.at(-1);
 }
 
 /** One running or remote server, as it is set up for one folder. */
@@ -147,6 +151,7 @@ export class McpConnection {
   #client: Client | null = null;
   #complaints = "";
   #isClosed = false;
+  #isInstalled: boolean;
   state: McpServerState = "connecting";
   error = "";
   tools: ServerTool[] = [];
@@ -172,6 +177,7 @@ export class McpConnection {
     signIn: SignIn | null,
   ) {
     this.#def = def;
+    this.#isInstalled = mcpTransport(def) !== "stdio";
     this.#root = root;
     this.#startFolder = startFolder;
     this.#mayStart = mayStart;
@@ -250,6 +256,10 @@ export class McpConnection {
   #leave(client: Client): void {
     this.#client = null;
     void client.close().catch(() => {});
+  }
+
+  get #patienceMs(): number {
+    return this.#isInstalled ? START_MS : INSTALL_MS;
   }
 
   #start(): Promise<void> {
@@ -361,7 +371,8 @@ export class McpConnection {
     if (!(await this.#mayStart()))
       throw new Error("Its program has changed since you agreed to it. Switch it on again under Connect.");
     if (this.#client !== client || this.#isClosed) return;
-    await client.connect(this.#transport(client), { timeout: START_MS });
+    await client.connect(this.#transport(client), { timeout: this.#patienceMs });
+    this.#isInstalled = true;
     client.onclose = () => {
       if (this.#isClosed || this.#client !== client) return;
       const { tools } = this;
@@ -459,7 +470,7 @@ export class McpConnection {
     const reason = isMissing
       ? missingProgram(this.#def.command ?? "")
       : isSilent
-        ? `it didn't answer within ${START_MS / 1000} s`
+        ? `it didn't answer within ${this.#patienceMs / 1000} s`
         : messageOf(error);
     this.error = isSignIn ? "" : [reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — ");
     this.#drop();

@@ -33,9 +33,15 @@ import {
 } from "../testing/testService.ts";
 import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
+import { McpConnection } from "./connection.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
+const NPM_COMPLAINT = [
+  "npm error code E404",
+  "npm error 404 Not Found - GET parser",
+  "npm error A complete log of this run can be found in: x.log",
+].join("\\n");
 const REST_MS = 3000;
 /** How often the service looks for servers that may end. */
 const LOOK_MS = 5000;
@@ -108,6 +114,7 @@ test("the files merge by precedence, and each server tells its state", async () 
   writeConfig(home, ".cursor/mcp.json", {
     test: { command: "no-such-program" },
     gone: { command: "no-such-program" },
+    unpublished: { command: "sh", args: ["-c", `printf '${NPM_COMPLAINT}' >&2; exit 1`] },
   });
   writeConfig(home, ".tarnwick/mcp.json", {
     test: local({ disabledTools: ["hidden"] }),
@@ -128,6 +135,7 @@ test("the files merge by precedence, and each server tells its state", async () 
     state: "failed",
     error: "The program no-such-program can't be started: is it installed?",
   });
+  expect((await settled("unpublished"))?.error).toMatch(/— npm error 404 Not Found - GET parser$/);
   expect(await servers()).toMatchObject({
     secret: { state: "missing_secret", error: "The secret NOT_SET isn't set." },
     remote: { state: "failed", error: "a valid http(s) url is required for remote servers" },
@@ -393,6 +401,25 @@ test("an agent waits for a sign-in, or goes on without the server and doesn't as
   expect(again.filter(({ type }) => type === "confirm_request")).toEqual([]);
   await model.stop();
   provider.stop();
+});
+
+test("a program may be installed for long before it first answers", async () => {
+  ({ client, stop } = await startTestService(folders));
+  const installed = path.join(folders.base, "installed");
+  const wait = `until [ -e "${installed}" ]; do sleep 0.1; done; exec "$0" "$@"`;
+  const def = { command: "sh", args: ["-c", wait, NODE, SERVER] };
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const connection = new McpConnection(def, folders.root, folders.root, async () => true, null);
+  try {
+    await vi.waitUntil(() => vi.getTimerCount() > 0);
+    vi.advanceTimersByTime(10 * 60_000);
+    writeFileSync(installed, "");
+    await connection.settled();
+    expect(connection).toMatchObject({ state: "ready", error: "" });
+  } finally {
+    vi.useRealTimers();
+    await connection.close();
+  }
 });
 
 test("a server that has forgotten its clients is met anew, and a slow one holds up one message only", async () => {

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
-import { confirmAction } from "../../app/notices/notices.ts";
+import { chooseAction, confirmAction } from "../../app/notices/notices.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
@@ -115,6 +115,12 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
             title: `Make a fork of ${repository}?`,
             message: "You may not push there. The branch would go to a fork in your own account.",
             confirmLabel: "Fork and Push",
+          }),
+        chooseHome: ({ name, original }) =>
+          chooseAction({
+            title: "Where does the pull request belong?",
+            message: `${name} is a fork of ${original}. The answer counts for later ones too.`,
+            choices: [name, original].map((value) => ({ value, label: value })),
           }),
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });

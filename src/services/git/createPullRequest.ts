@@ -8,6 +8,7 @@ import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { getHostedRepository, hostedPullUrl } from "./hostedRepository.ts";
 import { pushToFork } from "./publish.ts";
 import { enableAutoMerge, type MergeMethod } from "./pullRequestActions.ts";
+import { decideFork, type Fork, findUndecidedFork } from "./pullRequestHome.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
 import { getOriginUrl, getPushedName, getPushUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
 import { hostedRepoName, isOnGitHub, remoteRepoPath } from "./remoteUrls.ts";
@@ -22,6 +23,8 @@ export interface NewPullRequestOptions {
   autoMerge?: MergeMethod;
   /** Asks the user whether a fork may be made of a repository to which they may not push. Without it, none is. */
   mayFork?(repository: string): Promise<boolean>;
+  /** Asks in which of the two the pull request belongs; null when the user wants none. Without it, it's the fork. */
+  chooseHome?(fork: Fork): Promise<string | null>;
 }
 export type PullRequestResult = GitActionResult & {
   url?: string;
@@ -44,6 +47,12 @@ export async function createPullRequest(
   options: NewPullRequestOptions = {},
 ): Promise<PullRequestResult> {
   const origin = await withSshHost(await getPushUrl(root), root);
+  const fork = options.chooseHome && isOnGitHub(origin) ? await findUndecidedFork(root) : null;
+  if (fork) {
+    const chosen = await options.chooseHome?.(fork);
+    if (!chosen) return { ok: false, output: "No pull request was opened." };
+    await decideFork(fork, chosen, root);
+  }
   const pushed = await pushForPullRequest(origin, base, root, options.mayFork);
   if (!pushed.ok) return pushed;
   if (hostedRepoName(origin)) return openHostedPull({ title, body, base, branch: pushed.branch }, root);

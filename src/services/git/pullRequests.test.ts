@@ -20,6 +20,7 @@ import {
   enableAutoMerge,
   mergePullRequest,
 } from "./pullRequestActions.ts";
+import type { Fork } from "./pullRequestHome.ts";
 import {
   getCurrentPullRequest,
   getPullRequest,
@@ -227,6 +228,28 @@ it("checks a pull request out with git where gh can't", async () => {
   const result = await checkoutPullRequest(5);
   expect(result).toMatchObject({ ok: true, output: expect.stringContaining("no such pull request") });
   expect(git(root, "branch", "--show-current").trim()).toBe("pr-5");
+});
+
+it("asks once where the pull requests of a fork go, and opens none before", async () => {
+  git(root, "remote", "set-url", "--push", "origin", origin);
+  git(root, "remote", "set-url", "origin", "https://github.com/ada/r.git");
+  git(root, "checkout", "-qb", "from-a-fork");
+  gh.answer("repo view", { nameWithOwner: "ada/r", parent: { name: "r", owner: { login: "o" } } });
+  gh.answer("pr create", "https://github.com/o/r/pull/14\n");
+  const asked: Fork[] = [];
+  const create = (answer: string | null) =>
+    createPullRequest("Title", "Body", "main", false, root, {
+      async chooseHome(fork) {
+        asked.push(fork);
+        return answer;
+      },
+    });
+  expect(await create(null)).toMatchObject({ ok: false });
+  expect(git(origin, "branch", "--list", "from-a-fork")).toBe("");
+  for (const answer of ["o/r", null]) expect(await create(answer)).toMatchObject({ ok: true });
+  expect(asked).toEqual([1, 2].map(() => ({ name: "ada/r", original: "o/r" })));
+  expect(git(root, "config", "remote.origin.gh-resolved").trim()).toBe("o/r");
+  gh.calls();
 });
 
 it("forks on GitHub only what lies there", async () => {

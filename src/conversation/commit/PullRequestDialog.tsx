@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { chooseAction, confirmAction } from "../../app/notices/notices.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
@@ -14,6 +15,7 @@ import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { openInside } from "../../services/targets.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
@@ -104,8 +106,8 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
   const create = async () => {
     const { title, base, draft, milestone, autoMerge } = form;
     let made: PullRequestResult | undefined;
-    const send = async () => {
-      made = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
+    const open = () =>
+      createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
         reviewers: splitLogins(form.reviewers),
         assignees: splitLogins(form.assignees),
         labels: splitLabels(form.labels),
@@ -124,6 +126,9 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
           }),
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });
+    const send = async () => {
+      made = await open();
+      if (made.needsTrust && (await letTrust(root || getWorkspaceRoot()))) made = await open();
       return made;
     };
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;

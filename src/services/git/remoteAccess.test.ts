@@ -14,8 +14,9 @@ import {
   type TestControlPlane,
 } from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { cloudRequest, controlPlaneBase } from "../controlPlane/client.ts";
-import { storeGitHubToken } from "../github/connection.ts";
+import { clearGitHubDisconnected, disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
 import { githubWebBase, setGitHubHost } from "../github/host.ts";
+import { installFakeGh } from "../testing/fakeGh.ts";
 import { git } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
@@ -174,6 +175,23 @@ it("signs in nowhere in a folder that isn't trusted, and says that trust would h
   git(root, "remote", "set-url", "origin", addresses.github);
   trustRoot(root);
   expect(await fetchPrune(root)).toMatchObject({ ok: true });
+});
+
+it("signs in with the user's gh login where there is no token", async () => {
+  const gh = installFakeGh(workspace.folder);
+  await disconnectGitHub();
+  onTestFinished(async () => {
+    gh.restore();
+    await storeGitHubToken("secret", "ada");
+  });
+  gh.answer("auth token", "secret\n");
+  gh.answer("auth git-credential get", "username=ada\npassword=secret\n");
+  expect(await cloneAccess(addresses.github, workspace.folder)).not.toContain("credential");
+  clearGitHubDisconnected();
+  const root = await clone(addresses.github);
+  expect(await fetchPrune(root)).toMatchObject({ ok: false, needsTrust: true });
+  noteOwnRepository(root);
+  expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
 });
 
 it("signs in as soon as the user has trusted the folder for its hooks", async () => {

@@ -4,6 +4,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { controlPlaneToken } from "../account.ts";
 import { controlPlaneBase } from "../controlPlane/client.ts";
 import { getGitHubToken } from "../github/connection.ts";
+import { getGhCliToken } from "../github/ghCli.ts";
 import { githubWebBase } from "../github/host.ts";
 import { mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -19,7 +20,8 @@ interface SignIn {
   /** What git compares the address of a request with. */
   address: string;
   user: string;
-  token: string;
+  /** None for the user's `gh` login, of which git hears from `gh` itself. */
+  token?: string;
 }
 
 async function signIns(): Promise<SignIn[]> {
@@ -27,7 +29,9 @@ async function signIns(): Promise<SignIn[]> {
     { address: githubWebBase(), user: "x-access-token", token: await getGitHubToken() },
     { address: `${controlPlaneBase()}/v1/core/git`, user: "tarnwick", token: controlPlaneToken() },
   ];
-  return all.filter((one): one is SignIn => Boolean(one.token));
+  const own = all.filter((one): one is Required<SignIn> => Boolean(one.token));
+  const usesGh = !all[0]?.token && (await getGhCliToken());
+  return usesGh ? [...own, { address: githubWebBase(), user: "" }] : own;
 }
 
 function leadsTo(address: string, place: string): boolean {
@@ -97,15 +101,19 @@ add_setting() {
 }
 ${settings.map(([name, value]) => `add_setting ${quoteShellArg(name)} ${value}\n`).join("")}`;
 
+/** Comes after the user's own helpers, and keeps nothing. */
+const GH_HELPER = `!f() { if [ "$1" = get ]; then gh auth git-credential get; fi; }; f`;
+
 /**
  * Git asks for them by the address that it has come to. A header would go along to wherever a server sends it on.
  * They stand in variables, since every user of the computer can read a helper's text.
  */
 function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []): string {
-  const tokens = signIns.map(
-    ({ token }, index) => `export TARNWICK_SIGN_IN_${index}=${quoteShellArg(token)}; `,
+  const tokens = signIns.map(({ token }, index) =>
+    token ? `export TARNWICK_SIGN_IN_${index}=${quoteShellArg(token)}; ` : "",
   );
-  const helpers = signIns.flatMap(({ address, user }, index): [string, string][] => {
+  const helpers = signIns.flatMap(({ address, user, token }, index): [string, string][] => {
+    if (!token) return [[`credential.${address}.helper`, quoteShellArg(GH_HELPER)]];
     const answer = `echo username=${user}; echo "password=$TARNWICK_SIGN_IN_${index}"`;
     const helper = `!f() { if [ "$1" = get ]; then ${answer}; fi; }; f`;
     const name = `credential.${address}.helper`;
@@ -118,12 +126,18 @@ function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []):
   return tokens.join("") + withSettings([...more, ...helpers]);
 }
 
+/** Hooks have to be kept only from tokens. */
+function giveTo(fitting: readonly SignIn[], shield: string): string {
+  if (fitting.some(({ token }) => token)) return shield + withSignIns(fitting, [OWN_HOOKS]);
+  return fitting.length > 0 ? withSignIns(fitting) : "";
+}
+
 /** Put in front of a command that clones the address into a folder that the user has chosen. */
 export async function cloneAccess(url: string, parent: string): Promise<string> {
   const fitting = hostOfFolder(parent)
     ? []
     : (await signIns()).filter(({ address }) => leadsTo(url, address));
-  return KNOW_NEW_HOSTS + (fitting.length > 0 ? SHIELD_NEW_HOOKS + withSignIns(fitting, [OWN_HOOKS]) : "");
+  return KNOW_NEW_HOSTS + giveTo(fitting, SHIELD_NEW_HOOKS);
 }
 
 /** Those that belong to a remote of the folder. None ever goes to another computer. */
@@ -135,7 +149,7 @@ async function signInsFor(folder: string, condition = ":"): Promise<SignIn[]> {
 
 async function accessFor(folder: string, condition?: string): Promise<string> {
   const fitting = mayUseSignIns(folder) ? await signInsFor(folder, condition) : [];
-  return fitting.length > 0 ? SHIELD_HOOKS + withSignIns(fitting, [OWN_HOOKS]) : "";
+  return giveTo(fitting, SHIELD_HOOKS);
 }
 
 /**

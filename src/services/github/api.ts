@@ -1,6 +1,6 @@
-/** GitHub's REST and GraphQL interfaces, by the page's own client and with the stored token. */
+/** GitHub's REST and GraphQL interfaces, by the page's own client and with the user's sign-in. */
 import { type GithubRefusal, readGithubRefusal, refusalInWords } from "../../lib/githubRefusal.ts";
-import { getGitHubToken } from "./connection.ts";
+import { getRequestToken } from "./ghCli.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
 import { type GitHubReply, parseJsonOrNull } from "./transport.ts";
 
@@ -57,7 +57,7 @@ export async function githubGraphql<T>(query: string, variables: Record<string, 
 }
 
 export async function authorization(): Promise<Record<string, string>> {
-  const token = await getGitHubToken();
+  const token = await getRequestToken();
   return token ? { Authorization: `Bearer ${token}` } : {};
 }
 
@@ -101,7 +101,7 @@ async function refused(operation: string, { status, headers, text }: GitHubReply
   const { message = text, errors = [] } = parseJsonOrNull<Refusing>(text) ?? {};
   const said = errors.find((error) => error.message)?.message ?? message;
   const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
-  const reason = inWords(refusal, said, Boolean(await getGitHubToken())) ?? said;
+  const reason = inWords(refusal, said, Boolean(await getRequestToken())) ?? said;
   // GraphQL answers so whatever happens.
   const code = status === 200 ? "" : `${status} `;
   const whole = operation ? `${operation} failed: ${code}${reason}`.trim() : reason;

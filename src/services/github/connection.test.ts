@@ -3,6 +3,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { BuildSettings } from "../../lib/buildSettings.ts";
+import { installFakeGh } from "../testing/fakeGh.ts";
 import { type FakeGitHub, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import type * as GitHub from "./index.ts";
@@ -170,5 +171,18 @@ it("takes the gh login where there is no token, until the user disconnects", asy
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: false, missing: true });
   } finally {
     process.env.PATH = PATH;
+  }
+});
+
+it("reads with the gh login what only its user can see, of organizations too", async () => {
+  const gh = installFakeGh(workspace.folder);
+  try {
+    gh.answer("auth token", "good\n");
+    gh.answer("repo list", []);
+    fake.repos = { "acme/secret": { private: true, branches: { main: {} } } };
+    expect(await github.validateGitHubRepo("acme", "secret")).toEqual({ ok: true, defaultBranch: "main" });
+    expect((await github.listGitHubRepos()).repos).toMatchObject([{ nameWithOwner: "acme/secret" }]);
+  } finally {
+    gh.restore();
   }
 });

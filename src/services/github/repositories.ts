@@ -1,9 +1,8 @@
-/** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
+/** Finding repositories on GitHub. */
 import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubError, githubFetch, readJson, repoPath } from "./api.ts";
-import { getGitHubToken } from "./connection.ts";
-import { runGhAnywhere } from "./ghCli.ts";
+import { getRequestToken, runGhAnywhere } from "./ghCli.ts";
 import { githubApiBase } from "./host.ts";
 import { githubGet, parseJsonOrNull } from "./transport.ts";
 
@@ -47,7 +46,8 @@ const PAGE_SIZE = 100;
 const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";
 
 export async function listGitHubRepos(limit = MAX_REPOS): Promise<GitHubRepoList> {
-  const token = await getGitHubToken();
+  // `gh` itself lists only what belongs to the user's own account, and nothing of their organizations.
+  const token = await getRequestToken();
   if (token) return listByToken(token, limit);
   const { ok, output } = await runGhAnywhere(`repo list --limit ${limit} --json ${GH_FIELDS}`);
   if (!ok) throw new Error(output || "gh repo list failed");

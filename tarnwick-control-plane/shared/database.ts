@@ -130,7 +130,12 @@ function open(
   const db: Database = {
     all<T>(sql: string, ...values: SQLInputValue[]) {
       const { statement, columns } = prepare(sql);
-      return statement.all(...values).map((row) => toRecord(columns, row as unknown as unknown[]) as T);
+      const rows: unknown[] = statement.all(...values);
+      // In its place, for there may be a hundred thousand.
+      rows.forEach((row, index) => {
+        rows[index] = toRecord(columns, row as unknown[]);
+      });
+      return rows as T[];
     },
     get<T>(sql: string, ...values: SQLInputValue[]) {
       const { statement, columns } = prepare(sql);

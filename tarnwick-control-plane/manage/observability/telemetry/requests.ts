@@ -2,7 +2,7 @@
 import type { ApmService } from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
 import type { SpanRow } from "./otlp.ts";
-import { MINUTE } from "./times.ts";
+import { latest, MINUTE } from "./times.ts";
 
 const SLOT = 10 * MINUTE;
 export const slotOf = (at: number): number => Math.floor(at / SLOT);
@@ -82,21 +82,24 @@ export function summarizeSlots(db: Database, tenant: string, from: number): ApmS
     (first?.slot ?? Number.POSITIVE_INFINITY) * SLOT,
   );
   if (uncounted) return null;
-  const rows = db.all<{ service: string; name: string; errors: number; times: string }>(
-    "SELECT service, name, errors, times FROM requests_in_slots WHERE tenant = ? AND slot >= ?",
-    tenant,
-    slotOf(from),
-  );
+  // One after another: all of them together would take hundreds of megabytes.
+  const rowsOf = (slot: number) =>
+    db.all<{ service: string; name: string; errors: number; times: string }>(
+      "SELECT service, name, errors, times FROM requests_in_slots WHERE tenant = ? AND slot = ?",
+      tenant,
+      slot,
+    );
   const minutes = (Date.now() - slotOf(from) * SLOT) / MINUTE;
   const services = new Map<string, Map<string, { errors: number; times: Times }>>();
-  for (const { service, name, errors, times } of rows) {
-    const operations = services.get(service) ?? new Map<string, { errors: number; times: Times }>();
-    services.set(service, operations);
-    const known = operations.get(name) ?? { errors: 0, times: {} };
-    operations.set(name, known);
-    known.errors += errors;
-    addTimes(known.times, JSON.parse(times) as Times);
-  }
+  for (let slot = slotOf(from); slot <= slotOf(latest()); slot++)
+    for (const { service, name, errors, times } of rowsOf(slot)) {
+      const operations = services.get(service) ?? new Map<string, { errors: number; times: Times }>();
+      services.set(service, operations);
+      const known = operations.get(name) ?? { errors: 0, times: {} };
+      operations.set(name, known);
+      known.errors += errors;
+      addTimes(known.times, JSON.parse(times) as Times);
+    }
   return [...services]
     .map(([service, operations]) => {
       const all: Times = {};

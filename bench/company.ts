@@ -103,10 +103,14 @@ async function work({ url, windows, company }: People): Promise<void> {
     if (!reply.ok) throw new Error(`${path}: ${reply.status} ${await reply.text()}`);
     await reply.arrayBuffer();
   };
+  const own = monitorEventLoopDelay({ resolution: 1 });
+  own.enable();
   const end = performance.now() + SECONDS * 1000;
   const slowest = new Map<string, number>();
   const times: number[] = [];
   const busy = members.slice(0, BUSY_PEOPLE).map(async ({ token }) => {
+    // They don't all click at the same moment.
+    await pause(Math.random() * 1500);
     while (performance.now() < end) {
       const [name, path] = pick([
         ["channels", "/v1/spaces/channels"],
@@ -131,7 +135,10 @@ async function work({ url, windows, company }: People): Promise<void> {
     await pause(1000);
   }
   await Promise.all(busy);
+  own.disable();
   for (const socket of sockets) socket.close();
+  // All of them are one thread: what it is late by isn't the server's delay.
+  console.log(`Who measures this is late by ${(own.percentile(99) / 1e6).toFixed(0)} ms, 99 of 100 times`);
   report(
     "A message reaches 99 of 100 windows within",
     slowestButOneIn100(delays, windows.length * SECONDS),

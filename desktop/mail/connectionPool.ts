@@ -1,4 +1,5 @@
 /** One IMAP connection for each account, kept open between requests. */
+import { setTimeout as delay } from "node:timers/promises";
 import type { ImapFlow } from "imapflow";
 import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { imapClient } from "../../system/mail/servers.ts";
@@ -6,6 +7,9 @@ import { type MailLogin, passwordRefused } from "./accounts.ts";
 
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
+/** While the computer slept or changed its network, a connection may have died without a sign. */
+const TRUSTED_MS = 10_000;
+const SIGN_OF_LIFE_MS = 5000;
 
 /** Whatever was asked for may have been done. */
 export class BrokenOffError extends Error {
@@ -17,6 +21,8 @@ export class BrokenOffError extends Error {
 interface Connection {
   client: ImapFlow;
   ready: Promise<void>;
+  /** Whether the server answered after the latest pause. */
+  isAlive: Promise<boolean>;
   used: number;
   requests: number;
 }
@@ -33,6 +39,15 @@ function whyClosed(error: unknown, { account }: MailLogin): Error {
   return new Error(`${host} can't be reached: ${reasonOf(error)}`, { cause: error });
 }
 
+const givesSignOfLife = (client: ImapFlow): Promise<boolean> =>
+  Promise.race([
+    client.noop().then(
+      () => client.usable,
+      () => false,
+    ),
+    delay(SIGN_OF_LIFE_MS, false, { ref: false }),
+  ]);
+
 export function createConnectionPool(): ConnectionPool {
   const pool = new Map<string, Connection>();
   let reaper: NodeJS.Timeout | undefined;
@@ -43,16 +58,31 @@ export function createConnectionPool(): ConnectionPool {
     if (pooled) return pooled;
 
     const client = imapClient(login);
-    const connection = { client, ready: client.connect(), used: Date.now(), requests: 0 };
-    const forget = () => {
-      if (pool.get(id) === connection) pool.delete(id);
-    };
+    const isAlive = Promise.resolve(true);
+    const connection = { client, ready: client.connect(), isAlive, used: Date.now(), requests: 0 };
+    const forget = () => forgetConnection(id, connection);
     client.on("close", forget);
     client.on("error", forget);
     connection.ready.catch(forget);
     pool.set(id, connection);
     reaper ??= setInterval(dropIdle, REAPER_MS).unref();
     return connection;
+  }
+
+  function forgetConnection(id: string, connection: Connection): void {
+    if (pool.get(id) === connection) pool.delete(id);
+  }
+
+  async function livingConnectionOf(login: MailLogin): Promise<Connection> {
+    const connection = connectionOf(login);
+    if (connection.requests === 0 && Date.now() - connection.used > TRUSTED_MS) {
+      connection.used = Date.now();
+      connection.isAlive = givesSignOfLife(connection.client);
+    }
+    if (await connection.isAlive) return connection;
+    forgetConnection(login.account.id, connection);
+    connection.client.close();
+    return connectionOf(login);
   }
 
   function dropIdle(): void {
@@ -69,7 +99,7 @@ export function createConnectionPool(): ConnectionPool {
 
   return {
     async use(login, action) {
-      const connection = connectionOf(login);
+      const connection = await livingConnectionOf(login);
       connection.requests++;
       try {
         await connection.ready.catch((error: unknown) => {

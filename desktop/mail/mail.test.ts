@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from "node:os";
 import path from "node:path";
 import tls from "node:tls";
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
 import { toAddress } from "../../system/mail/addresses.ts";
 import { imapClient } from "../../system/mail/servers.ts";
@@ -466,6 +466,20 @@ describe("the connection", () => {
     expect(imap.connections()).toBe(before + 3);
     imap.breakNextAnswer();
     await expect(mail.archive(first)).rejects.toThrow("broke off");
+  });
+
+  it("is replaced at once when it died while the computer slept", async () => {
+    const { inbox } = await connected();
+    await inbox();
+    imap.silence();
+    const [wokenAt, awake] = [performance.now(), Date.now()];
+    const clock = vi.spyOn(Date, "now").mockReturnValue(awake + 3_600_000);
+    const lists = await Promise.all([inbox({ limit: 1 }), inbox({ limit: 3 })]).finally(() =>
+      clock.mockRestore(),
+    );
+    expect(lists.map((list) => list.length)).toEqual([1, 3]);
+    // A server that owes an answer is given a minute.
+    expect(performance.now() - wokenAt).toBeLessThan(45_000);
   });
 
   it("ends with the account", async () => {

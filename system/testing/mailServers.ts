@@ -54,6 +54,8 @@ export interface ImapServer {
   connections(): number;
   /** The server's next answer doesn't arrive; the connections break instead. */
   breakNextAnswer(): void;
+  /** The connections that are open now get no more answers; new ones do. */
+  silence(): void;
   /** No answer arrives until the returned function is called, which also ends the connections. */
   freeze(): () => void;
   /** Rebuilds the inbox: what lies in it gets new numbers. */
@@ -82,6 +84,7 @@ export async function startImapServer(folder: string, certificate: Certificate):
     maildir,
     connections: relay.connections,
     breakNextAnswer: relay.breakNextAnswer,
+    silence: relay.silence,
     freeze: relay.freeze,
     renumber() {
       for (const name of readdirSync(maildir)) {
@@ -237,6 +240,7 @@ async function startRelay(target: number) {
     },
     connections: () => count,
     drop,
+    silence: () => hold(...sockets),
     freeze() {
       isFrozen = true;
       hold(...sockets);

@@ -110,20 +110,19 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
   );
 }
 
+/** What keeps a pull request from being merged. "ERROR": of a commit's status, which has no conclusion. */
+const FAILED = ["FAILURE", "ERROR", "TIMED_OUT", "CANCELLED", "STARTUP_FAILURE", "ACTION_REQUIRED"];
+
 function CheckChip({ check: { name, state, conclusion } }: { check: PullRequestCheck }) {
-  const isDone = conclusion === "SUCCESS" || (conclusion !== "FAILURE" && state === "COMPLETED");
+  const result = conclusion ?? state;
+  const hasFailed = FAILED.includes(result);
+  const isDone = result === "SUCCESS" || state === "COMPLETED";
   return (
     <span
-      className={`prs-chip is-${(conclusion ?? state).toLowerCase()}`}
+      className={`prs-chip is-${hasFailed ? "failure" : result.toLowerCase()}`}
       data-tip={`${name}: ${conclusion ?? state}`}
     >
-      {conclusion === "FAILURE" ? (
-        <Icon name="x" size={12} />
-      ) : isDone ? (
-        <Icon name="check" size={12} />
-      ) : (
-        <span>•</span>
-      )}
+      {hasFailed ? <Icon name="x" size={12} /> : isDone ? <Icon name="check" size={12} /> : <span>•</span>}
       {name}
     </span>
   );

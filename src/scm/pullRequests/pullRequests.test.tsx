@@ -177,6 +177,17 @@ it("shows the files of a pull request that is too large for one diff", async () 
   gh.answer("pr diff 7", DIFF);
 });
 
+it.each([
+  [{ status: "COMPLETED", conclusion: "SUCCESS" }, "is-success"],
+  [{ status: "COMPLETED", conclusion: "TIMED_OUT" }, "is-failure"],
+  [{ state: "ERROR" }, "is-failure"],
+  [{ state: "PENDING" }, "is-pending"],
+])("marks the check %j", async (check, mark) => {
+  gh.answer("pr view 7", { ...PR, statusCheckRollup: [{ name: "deploy", ...check }] });
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  expect((await screen.findByText("deploy")).className).toContain(mark);
+});
+
 it("says that a list goes on", async () => {
   const user = userEvent.setup();
   const numbers = Array.from({ length: 50 }, (_, index) => index + 100);

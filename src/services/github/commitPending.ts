@@ -66,7 +66,7 @@ export async function commitPendingChanges(
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
     if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
     const oid = head ? await commitSurely(request, head) : null;
-    discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request)));
+    discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request).catch(tellMissingRight)));
     return oid ? { ok: true, oid } : { ok: true };
   } catch (error) {
     const isClear = error instanceof GitHubRefused && error.refusal.kind !== "busy";
@@ -150,6 +150,13 @@ async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Pr
     if (saysNothing(error.refusal) || error.refusal.kind === "protected") throw error;
     return null;
   }
+}
+
+/** To whoever may only read a repository, GitHub often says that there is none. */
+function tellMissingRight(error: unknown): never {
+  const isMissing = error instanceof GitHubRefused && /^(noRight|notThere)$/.test(error.refusal.kind);
+  if (!isMissing) throw error;
+  throw new Error(`You may not write to this repository. Propose your change from a fork. (${error.said})`);
 }
 
 /** Answers the last commit's id. */

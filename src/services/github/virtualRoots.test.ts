@@ -300,6 +300,17 @@ it("keeps what is typed while a commit is under way", async () => {
   expect(listPendingChanges(root)).toMatchObject([{ path: "a.txt", deleted: false }]);
 });
 
+it("says so where the user may only read", async () => {
+  github.override = (request, response) => {
+    if (request.url === "/api/graphql") return { errors: [{ type: "FORBIDDEN", message: "no" }] };
+    return request.method === "PUT" ? sendJson(response, 404, { message: "Not Found" }) : undefined;
+  };
+  await edit();
+  const error = expect.stringContaining("You may not write to this repository.");
+  expect(await commitPendingChanges(root, "Typo")).toEqual({ ok: false, error });
+  expect(listPendingChanges(root)).toHaveLength(2);
+});
+
 it("keeps every edit and says why when GitHub refuses the commit", async () => {
   const refusals: [name: string, refuse: () => unknown, reason: RegExp][] = [
     ["no token", () => disconnectGitHub(), /Connect GitHub first/],

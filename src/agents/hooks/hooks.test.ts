@@ -45,13 +45,14 @@ test("hooks get the event on their input, run in the folder, the user's first, a
     { event: "beforeSubmitPrompt", command: "pwd" },
     { event: "beforeSubmitPrompt", command: "echo no", matcher: "^other" },
     { event: "beforeSubmitPrompt", command: 'echo \'{"additionalContext":"said"}\'', matcher: "(" },
+    { event: "beforeSubmitPrompt", command: 'echo \'{"additional_context":"added"}\'' },
   ]);
   userHooks({ beforeSubmitPrompt: [{ command: "echo first; cat >seen.json" }] });
   expect(await run("beforeSubmitPrompt", { prompt: "hello" })).toEqual({
     allow: true,
     permission: "allow",
     ran: true,
-    additionalContext: `first\n\n${project.root}\n\nsaid`,
+    additionalContext: `first\n\n${project.root}\n\nsaid\n\nadded`,
   });
   expect(JSON.parse(readFileSync(path.join(project.root, "seen.json"), "utf8"))).toEqual({
     hook_event_name: "beforeSubmitPrompt",

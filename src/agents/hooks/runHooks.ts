@@ -67,7 +67,8 @@ export function normalizeHookDecision(reply: Record<string, unknown>): HookDecis
     userMessage: own("userMessage", "user_message") ?? reason,
     agentMessage: own("agentMessage", "agent_message") ?? reason,
     additionalContext:
-      textOf(reply.additionalContext) ?? textOf(recordOf(reply.hookSpecificOutput).additionalContext),
+      own("additionalContext", "additional_context") ??
+      textOf(recordOf(reply.hookSpecificOutput).additionalContext),
     updatedInput: reply.updatedInput,
   };
 }

@@ -77,7 +77,12 @@ test("files that agents read aren't named", async () => {
 });
 
 test("what other tools or other folders hold is named by its file, or by its folder when there are several", async () => {
-  const own = [".claude/skills/a/SKILL.md", ".claude/skills/b/SKILL.md", ".tarnwick/agents/a.md"];
+  const own = [
+    ".claude/skills/a/SKILL.md",
+    ".claude/skills/b/SKILL.md",
+    ".tarnwick/agents/a.md",
+    ".cursor/commands/review.md",
+  ];
   expect(
     await unusedAmong(own, {
       ".claude/agents/a.md": "Text.",
@@ -98,6 +103,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
     "instruction .github/copilot-instructions.md",
     "instruction .tarnwick/commands/git/a.md",
     "instruction AGENTS.md",
+    "instruction ~/.cursor/commands/review.md",
     "mcp .mcp.json",
     "mcp .tarnwick/mcp.json",
     "skill ~/.claude/skills/…",

@@ -1,4 +1,5 @@
 /** What people have written for agents where it isn't read: without a word it would seem to be in force. */
+import { findSkillCommand, findSlashCommand } from "../../agents/commands/index.ts";
 import { listFaultyHookFiles } from "../../agents/hooks/hooksFile.ts";
 import { listFilesBelow, loadRootRules, readGuidance, SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import {
@@ -186,10 +187,21 @@ async function listUnreadable(paths: readonly string[], root: string): Promise<U
   return (await Promise.all(lists)).flat();
 }
 
+const OWN_COMMAND = new RegExp(`^(?:${COMMAND_FOLDERS.join("|").replaceAll(".", "\\.")})/([^/]+)\\.md$`);
+
+/** Whoever types their name gets the built-in one. */
+const listHiddenCommands = (paths: readonly string[]): UnusedFiles[] =>
+  paths.flatMap((path) => {
+    const [, name = ""] = OWN_COMMAND.exec(path) ?? [];
+    if (!findSlashCommand(name) && !findSkillCommand(name)) return [];
+    return [{ kind: "instruction", path, advice: `/${name} is built in. Give your command another name.` }];
+  });
+
 async function listGuidance(root: string): Promise<UnusedFiles[]> {
   const own = (await Promise.all(SUBJECT_FOLDERS.map((folder) => listUserFiles(folder)))).flat();
   const projects = root ? await listFilesBelow(SUBJECT_FOLDERS, root) : [];
-  return [...unreadAmong([...own, ...projects]), ...(await listUnreadable(projects, root))];
+  const all = [...own, ...projects];
+  return [...unreadAmong(all), ...listHiddenCommands(all), ...(await listUnreadable(projects, root))];
 }
 
 export async function listUnusedFiles(root: string): Promise<UnusedFiles[]> {

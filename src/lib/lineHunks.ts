@@ -30,13 +30,67 @@ function addHunks(hunks: Hunk[], before: readonly string[], after: readonly stri
   }
 }
 
-/** What differs. Lines that both texts have once, such as the names of blocks, tell which parts belong together. */
-export function hunksBetween(before: readonly string[], after: readonly string[]): Hunk[] {
+const isSame = (some: readonly string[], others: readonly string[]) =>
+  some.length === others.length && some.every((text, at) => text === others[at]);
+
+/** Among alike lines, what was added in one place may look like two additions. */
+function joinAdditions(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
+  const joined: Hunk[] = [];
+  for (const hunk of hunks) {
+    const { start, end } = hunk;
+    const last = joined.at(-1);
+    if (last && last.start === last.end && start === end) {
+      const gap = before.slice(last.end, start);
+      const all = [...last.lines, ...gap, ...hunk.lines];
+      const isAbove = isSame(gap, all.slice(-gap.length));
+      if (isAbove || isSame(gap, all.slice(0, gap.length))) {
+        const lines = isAbove ? all.slice(0, -gap.length) : all.slice(gap.length);
+        joined[joined.length - 1] = isAbove ? { ...last, lines } : { start, end, lines };
+        continue;
+      }
+    }
+    joined.push(hunk);
+  }
+  return joined;
+}
+
+const hasWord = (text: string) => /\w/.test(text);
+
+/** Brackets and blank lines belong to what stands above them: an addition begins below those that were there. */
+function beginWithWords(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
+  return hunks.flatMap((hunk, index) => {
+    const { start, end, lines } = hunk;
+    const from = lines.findIndex((text, at) => !hasWord(text) && (at > 0 || start === end));
+    const size = lines.slice(from).findIndex(hasWord);
+    const below = end + size;
+    if (from < 0 || size < 0 || below >= (hunks[index + 1]?.start ?? before.length)) return hunk;
+    const brackets = lines.slice(from, from + size);
+    if (!isSame(brackets, before.slice(end, below))) return hunk;
+    const addition = { start: below, end: below, lines: [...lines.slice(from + size), ...brackets] };
+    return from > 0 ? [{ start, end, lines: lines.slice(0, from) }, addition] : addition;
+  });
+}
+
+function differingLines(before: readonly string[], after: readonly string[]): Hunk[] {
   const hunks: Hunk[] = [];
   let [from, to] = [0, 0];
   for (const [old, next] of [...commonLines(before, after), [before.length, after.length] as const]) {
     if (from < old || to < next) addHunks(hunks, before.slice(from, old), after.slice(to, next), from);
     [from, to] = [old + 1, next + 1];
   }
-  return hunks;
+  return joinAdditions(hunks, before);
+}
+
+/** What differs. Lines that both texts have once, such as the names of blocks, tell which parts belong together. */
+export const hunksBetween = (before: readonly string[], after: readonly string[]): Hunk[] =>
+  beginWithWords(differingLines(before, after), before);
+
+/** The same, but read from the last line upwards: where alike lines allow several places, it tells another one. */
+export function hunksFromBelow(before: readonly string[], after: readonly string[]): Hunk[] {
+  const hunks = differingLines(before.toReversed(), after.toReversed()).map(({ start, end, lines }) => ({
+    start: before.length - end,
+    end: before.length - start,
+    lines: lines.toReversed(),
+  }));
+  return beginWithWords(hunks.reverse(), before);
 }

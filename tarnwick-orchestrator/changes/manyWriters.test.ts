@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
 import { AGENT, file, git, kept, recorder, root, save, takeNotes, withFolder } from "./testing/folder.ts";
-import { changedPlaces, writeTogether } from "./testing/writers.ts";
+import { writeTogether } from "./testing/writers.ts";
 
 withFolder();
 
@@ -12,7 +12,7 @@ test("of all that several write into a file, an agent's edits and commands are u
   const told = { undone: 0, committed: 0 };
   const RUNS = 60;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, steps, expected } = writeTogether(seed);
+    const { first, steps, expected, isPart } = writeTogether(seed);
     writeFileSync(file("a.txt"), first);
     git("commit", "-qam", `run ${seed}`, "--allow-empty");
     const notes = takeNotes();
@@ -48,12 +48,8 @@ test("of all that several write into a file, an agent's edits and commands are u
       );
     const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, kept);
     const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
-    const own = expected(isOwn);
-    if (committed === own) continue;
-    expect([isMixed, changedPlaces(first, own)], `committed, seed ${seed}`).toEqual([
-      true,
-      expect.arrayContaining(changedPlaces(first, committed)),
-    ]);
+    if (committed === expected(isOwn)) continue;
+    expect([isMixed, isPart(committed, isOwn)], `committed, seed ${seed}`).toEqual([true, true]);
     if (part === "none") told.committed++;
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);

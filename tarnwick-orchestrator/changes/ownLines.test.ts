@@ -1,25 +1,22 @@
 import { expect, test } from "vitest";
 import { withOwnLines } from "./ownLines.ts";
-import { changedPlaces, correctByHand, writeTogether } from "./testing/writers.ts";
+import { correctByHand, writeTogether } from "./testing/writers.ts";
 
-const byAgent = ({ by }: { by: string }) => by === "agent";
+const isAgent = (by: string) => by === "agent";
+const byAgent = ({ by }: { by: string }) => isAgent(by);
 
 test("of all that several write, exactly one writer's lines are taken, or some whole places are left out", () => {
   const RUNS = 5000;
   const left = { all: 0, some: 0 };
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, now, steps, expected } = writeTogether(seed);
+    const { first, now, steps, expected, isPart } = writeTogether(seed);
     const { text, clashes } = withOwnLines(first, steps.filter(byAgent), now);
-    const own = expected((by) => by === "agent");
-    if (text === own) continue;
-    expect(clashes, `seed ${seed}`).toBe(true);
-    expect(changedPlaces(first, own), `seed ${seed}`).toEqual(
-      expect.arrayContaining(changedPlaces(first, text)),
-    );
+    if (text === expected(isAgent)) continue;
+    expect([clashes, isPart(text, isAgent)], `seed ${seed}`).toEqual([true, true]);
     left[text === first ? "all" : "some"]++;
   }
   // Most of them write into the same few lines, which are alike.
-  expect(left.all).toBeLessThan(RUNS * 0.4);
+  expect(left.all).toBeLessThan(RUNS * 0.2);
   expect(left.some).toBeGreaterThan(0);
 });
 

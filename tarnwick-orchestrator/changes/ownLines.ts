@@ -1,5 +1,5 @@
 /** Which lines of a text, of all that several have written since the last commit, are one writer's own. */
-import { type Hunk, hunksBetween } from "../../src/lib/lineHunks.ts";
+import { type Hunk, hunksBetween, hunksFromBelow } from "../../src/lib/lineHunks.ts";
 import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import type { Change } from "./history.ts";
 
@@ -18,6 +18,10 @@ interface Line {
   by: Writer;
   /** An undo has brought it: whoever replaces it corrects nobody. */
   isBack?: boolean | undefined;
+  /** What was put in its place. */
+  heirs?: readonly Line[];
+  /** Others have removed it, and written an alike one: it may be the same. */
+  isMoved?: boolean;
 }
 
 /** What a writer has put in place of other lines. */
@@ -31,13 +35,16 @@ interface Step {
 }
 
 type IsUnique = (text: string) => boolean;
+type Compare = typeof hunksBetween;
 
 const linesOf = (text: FileText): string[] => text?.split("\n") ?? [];
+const hasWord = (text: string) => /\w/.test(text);
+const differs = ({ isCommitted, isThere }: Line) => isCommitted !== isThere;
 
 /** Of lines with words: brackets and the like are everywhere. */
 function countsOf(texts: readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
-  for (const text of texts) if (/\w/.test(text)) counts.set(text, (counts.get(text) ?? 0) + 1);
+  for (const text of texts) if (hasWord(text)) counts.set(text, (counts.get(text) ?? 0) + 1);
   return counts;
 }
 
@@ -77,23 +84,6 @@ function isWithinOwn(side: readonly Line[], isUnique: IsUnique): boolean {
   return end !== undefined && !end.isCommitted && end.by === "own";
 }
 
-/**
- * Whether it makes no difference which of several alike lines a step has touched: it only adds lines, or replaces such as
- * were there once, or each line by another. `isMark`: tells those that were there once and are no longer.
- */
-function isPlain(
-  lines: readonly Line[],
-  old: readonly string[],
-  hunks: readonly Hunk[],
-  isMark: IsUnique,
-): boolean {
-  const gone = new Set(lines.flatMap(({ isThere, text }) => (isThere ? [] : text)));
-  const bringsBack = hunks.some((hunk) => hunk.lines.some((text) => gone.has(text)));
-  const edges = hunks.flatMap(({ start, end }) => (start < end ? [old[start], old[end - 1]] : []));
-  const isLineByLine = hunks.every(({ start, end, lines: added }) => end - start === added.length);
-  return !bringsBack && (edges.every((text = "") => isMark(text)) || isLineByLine);
-}
-
 /** Puts a step's lines between others. Those that were there once, and are back, keep their place. */
 function addLines(
   between: Line[],
@@ -101,7 +91,10 @@ function addLines(
   movedFrom: ReadonlyMap<string, Writer>,
   isUnique: IsUnique,
 ): void {
-  const gone = between.filter(({ isThere }) => !isThere);
+  // While another line stands in its place, an alike one beside it is new.
+  const isReplaced = ({ heirs = [] }: Line): boolean =>
+    heirs.some((heir) => (heir.isThere ? !removed.includes(heir) : isReplaced(heir)));
+  const gone = between.filter((line) => !line.isThere && !isReplaced(line));
   const hunks = hunksBetween(
     gone.map(({ text }) => text),
     added,
@@ -130,6 +123,9 @@ function addLines(
       return { text, isCommitted: false, isThere: true, by: authorOfLine(text), isBack: isUndo };
     });
     const isLineByLine = replaced.length === news.length;
+    if (writer !== "before")
+      for (const [index, line] of replaced.entries())
+        line.heirs = isLineByLine ? news.slice(index, index + 1) : news;
     for (const [index, line] of news.entries()) {
       const above = isLineByLine ? replaced[index] : (news[index - 1] ?? replaced.at(-1));
       between.splice(above ? between.indexOf(above) + 1 : top, 0, line);
@@ -170,24 +166,33 @@ function withBrackets(hunks: readonly Hunk[], old: readonly string[]): Hunk[] {
     const lines = [...(above?.lines ?? []), ...hunk.lines];
     const next = hunks[index + 1]?.start ?? old.length;
     let { end } = hunk;
-    if (start < end && lines.length > 0) while (end < next && !/\w/.test(old[end] ?? "")) end++;
+    if (start < end && lines.length > 0) while (end < next && !hasWord(old[end] ?? "")) end++;
     whole.push({ start, end, lines: [...lines, ...old.slice(hunk.end, end)] });
   }
   return whole;
 }
 
 /** Notes what a writer has made of the text. */
-function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: boolean): void {
+function write(
+  lines: Line[],
+  next: readonly string[],
+  writer: Writer,
+  compare: Compare,
+  isUndo?: boolean,
+): void {
   const present = lines.filter(({ isThere }) => isThere);
   const old = present.map(({ text }) => text);
-  const differing = hunksBetween(old, next);
+  const differing = compare(old, next);
+  if (differing.length === 0) return;
   // Against a later commit, others' unfinished blocks stand where the writer's own are by now.
   const hunks = writer === "before" ? withBrackets(differing, old) : differing;
   const [before, after] = [countsOf(old), countsOf(next)];
   const isUnique: IsUnique = (text) => before.get(text) === 1 && after.get(text) === 1;
   const wasUnique: IsUnique = (text) => before.get(text) === 1;
   const isMark: IsUnique = (text) => wasUnique(text) && !after.has(text);
-  const isOthersPlain = writer !== "own" && isPlain(lines, old, hunks, isMark);
+  const alike = new Set(
+    hunks.flatMap((hunk) => hunk.lines.filter((text) => hasWord(text) && !isUnique(text))),
+  );
   // Whoever moves a line hasn't written it.
   const movedFrom = new Map(
     hunks
@@ -209,8 +214,11 @@ function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: 
     const removed = present.slice(start, end);
     const isSureBeside = (line: Line | undefined, side: readonly Line[]) =>
       (line && isMark(line.text)) || isSure(side, writer, isUnique);
-    const isClear = isOthersPlain || (isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));
-    const isAmongOwn = isOthersPlain && [lines, rest].some((side) => isWithinOwn(side, wasUnique));
+    const isBelowOthers = above && !above.isCommitted && above.by !== "own";
+    const isClear =
+      writer !== "own" ||
+      (!isBelowOthers && isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));
+    const isAmongOwn = writer !== "own" && [lines, rest].some((side) => isWithinOwn(side, wasUnique));
     const step = { writer, removed, added };
     const by = isClear ? authorOf(step, (text) => isAmongOwn || wasUnique(text)) : "unclear";
     if (writer === "own")
@@ -219,37 +227,63 @@ function write(lines: Line[], next: readonly string[], writer: Writer, isUndo?: 
     for (const line of removed) {
       line.isThere = false;
       if (line.isCommitted) line.by = writer;
+      else if (writer === "others" && line.by === "own" && alike.has(line.text)) line.isMoved = true;
     }
     putBelow(between);
   }
   for (const line of rest.reverse()) lines.push(line);
 }
 
+/** A line of the last commit with what is to stand above it. Behind the last line there is one more place. */
+interface Place {
+  texts: string[];
+  isKept: boolean;
+}
+
+/** Brackets and blank lines alone, beside what others have written, don't tell whose they are. */
+function isStray(run: readonly Line[]): boolean {
+  const changed = run.filter(differs);
+  const own = changed.filter(({ by }) => by === "own");
+  return own.length > 0 && own.length < changed.length && !own.some(({ text }) => hasWord(text));
+}
+
 /**
  * The committed lines, with the writer's own between those that have stayed. Where something is unclear, all stays up to the
  * next line that is there only once.
  */
-function ownLines(lines: readonly Line[]): { texts: string[]; clashes: boolean } {
+function ownPlaces(lines: readonly Line[]): { places: Place[]; clashes: boolean } {
   const counts = countsOf(lines.map(({ text }) => text));
-  const texts: string[] = [];
+  const places: Place[] = [{ texts: [], isKept: true }];
   let clashes = false;
-  let place: Line[] = [];
-  const endPlace = () => {
-    const isClear = place.every(({ by }) => by !== "unclear");
-    if (!isClear && place.some(({ isCommitted, isThere }) => isCommitted !== isThere)) clashes = true;
-    for (const { text, by, isCommitted, isThere } of place) {
-      const isOwn = isClear && by === "own";
-      if (isCommitted ? isThere || !isOwn : isThere && isOwn) texts.push(text);
+  const add = (run: readonly Line[], isClear: boolean) => {
+    for (const line of run) {
+      const isIn = isClear && line.by === "own" ? line.isThere : line.isCommitted;
+      const place = places.at(-1) as Place;
+      if (isIn) place.texts.push(line.text);
+      if (!line.isCommitted) continue;
+      place.isKept = isIn;
+      places.push({ texts: [], isKept: true });
     }
-    place = [];
+  };
+  let runs: Line[][] = [[]];
+  const endRuns = () => {
+    const isClear = runs.every((run) => run.every(({ by, isMoved }) => by !== "unclear" && !isMoved));
+    if (!isClear && runs.some((run) => run.some((line) => differs(line) || line.isMoved))) clashes = true;
+    for (const run of runs) {
+      const isLeft = isClear && isStray(run);
+      if (isLeft) clashes = true;
+      add(run, isClear && !isLeft);
+    }
+    runs = [[]];
   };
   for (const line of lines) {
-    place.push(line);
-    const { isCommitted, isThere, by, text } = line;
-    if (isCommitted && isThere && by !== "unclear" && counts.get(text) === 1) endPlace();
+    runs.at(-1)?.push(line);
+    if (!line.isCommitted || !line.isThere) continue;
+    if (line.by !== "unclear" && counts.get(line.text) === 1) endRuns();
+    else runs.push([]);
   }
-  endPlace();
-  return { texts, clashes };
+  endRuns();
+  return { places, clashes };
 }
 
 /**
@@ -274,22 +308,47 @@ function isWhole(
   });
 }
 
-/**
- * Brackets and blank lines alone don't tell whose they are. They are taken only where the present text differs from the
- * committed one in just the same way: others may have more to come there.
- */
-function withoutStray(texts: string[], committed: readonly string[], now: readonly string[]): string[] {
-  const places = new Set(hunksBetween(committed, now).map((hunk) => JSON.stringify(hunk)));
-  const hunks = hunksBetween(committed, texts);
-  const sure = hunks.filter(
-    (hunk) =>
-      countsOf([...committed.slice(hunk.start, hunk.end), ...hunk.lines]).size > 0 ||
-      places.has(JSON.stringify(hunk)),
+/** What one way to compare the texts makes of them. */
+function readPlaces(
+  committed: FileText,
+  changes: readonly Change[],
+  now: FileText,
+  compare: Compare,
+): { places: Place[]; clashes: boolean } {
+  const lines = linesOf(committed).map(
+    (text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }),
   );
-  if (sure.length === hunks.length) return texts;
-  const left = [...committed];
-  for (const { start, end, lines } of sure.toReversed()) left.splice(start, end - start, ...lines);
-  return left;
+  let last = committed;
+  for (const [index, { before, after, isUndo }] of changes.entries()) {
+    if (before !== last) write(lines, linesOf(before), index === 0 ? "before" : "others", compare);
+    write(lines, linesOf(after), "own", compare, isUndo);
+    last = after;
+  }
+  if (now !== last) write(lines, linesOf(now), "others", compare);
+  return ownPlaces(lines);
+}
+
+/** Alike lines allow several places. Only what is the same from above and from below is sure. */
+function surePlaces(
+  committed: readonly string[],
+  above: readonly Place[],
+  below: readonly Place[],
+): { texts: string[]; clashes: boolean } {
+  const counts = countsOf(committed);
+  const texts: string[] = [];
+  let clashes = false;
+  let from = 0;
+  for (let at = 0; at <= committed.length; at++) {
+    const isMark = above[at]?.isKept && below[at]?.isKept && counts.get(committed[at] ?? "") === 1;
+    if (!isMark && at < committed.length) continue;
+    const textsOf = (places: readonly Place[]) => places.slice(from, at + 1).flatMap((place) => place.texts);
+    const [one, other] = [textsOf(above), textsOf(below)];
+    const isSame = one.join("\n") === other.join("\n");
+    if (!isSame) clashes = true;
+    for (const text of isSame ? one : committed.slice(from, at + 1)) texts.push(text);
+    from = at + 1;
+  }
+  return { texts, clashes };
 }
 
 /**
@@ -297,21 +356,12 @@ function withoutStray(texts: string[], committed: readonly string[], now: readon
  * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
  */
 export function withOwnLines(committed: FileText, changes: readonly Change[], now: FileText): MergedText {
+  const born = changes.findLast(({ before, after }) => before === null || after === null);
+  if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
   const old = linesOf(committed);
-  const lines = old.map((text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }));
-  let exists = committed !== null;
-  let last = committed;
-  for (const [index, { before, after, isUndo }] of changes.entries()) {
-    if (before !== last) write(lines, linesOf(before), index === 0 ? "before" : "others");
-    write(lines, linesOf(after), "own", isUndo);
-    if (before === null || after === null) exists = after !== null;
-    last = after;
-  }
-  write(lines, linesOf(now), "others");
-  if (!exists) return { text: null, clashes: now !== null };
-  const { texts, clashes } = ownLines(lines);
-  const present = linesOf(now);
-  if (now === null || !isWhole(texts, old, present, changes)) return { text: committed, clashes: true };
-  const sure = withoutStray(texts, old, present);
-  return { text: sure.join("\n"), clashes: clashes || sure !== texts };
+  const above = readPlaces(committed, changes, now, hunksBetween);
+  const below = readPlaces(committed, changes, now, hunksFromBelow);
+  const { texts, clashes } = surePlaces(old, above.places, below.places);
+  if (now === null || !isWhole(texts, old, linesOf(now), changes)) return { text: committed, clashes: true };
+  return { text: texts.join("\n"), clashes: clashes || above.clashes || below.clashes };
 }

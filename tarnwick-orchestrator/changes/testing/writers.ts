@@ -1,10 +1,4 @@
-import { hunksBetween } from "../../../src/lib/lineHunks.ts";
-import type { FileText } from "../../../src/lib/mergeText.ts";
 import type { Change } from "../history.ts";
-
-/** To be compared: what differs between two texts, place by place. */
-export const changedPlaces = (from: FileText = null, to: FileText = null): string[] =>
-  hunksBetween(from?.split("\n") ?? [], to?.split("\n") ?? []).map((hunk) => JSON.stringify(hunk));
 
 /** Numbers from 0 to 1 that a seed decides. */
 export function randomFrom(seed: number): () => number {
@@ -55,15 +49,37 @@ export function writeTogether(seed: number) {
     }
     steps.push({ by, before, after: textOf(lines) });
   }
+  /** How a place is when only these writers' lines are kept. */
+  const leftOf = (line: Line, isKept: (by: string) => boolean) => {
+    let left: Line | undefined = line;
+    while (left && left.by !== "" && !isKept(left.by)) left = left.replaces;
+    return left ? [left.text] : [];
+  };
   const expected = (isKept: (by: string) => boolean) =>
-    textOf(
-      lines.flatMap((line) => {
-        let left: Line | undefined = line;
-        while (left && left.by !== "" && !isKept(left.by)) left = left.replaces;
-        return left ?? [];
-      }),
-    );
-  return { first, now: textOf(lines), steps, expected };
+    lines.flatMap((line) => leftOf(line, isKept)).join("\n");
+  /** Whether a text is the first one with some of these writers' places, each of them whole. */
+  const isPart = (text: string | null = null, isKept: (by: string) => boolean) => {
+    const places: { old: string[]; own: string[]; isSame: boolean }[] = [];
+    for (const line of lines) {
+      const [old, own] = [leftOf(line, () => false), leftOf(line, isKept)];
+      if (old.length + own.length === 0) continue;
+      const isSame = old[0] === own[0];
+      const last = places.at(-1);
+      if (last?.isSame === isSame) {
+        last.old.push(...old);
+        last.own.push(...own);
+      } else places.push({ old, own, isSame });
+    }
+    const whole = text?.split("\n") ?? [];
+    const begins = (some: readonly string[], at: number) => some.every((word, n) => whole[at + n] === word);
+    let ends = new Set([0]);
+    for (const { old, own } of places)
+      ends = new Set(
+        [...ends].flatMap((at) => [old, own].flatMap((some) => (begins(some, at) ? at + some.length : []))),
+      );
+    return ends.has(whole.length);
+  };
+  return { first, now: textOf(lines), steps, expected, isPart };
 }
 
 interface Place {

@@ -22,6 +22,10 @@ it.each([
   ['Post "https://api.github.com/graphql": EOF', "has trouble at the moment"],
   ["gh: API rate limit exceeded for user ID 1. (HTTP 403)", "limit is used up"],
   ["HTTP 401: Bad credentials (https://api.github.com/graphql)", "gh auth login"],
+  [
+    "X Pull request #4 is not mergeable: the base branch policy prohibits the merge.\nadd the `--auto` flag.",
+    "“Auto-merge”",
+  ],
   ["gh: Resource protected by organization SAML enforcement. (HTTP 403)", "sign in with SSO"],
   [
     "error: The following untracked working tree files would be overwritten by reset:\n\ta.txt\nPlease move or remove them before you reset.",

@@ -96,6 +96,10 @@ const ADVICE: [RegExp, string][] = [
     /could start programs or lead git elsewhere/,
     "git waits until you trust this folder. If you know who made it, try again and say yes.",
   ],
+  [
+    /base branch policy prohibits the merge/,
+    "Something that the branch asks for is missing, such as a review or a check. “Auto-merge” merges as soon as all is there.",
+  ],
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
 ];
 

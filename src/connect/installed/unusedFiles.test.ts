@@ -93,6 +93,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
       ".claude/settings.json": '{"hooks":{"PreToolUse":[{"hooks":[{"type":"command","command":"exit 2"}]}]}}',
       ".cursorrules": "Text.",
       ".github/copilot-instructions.md": "Text.",
+      ".github/instructions/web.instructions.md": "Text.",
       "AGENTS.md": "Text.",
     }),
   ).toEqual([
@@ -101,6 +102,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
     "hook .claude/settings.json",
     "instruction .cursor/rules/a.md",
     "instruction .github/copilot-instructions.md",
+    "instruction .github/instructions/web.instructions.md",
     "instruction .tarnwick/commands/git/a.md",
     "instruction AGENTS.md",
     "instruction ~/.cursor/commands/review.md",

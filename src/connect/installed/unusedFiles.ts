@@ -43,6 +43,13 @@ const COMMAND_FOLDERS = [".tarnwick", ".cursor"].flatMap((tool) => [
   `~/${tool}/commands`,
 ]);
 
+const RULES: Subject = {
+  kind: "instruction",
+  isOne: /\.mdc?$/i,
+  isRead: below(RULE_DIRS, ".+\\.mdc"),
+  advice: `Rules are read from the project's ${RULE_DIRS[0]}, from files that end in .mdc.`,
+};
+
 /** By the name that their folder has in every tool's. */
 const SUBJECTS: Record<string, Subject> = {
   agents: {
@@ -69,15 +76,14 @@ const SUBJECTS: Record<string, Subject> = {
     isRead: below(COMMAND_FOLDERS, "[^/]+"),
     advice: "Commands are read from right inside .tarnwick/commands.",
   },
-  rules: {
-    kind: "instruction",
-    isOne: /\.mdc?$/i,
-    isRead: below(RULE_DIRS, ".+\\.mdc"),
-    advice: `Rules are read from the project's ${RULE_DIRS[0]}, from files that end in .mdc.`,
-  },
+  rules: RULES,
+  instructions: RULES,
 };
 const TOOLS = [".tarnwick", ...OTHER_TOOLS];
-const SUBJECT_FOLDERS = TOOLS.flatMap((tool) => Object.keys(SUBJECTS).map((name) => `${tool}/${name}`));
+const SUBJECT_FOLDERS = [
+  ...TOOLS.flatMap((tool) => Object.keys(SUBJECTS).map((name) => `${tool}/${name}`)),
+  ...[".github/instructions", ".windsurf/rules"],
+];
 
 /** One entry for each folder of which something isn't read. */
 export function unreadAmong(paths: readonly string[]): UnusedFiles[] {
@@ -179,7 +185,7 @@ async function listHookFiles(root: string): Promise<UnusedFiles[]> {
 /** Commands aren't among them: the user sends their text. */
 async function listUnreadable(paths: readonly string[], root: string): Promise<UnusedFiles[]> {
   const { commands, ...guidance } = SUBJECTS;
-  const lists = Object.values(guidance).map(async ({ kind, isOne, isRead }) => {
+  const lists = [...new Set(Object.values(guidance))].map(async ({ kind, isOne, isRead }) => {
     const meant = paths.filter((path) => isOne.test(path) && isRead.test(path));
     const read = new Set((await readGuidance(meant, root)).map(({ path }) => path));
     return meant.filter((path) => !read.has(path)).map((path) => ({ kind, path, advice: UNREADABLE_ADVICE }));

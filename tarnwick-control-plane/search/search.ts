@@ -23,6 +23,12 @@ export interface Passage extends FoundText {
   module: string;
 }
 
+export interface Found {
+  passages: Passage[];
+  /** There are texts that haven't been read yet. */
+  isPart: boolean;
+}
+
 /** After large uploads the newest texts are still being read; the others can be searched. */
 const MOST_WAIT_MS = 8000;
 const EMBEDDING_MS = 5000;
@@ -41,10 +47,12 @@ export async function findPassages(
   reader: Reader,
   question: string,
   most: number,
-): Promise<Passage[]> {
+): Promise<Found> {
   const { db, models } = services;
-  const refresh = refreshIndex(services);
-  await Promise.race([refresh, setTimeout(MOST_WAIT_MS, undefined, { ref: false })]);
+  const isPart = await Promise.race([
+    refreshIndex(services).then(() => false),
+    setTimeout(MOST_WAIT_MS, true, { ref: false }),
+  ]);
   const { server } = await models.current();
   const meaning = (await server.embed?.([question], AbortSignal.timeout(EMBEDDING_MS))) ?? null;
   if (meaning) void embedPassages(services, reader.tenantId, meaning.model).catch(() => {});
@@ -58,9 +66,8 @@ export async function findPassages(
     meaning: meaning && vector ? { model: meaning.model, vector } : null,
   });
   // Something may have been closed to the reader while the search went on.
-  return mergeRanked(lists)
-    .filter((passage) => !isClosed(db, reader, passage))
-    .slice(0, most);
+  const passages = mergeRanked(lists).filter((passage) => !isClosed(db, reader, passage));
+  return { passages: passages.slice(0, most), isPart };
 }
 
 /** What to open to read it all. */

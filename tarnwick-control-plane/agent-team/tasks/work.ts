@@ -194,7 +194,7 @@ const LONGEST_SEARCH = 500;
 async function passagesFor(services: Services, task: Task): Promise<Passage[]> {
   if (task.for_outsiders) return [];
   const about = task.brief.slice(0, LONGEST_SEARCH);
-  return findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES);
+  return (await findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES)).passages;
 }
 
 const quote = ({ title, text }: Passage): QuotedText => ({

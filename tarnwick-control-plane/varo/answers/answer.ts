@@ -16,6 +16,8 @@ Be brief. Write plain text without Markdown.`;
 export const NOTHING_FOUND = "I couldn't find anything about that in what you can open.";
 const NOTHING_FOR_ALL = "I couldn't find anything about that in what everyone here can open.";
 
+const STILL_READING = "Some texts haven't been read yet, so there may be more.";
+
 const MOST_PASSAGES = 6;
 
 export type Turn = NonNullable<Question["history"]>[number];
@@ -41,9 +43,10 @@ export async function* answer(
   // "And for members?" is about what was asked before.
   const isWhole = topicOf(question).length > 2;
   const topic = isWhole ? question : [before.at(-2)?.content, question].filter(Boolean).join("\n");
-  const passages = await findPassages(services, reader, topic, MOST_PASSAGES);
+  const { passages, isPart } = await findPassages(services, reader, topic, MOST_PASSAGES);
   if (passages.length === 0) {
     yield { delta: reader === account ? NOTHING_FOUND : NOTHING_FOR_ALL };
+    if (isPart) yield { delta: ` ${STILL_READING}` };
     return;
   }
   const sources = passages.map(({ text, ...passage }, index) => ({
@@ -67,6 +70,7 @@ export async function* answer(
     yield { delta };
   }
   requireOpen();
+  if (isPart) yield { delta: `\n\n${STILL_READING}` };
   // The model was told to name no text when none holds the answer.
   if (!hasMarks) yield { kind: "sources", sources: [] };
 }

@@ -34,7 +34,7 @@ export async function* ask(
     else sources.push(...targetsOf(event.sources));
     yield event;
   }
-  if (!proposal || text === NOTHING_FOUND) return;
+  if (!proposal || text.startsWith(NOTHING_FOUND)) return;
   const answered = { text: withoutMarks(text).trim(), sources };
   yield { kind: "action", action: proposeAction(db, account, proposal, answered) };
 }

@@ -49,7 +49,7 @@ export async function writeCourse(
   signal: AbortSignal,
 ): Promise<CourseText> {
   const found = await findPassages(services, everybodyIn(account.tenantId), topic, MOST_PASSAGES);
-  const passages = found.filter(({ source }) => source !== "messages");
+  const passages = found.passages.filter(({ source }) => source !== "messages");
   if (passages.length === 0) {
     throw failure(422, "There is nothing about this topic in what everyone in the workspace can open.");
   }

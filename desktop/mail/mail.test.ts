@@ -383,6 +383,15 @@ it("says when a mail may be out although nobody confirmed it", async () => {
   await expect(send()).rejects.toThrow("554");
 });
 
+it("says that a mail wasn't sent when nobody can be reached", async () => {
+  const { mail } = openMail();
+  const away = await startSmtpServer(createCertificate(tempFolder()));
+  const { id } = await mail.add(account({ smtp: { host: "localhost", port: away.port, secure: false } }));
+  await away.stop();
+  const sending = mail.send({ account: id, to: "ann@example.com", subject: "Offer", text: "" });
+  await expect(sending).rejects.toThrow("localhost can't be reached, so the mail hasn't been sent");
+});
+
 it("a photo in a mail cuts neither the text behind it nor an answer", async () => {
   const { mail, id, newest } = await connected();
   const photo = Buffer.alloc(2_500_000, 7).toString("base64").replace(/.{76}/g, "$&\r\n");

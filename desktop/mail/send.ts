@@ -3,6 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { createTransport, type SendMailOptions } from "nodemailer";
 import type { MailAccount, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
+import { isOutOfReach, reasonOf } from "../../system/mail/reasonOf.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
 import { type MailLogin, passwordRefused } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
@@ -44,9 +45,12 @@ async function handOver(login: MailLogin, envelope: Envelope, message: Buffer) {
     const { host } = login.account.smtp;
     if ((error as { code?: string }).code === "EAUTH") throw passwordRefused(host, error);
     const isAnswered = (error as { responseCode?: number }).responseCode !== undefined;
-    if (isAnswered || !raw.readableEnded) throw error;
+    const mayBeOut = raw.readableEnded;
+    if (isAnswered || !(mayBeOut || isOutOfReach(error))) throw error;
     throw new Error(
-      `${host} got the whole mail but didn't confirm it, so it may be out already. Ask a receiver before you send it again.`,
+      mayBeOut
+        ? `${host} got the whole mail but didn't confirm it, so it may be out already. Ask a receiver before you send it again.`
+        : `${host} can't be reached, so the mail hasn't been sent: ${reasonOf(error)}`,
       { cause: error },
     );
   } finally {

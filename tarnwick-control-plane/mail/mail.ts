@@ -1,6 +1,6 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
-import { reasonOf } from "../../system/mail/reasonOf.ts";
+import { isOutOfReach, reasonOf } from "../../system/mail/reasonOf.ts";
 import type { MailLogin } from "../../system/mail/servers.ts";
 import type { Services } from "../group.ts";
 import type { MailSettings } from "../settings.ts";
@@ -46,9 +46,8 @@ const loginOf = (mail: MailSettings): MailLogin => ({
 
 /** The server can't be reached, or says with a 4xx that it may take the message later. */
 function mayPass(error: unknown): boolean {
-  const { code = "", responseCode } = error as { code?: string; responseCode?: number };
-  if (responseCode) return responseCode < 500;
-  return ["ECONNECTION", "ETIMEDOUT", "ESOCKET", "EDNS"].includes(code);
+  const { responseCode } = error as { responseCode?: number };
+  return responseCode ? responseCode < 500 : isOutOfReach(error);
 }
 
 export function createMail(

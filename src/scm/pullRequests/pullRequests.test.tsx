@@ -93,7 +93,10 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
 });
 
-it("speaks of the commits that the user has seen, while others push", async () => {
+it.each([
+  ["push", "{}", 0, ""],
+  ["replace them", "gh: Validation Failed (HTTP 422)", 1, "`a.ts`, line 2: Why?"],
+])("speaks of the commits that the user has seen, while others %s", async (_, answer, code, body) => {
   const user = userEvent.setup();
   const answerWith = (headRefOid: string) =>
     gh.answer("pr view 7", { ...PR, url: "https://github.com/o/r/pull/7", headRefOid });
@@ -109,13 +112,14 @@ it("speaks of the commits that the user has seen, while others push", async () =
   await user.click(screen.getByText("#7 Brighter"));
   await screen.findByPlaceholderText("Submit review with 1 pending comment…");
   answerWith("not seen");
-  gh.answer(COMMENTS, "{}");
+  gh.answer(COMMENTS, answer, code);
   gh.calls();
   await user.click(screen.getByRole("button", { name: "Approve" }));
   await screen.findByText("Review submitted.");
   const [comment, review] = gh.calls().filter((call) => call.includes("--silent"));
   expect(comment).toEqual(expect.arrayContaining(["body=Why?", "commit_id=seen", "line=2"]));
-  expect(JSON.parse(review?.at(-1) ?? "")).toMatchObject({ commit_id: "newer", comments: [] });
+  expect(JSON.parse(review?.at(-1) ?? "")).toMatchObject({ commit_id: "newer", comments: [], body });
+  await screen.findByPlaceholderText("Overall review comment (optional)…");
 });
 
 const COMMENTS = "api --silent repos/{owner}/{repo}/pulls/7/comments";

@@ -1,5 +1,6 @@
 import { useDraft } from "../../app/useDraft.ts";
 import type { Work } from "../../app/work/useWork.ts";
+import { readGithubRefusal } from "../../lib/githubRefusal.ts";
 import { sameValue } from "../../lib/sameValue.ts";
 import { addIssueComment } from "../../services/git/issues.ts";
 import {
@@ -66,21 +67,26 @@ export function useReview(
     reply: (id, text) => run(() => replyToReviewComment(n, id, text, root), "Reply posted."),
     commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
-      const { text: body, pending } = draft;
+      const { text, pending } = draft;
       const comments = pending.filter(({ commit }) => commit === headCommit);
       const sendAll = async () => {
+        const words = [text];
         // A review is of one commit.
         for (const comment of pending.filter((one) => !comments.includes(one))) {
           const sent = await addReviewComment({ n, ...comment }, root);
-          if (!sent.ok) return sent;
-          endDraft([comment]);
+          if (sent.ok) endDraft([comment]);
+          // The author has replaced that commit: GitHub knows the line no more.
+          else if (readGithubRefusal({ status: 0, text: sent.output }).kind === "other")
+            words.push(`\`${comment.path}\`, line ${comment.line}: ${comment.body}`);
+          else return sent;
         }
-        const isEmpty = event === "COMMENT" && !body.trim() && comments.length === 0;
-        if (isEmpty && pending.length > 0) return { ok: true, output: "" };
+        const body = words.filter((part) => part.trim()).join("\n\n");
+        const isSaid = event === "COMMENT" && !body && comments.length === 0 && pending.length > 0;
+        if (isSaid) return { ok: true, output: "" };
         return submitReview({ url, event, commit: headCommit, body, comments }, root);
       };
       if (await send(sendAll, "Review submitted.")) {
-        endDraft(comments, body);
+        endDraft(pending, text);
         await onChanged();
       }
     },

@@ -70,6 +70,16 @@ test.each([
   deleteCustomTheme("night");
 });
 
+test("an imported light theme's dark side bar takes the ground that its text is made for", () => {
+  const vars = { "--bg": "#fff", "--panel": "#2d3e4c", "--panel-3": "#eeeeee", "--text": "#000000" };
+  saveCustomTheme({ id: "ochre", name: "Ochre", base: "light", vars, rules: [], colors: {} });
+  setTheme("custom:ochre");
+  const style = document.getElementById("tw-custom-theme")?.textContent;
+  expect(style).toContain("--panel: #ffffff;");
+  expect(style).toContain("--panel-3: #eeeeee;");
+  deleteCustomTheme("ochre");
+});
+
 test("appearance settings are applied as they are saved, within their bounds", () => {
   followAppearance();
   saveSettings({

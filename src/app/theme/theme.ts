@@ -75,13 +75,30 @@ const systemBase = (): ThemeBase => (lightPreference()?.matches ? "light" : "dar
 
 const LEAST_CONTRAST = 3;
 
+/** `color` may let a part of the ground through. */
+function seenOn(back: string, color: string): string {
+  const [, alpha = "ff"] = /^#.{6}(..)$/.exec(color) ?? [];
+  return mixColors(back, `#${normalizeHex6(color)}`, Number.parseInt(alpha, 16) / 255);
+}
+
+/** Some light themes have a dark side bar, with a text of its own that the panels here don't have. */
+function withReadablePanels(vars: CustomTheme["vars"]): CustomTheme["vars"] {
+  const [back, text] = ["--bg", "--text"].map((name) => normalizeHex6(vars[name]));
+  if (!back || !text) return vars;
+  const isReadable = (color: string) => contrast(seenOn(`#${back}`, color), `#${text}`) >= LEAST_CONTRAST;
+  if (!isReadable(`#${back}`)) return vars;
+  return Object.fromEntries(
+    Object.entries(vars).map(([name, color]) =>
+      name.startsWith("--panel") && !isReadable(color) ? [name, `#${back}`] : [name, color],
+    ),
+  );
+}
+
 /** Many themes name no colour for explanations, and the one for line numbers that stands in is hardly there. */
 function withReadableMuted(vars: CustomTheme["vars"]): CustomTheme["vars"] {
   const [back, text, muted] = ["--bg", "--text", "--muted"].map((name) => normalizeHex6(vars[name]));
   if (!back || !text || !muted) return vars;
-  const [, alpha = "ff"] = /^#.{6}(..)$/.exec(vars["--muted"] ?? "") ?? [];
-  const seen = mixColors(`#${back}`, `#${muted}`, Number.parseInt(alpha, 16) / 255);
-  if (contrast(seen, `#${back}`) >= LEAST_CONTRAST) return vars;
+  if (contrast(seenOn(`#${back}`, vars["--muted"] ?? ""), `#${back}`) >= LEAST_CONTRAST) return vars;
   const softer = mixColors(`#${text}`, `#${back}`, 0.35);
   const isReadable = contrast(softer, `#${back}`) >= LEAST_CONTRAST;
   return { ...vars, "--muted": isReadable ? softer : `#${text}` };
@@ -95,7 +112,8 @@ function writeCustomThemeStyle(theme: CustomTheme | undefined): void {
   if (!theme) return;
   const style = document.createElement("style");
   style.id = STYLE_ID;
-  const lines = Object.entries(withReadableMuted(theme.vars)).map(([name, value]) => `  ${name}: ${value};`);
+  const vars = withReadableMuted(withReadablePanels(theme.vars));
+  const lines = Object.entries(vars).map(([name, value]) => `  ${name}: ${value};`);
   style.textContent = `:root[data-theme] {\n${lines.join("\n")}\n}`;
   document.head.append(style);
 }

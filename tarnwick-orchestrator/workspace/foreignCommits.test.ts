@@ -70,6 +70,13 @@ test.each([
     "worktree add -q -b side ../side; checkout -q --detach; write b; switch -q side --ignore-other-worktrees; merge -q HEAD@{1}",
   ],
   ["an older commit", "write b; checkout -q HEAD~1"],
+  ["a copy of a colleague's fix", "write b; fetch -q; cherry-pick origin/feature"],
+  ["a copy of own work", "switch -qc side; write b; switch -q main; write c; cherry-pick side"],
+  ["what comes from a remote with a new name", "remote rename origin upstream; pull -q upstream feature"],
+  [
+    "a branch that the clone has no place for",
+    "config remote.origin.fetch +refs/heads/main:refs/remotes/origin/main; pull -q origin feature",
+  ],
 ])("%s is the project's own", async (_, script) => {
   const { known, user, run } = await meetPeople();
   run(script);
@@ -98,6 +105,23 @@ test.each([
     "fetch -q origin +refs/pull/*/head:refs/remotes/origin/pr/*; checkout -q origin/pr/1",
     2,
   ],
+  [
+    "one that was fetched among everybody's by a command alone",
+    "fetch -q origin +refs/pull/*/head:refs/remotes/origin/gifts/*; checkout -q origin/gifts/1",
+    2,
+  ],
+  ["one that was copied", "write b; fetch -q origin pull/1/head; cherry-pick main~1..FETCH_HEAD", 2],
+  ["one that is being squashed", `write b; ${FETCH}; merge -q --squash gift`, 2],
+  [
+    "one that came as patches",
+    `write b; ${FETCH}; format-patch -q -o ../mail main..gift; am -q ../mail/0001-gift.patch ../mail/0002-more-gift.patch`,
+    2,
+  ],
+  [
+    "one that was brought up to date and merged, and its branch deleted",
+    `write b; ${FETCH}; rebase -q main gift; switch -q main; merge -q gift; branch -q -d gift`,
+    2,
+  ],
   ["a stranger's remote", "remote add friend ../stranger; fetch -q friend; switch -q -t friend/gift", 2],
 ])("%s is not", async (_, script, count) => {
   const { known, user, run } = await meetPeople();
@@ -124,6 +148,34 @@ test("what the user has accepted stays so, and a remote with all that comes from
   await known.accept(user, more?.tip ?? "", more?.remote);
   write(stranger, "last");
   run("pull -q");
+  expect(await known.findForeign(user)).toBeNull();
+});
+
+test("what is accepted while it is being merged needs no second question", async () => {
+  const { known, user, run } = await meetPeople();
+  run(`write b; ${FETCH}; merge -q --no-commit gift`);
+  const found = await known.findForeign(user);
+  await known.accept(user, found?.tip ?? "");
+  expect(await known.findForeign(user)).toBeNull();
+  run("commit -qm merged");
+  expect(await known.findForeign(user)).toBeNull();
+});
+
+test("work stays the user's own when the worktree and the branch it was done on are gone", async () => {
+  const { folder, known, user, run } = await meetPeople();
+  run("worktree add -q -b side ../side");
+  write(path.join(folder, "side"), "b");
+  await known.findForeign(user);
+  run("worktree remove ../side; merge -q side; branch -q -d side");
+  expect(await known.findForeign(user)).toBeNull();
+});
+
+test("a branch that somebody has put elsewhere on the remote stays known", async () => {
+  const { known, colleague, user, run } = await meetPeople();
+  run("fetch -q; switch -q --no-track -c own origin/feature; write b; switch -q main");
+  git(colleague, "commit", "-q", "--amend", "-m", "other");
+  git(colleague, "push", "-qf", "origin", "feature");
+  run("fetch -q; switch -q own");
   expect(await known.findForeign(user)).toBeNull();
 });
 

@@ -3,25 +3,23 @@
  * had when the user first let its programs run. Whoever may write there could change any branch. What came in another way,
  * as a stranger's pull request does, must start nothing unseen.
  */
-import { execFile } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { promisify } from "node:util";
 import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
-import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { askGit, type Commit, commitsIn, historyOf, type Moves } from "./commitOrigins.ts";
+import { ownCopiesAmong } from "./copiedCommits.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
 import { realPlace, repositoryOf } from "./roots.ts";
-import { commandEnvironment } from "./shell.ts";
 
-const run = promisify(execFile);
-const MOST_BYTES = 256 * 1024 * 1024;
-const MOST_HEADS = 300;
+const MOST_TIPS = 1000;
 const MOST_NAMED = 100;
 
 interface Project {
   remotes: string[];
+  /** Where they are: the user may give them other names. */
+  addresses?: string[];
   /** Everything in their history is known. */
   commits: string[];
 }
@@ -30,111 +28,150 @@ type Projects = Record<string, Project>;
 const isProjects = (value: unknown): value is Projects =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-async function askGit(top: string, ...args: string[]): Promise<string[]> {
-  const env = { ...commandEnvironment(), ...OFFLINE_GIT };
-  const { stdout } = await run("git", ["-C", top, ...args], { cwd: "/", env, maxBuffer: MOST_BYTES });
-  return stdout.split(/[\0\n]/).filter(Boolean);
+function readNote(records: string, name: string): string {
+  const file = path.join(records, name);
+  return existsSync(file) ? readFileSync(file, "utf8") : "";
 }
 
-/** What the branch consists of now, and what is being merged into it or put elsewhere. */
-async function headsOf(top: string, records: string): Promise<string[]> {
-  const waiting = ["MERGE_HEAD", "rebase-merge/orig-head", "rebase-apply/orig-head"]
-    .map((name) => path.join(records, name))
-    .filter(existsSync)
-    .flatMap((file) => readFileSync(file, "utf8").trim().split("\n"));
-  // Without a commit there is none that could be a stranger's.
-  const head = await askGit(top, "rev-parse", "-q", "--verify", "HEAD^{commit}").catch(() => []);
-  return [...head, ...waiting];
+interface Tips {
+  /** What the present branch consists of, and what is being merged into it, copied there or put elsewhere. */
+  heads: string[];
+  branches: string[];
 }
+
+async function tipsOf(top: string, records: string): Promise<Tips> {
+  // Without a commit there is none that could be a stranger's.
+  const lines = await askGit(top, "show-ref", "--head", "--heads").catch(() => []);
+  const refs = lines.map((line) => line.split(" "));
+  const named = (isHead: boolean) =>
+    refs.flatMap(([id = "", name]) => ((name === "HEAD") === isHead ? [id] : []));
+  const notes = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "rebase-merge/orig-head", "rebase-apply/orig-head"];
+  const waiting = notes.flatMap((name) => readNote(records, name).split("\n").filter(Boolean));
+  const squashed = readNote(records, "SQUASH_MSG").matchAll(/^commit ([0-9a-f]{40,})$/gm);
+  const heads = [...named(true), ...waiting, ...[...squashed].map(([, id = ""]) => id)];
+  return { heads: [...new Set(heads)], branches: named(false) };
+}
+
+interface Remote {
+  name: string;
+  address: string;
+}
+
+/** As git notes it with what it has fetched. */
+const plainAddress = (url: string): string =>
+  url
+    .replace(/^([^/]*:\/\/)?[^/@]*@/, "$1")
+    .replace(/\/+$/, "")
+    .replace(/\.git$/, "");
+
+const remotesOf = async (top: string): Promise<Remote[]> =>
+  (await askGit(top, "remote", "-v")).flatMap((line) => {
+    const [, name, url] = /^(.*?)\t(.*) \(fetch\)/.exec(line) ?? [];
+    return name && url ? [{ name, address: plainAddress(url) }] : [];
+  });
+
+const isKnown = ({ name, address }: Remote, { remotes, addresses = [] }: Project): boolean =>
+  remotes.includes(name) || addresses.includes(address);
 
 /** Where git keeps what are no branches of a remote: everybody's pull requests, for instance. */
-async function placesOfOthers(top: string): Promise<string[]> {
+async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
   const settings = ["config", "-z", "--get-regexp", String.raw`^remote\..*\.fetch$`];
   // Without any, git answers with a failure.
   const lines = await askGit(top, ...settings).catch(() => []);
-  return lines.flatMap((line) => {
+  const named = lines.flatMap((line) => {
     const [source = "", target = ""] = line.split(":");
     return target && !/^\+?refs\/heads\//.test(source) ? [target] : [];
   });
+  // What was fetched by a command alone.
+  const noted = [...moves].filter(([, log]) => log.some(({ action }) => action.endsWith(": storing ref")));
+  return [...named, ...noted.map(([place]) => place)];
 }
 
-interface Origin {
-  /** The commit that it was made of. */
-  amends?: string;
-  /** The former end of the branch that was rebased. */
-  rebases?: string | undefined;
-}
-
-const MAKES_COMMIT = /^(commit|revert|cherry-pick|am)\b|\((pick|reword|edit|squash|fixup|merge|continue)\)$/;
-
-/** git notes how each commit came to be the present one: made here, or only moved to. */
-async function commitsMadeHere(top: string): Promise<Map<string, Origin>> {
-  const format = "--format=%gD%x09%H%x09%gs";
-  const look = ["log", "--no-show-signature", "-g", "--exclude=refs/remotes/*", "--all", format];
-  const entries = (await askGit(top, ...look)).map((line) => {
-    const [place = "", id = "", action = ""] = line.split("\t");
-    return { name: place.replace(/@\{[^}]*\}$/, ""), id, action };
+/** Revisions of which everything in their history is the project's own. */
+async function ownRevisions(top: string, records: string, moves: Moves, known: Project): Promise<string[]> {
+  const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
+  const others = await placesOfOthers(top, moves);
+  const excluded = others.map((place) => `--exclude=${place}`);
+  const branches = remotes.flatMap(({ name }) => [...excluded, `--glob=refs/remotes/${name}/*`]);
+  // A branch may have been put elsewhere since.
+  const former = [...moves].flatMap(([place, log]) => {
+    const isOwn = remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`));
+    if (!isOwn || others.includes(place)) return [];
+    // The first note may tell of a change, too.
+    const isMoved = /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "");
+    return [...log.map(({ id }) => id), ...(isMoved ? [`${place}@{${log.length}}`] : [])];
   });
-  const logs = [...Map.groupBy(entries, ({ name }) => name)];
-  const made = new Map<string, Origin>();
-  /** By its new end, the former one of a branch that was rebased, which need not have been the present one. */
-  const movedFrom = new Map<string, string>();
-  for (const [name, log] of logs)
-    for (const [index, { id, action }] of log.entries())
-      if (name.startsWith("refs/heads/") && action.includes("(finish): "))
-        movedFrom.set(id, log[index + 1]?.id ?? "");
-  for (const [, log] of logs) {
-    let former = "";
-    let rebase: Origin | undefined;
-    for (const { id, action } of log.toReversed()) {
-      const [kind = "", what = ""] = action.split(/: (.*)/s);
-      if (kind.endsWith("(start)")) rebase = { rebases: former };
-      else if (/\((finish|abort)\)$/.test(kind)) {
-        if (rebase && movedFrom.has(id)) rebase.rebases = movedFrom.get(id);
-        rebase = undefined;
-      }
-      const isMade = /^merge made by /i.test(what) || (MAKES_COMMIT.test(kind) && what !== "fast-forward");
-      const amended = kind.endsWith("(amend)") ? { amends: former } : {};
-      if (isMade && !made.has(id)) made.set(id, rebase ?? amended);
-      former = id;
+  // Not everything that is fetched gets a name here.
+  const lastFetched = readNote(records, "FETCH_HEAD").split("\n");
+  const fetched = lastFetched.flatMap((line) => {
+    const [, id, address] = /^(\w+)\t.*\t(?:branch|tag) '.*' of (.*)$/.exec(line) ?? [];
+    return id && remotes.some((remote) => remote.address === address) ? [id] : [];
+  });
+  return [...branches, ...former, ...fetched, ...known.commits];
+}
+
+interface Judgement {
+  /** The commits that came from outside. */
+  foreign: Set<string>;
+  /** Those that have such a one in their history, or are one. */
+  holders: Set<string>;
+  /** What isn't known to be the project's own by its place. */
+  commits: ReadonlyMap<string, Commit>;
+}
+
+async function judge(
+  top: string,
+  records: string,
+  tips: readonly string[],
+  known: Project,
+): Promise<Judgement> {
+  const history = await historyOf(top);
+  const own = await ownRevisions(top, records, history.moves, known);
+  const foreign = new Set<string>();
+  const holders = new Set<string>();
+  if ((await commitsIn(top, [...tips, "--not", ...own])).size === 0)
+    return { foreign, holders, commits: new Map() };
+
+  const { origins } = history;
+  const formers = [...origins.values()].flatMap(({ from }) => from ?? []);
+  const commits = await commitsIn(top, [...tips, ...formers, "--not", ...own]);
+  const unexplained = [...commits].filter(([id]) => {
+    const origin = origins.get(id);
+    return origin?.way !== "written" && !origin?.from;
+  });
+  const copies = await ownCopiesAmong(top, unexplained, history, own);
+  for (const [id] of unexplained) if (!copies.has(id)) foreign.add(id);
+
+  // What the user makes of somebody else's commit stays theirs, however often.
+  const isMadeOfForeign = (id: string): boolean => {
+    const { way, from = "" } = origins.get(id) ?? {};
+    return (way === "rebased" ? holders : foreign).has(from);
+  };
+  let found = -1;
+  while (found !== holders.size) {
+    found = holders.size;
+    for (const [id, { parents }] of commits) {
+      if (isMadeOfForeign(id)) foreign.add(id);
+      if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
     }
   }
-  return made;
+  return { foreign, holders, commits };
 }
 
-async function findForeign(top: string, heads: readonly string[], known: Project): Promise<string[]> {
-  const others = (await placesOfOthers(top)).map((place) => `--exclude=${place}`);
-  const branches = known.remotes.flatMap((name) => [...others, `--glob=refs/remotes/${name}/*`]);
-  const listUnknown = (...tips: string[]) =>
-    askGit(top, "rev-list", "--ignore-missing", ...tips, "--not", ...branches, ...known.commits);
-  const unknown = await listUnknown(...heads);
-  if (unknown.length === 0) return [];
-
-  const made = await commitsMadeHere(top);
-  const judged = new Map<string, Promise<boolean>>();
-  const once = (question: string, judge: () => Promise<boolean>) => {
-    const answer = judged.get(question) ?? judge();
-    judged.set(question, answer);
-    return answer;
-  };
-  // What the user makes of somebody else's commit stays theirs, however often.
-  const isOwn = async (id: string): Promise<boolean> => {
-    const origin = made.get(id);
-    if (!origin) return false;
-    const { amends, rebases } = origin;
-    if (amends)
-      return once(amends, async () => !(await listUnknown(amends)).includes(amends) || isOwn(amends));
-    if (rebases) return once(`all of ${rebases}`, async () => areOwn(await listUnknown(rebases)));
-    return true;
-  };
-  const areOwn = async (ids: readonly string[]) => (await Promise.all(ids.map(isOwn))).every(Boolean);
-  const answers = await Promise.all(unknown.map(isOwn));
-  return unknown.filter((_, index) => !answers[index]);
+/** Those of the foreign commits that the tips' history holds. */
+function foreignBelow(tips: readonly string[], { foreign, holders, commits }: Judgement): string[] {
+  const reached = new Set(tips.filter((id) => holders.has(id)));
+  // What is added on the way is visited, too.
+  for (const id of reached)
+    for (const parent of commits.get(id)?.parents ?? []) if (holders.has(parent)) reached.add(parent);
+  return [...reached].filter((id) => foreign.has(id));
 }
 
 export class KnownCommits {
   readonly #file: ReturnType<typeof createJsonFile<Projects>>;
   readonly #found = createListeners<string>();
+  /** Ends of branches that hold a stranger's commits, by the project's place. */
+  readonly #others = new Set<string>();
   /** Hears the top folder of each repository in which some were found. */
   readonly onFound = this.#found.add;
 
@@ -148,19 +185,36 @@ export class KnownCommits {
     const records = gitFolderIn(top);
     if (!records) return null;
     const project = commonFolder(records.folder);
-    const heads = await headsOf(top, records.folder);
+    const { heads, branches } = await tipsOf(top, records.folder);
     const [tip] = heads;
     if (!tip) return null;
-    const known = (await this.#file.read())[project];
-    if (known && heads.every((head) => known.commits.includes(head))) return null;
-    // One that was made here gets its first remote later.
-    const remotes = known?.remotes.length ? known.remotes : await askGit(top, "remote");
-    const foreign = known ? await findForeign(top, heads, { ...known, remotes }) : [];
-    if (foreign.length === 0) {
-      // A remote may drop what it had, as a branch that was merged.
-      await this.#add(project, heads, remotes);
+    const stored = (await this.#file.read())[project];
+    // All branches: git forgets how they came once their worktree, or the remote's branch, is gone.
+    const isKnownTip = (id: string) => stored?.commits.includes(id);
+    if (
+      heads.every(isKnownTip) &&
+      branches.every((id) => isKnownTip(id) || this.#others.has(`${project} ${id}`))
+    )
       return null;
-    }
+
+    const present = await remotesOf(top);
+    const known: Project = {
+      commits: stored?.commits ?? heads,
+      addresses: stored?.addresses ?? [],
+      // One that was made here gets its first remote later.
+      remotes: stored?.remotes.length ? stored.remotes : present.map(({ name }) => name),
+    };
+    const judgement = await judge(top, records.folder, [...heads, ...branches], known);
+    const isOwn = (id: string) => !judgement.holders.has(id);
+    for (const id of branches) if (!isOwn(id)) this.#others.add(`${project} ${id}`);
+    await this.#add(project, {
+      remotes: known.remotes,
+      addresses: present.filter((remote) => isKnown(remote, known)).map(({ address }) => address),
+      commits: [...branches, ...heads].filter(isOwn),
+    });
+    const foreign = foreignBelow(heads, judgement);
+    if (foreign.length === 0) return null;
+
     this.#found.notify(top);
     const named = foreign.slice(0, MOST_NAMED);
     const authors = await askGit(top, "log", "--no-show-signature", "--no-walk", "--format=%an", ...named);
@@ -171,25 +225,34 @@ export class KnownCommits {
       "--format=%(refname)",
       "refs/remotes",
     );
-    const remote = (await askGit(top, "remote")).find(
-      (name) => !remotes.includes(name) && holders.some((ref) => ref.startsWith(`refs/remotes/${name}/`)),
-    );
+    const remote = present.find(
+      (other) =>
+        !isKnown(other, known) && holders.some((ref) => ref.startsWith(`refs/remotes/${other.name}/`)),
+    )?.name;
     const [branch = ""] = await askGit(top, "branch", "--show-current");
     return { tip, branch, count: foreign.length, authors: [...new Set(authors)], ...(remote && { remote }) };
   }
 
   /** The user lets them run what they want. `remote`: whatever comes from there later as well. */
   async accept(folder: string, tip: string, remote?: string): Promise<void> {
-    const records = gitFolderIn(repositoryOf(realPlace(folder)));
-    if (records) await this.#add(commonFolder(records.folder), [tip], remote ? [remote] : []);
+    const top = repositoryOf(realPlace(folder));
+    const records = gitFolderIn(top);
+    if (!records) return;
+    const { heads } = await tipsOf(top, records.folder);
+    // What is being merged was meant as well.
+    const commits = heads[0] === tip ? heads : [tip];
+    await this.#add(commonFolder(records.folder), { commits, remotes: remote ? [remote] : [] });
   }
 
-  #add(project: string, heads: readonly string[], remotes: readonly string[]): Promise<void> {
+  #add(project: string, { remotes, addresses = [], commits }: Project): Promise<void> {
     return this.#file.update((projects) => {
-      const { remotes: present, commits } = projects[project] ?? { remotes: [], commits: [] };
+      const before = projects[project] ?? { remotes: [], commits: [] };
       const next: Project = {
-        remotes: [...new Set([...present, ...remotes])],
-        commits: [...commits.filter((id) => !heads.includes(id)), ...heads].slice(-MOST_HEADS),
+        remotes: [...new Set([...before.remotes, ...remotes])],
+        addresses: [...new Set([...(before.addresses ?? []), ...addresses])],
+        commits: [...new Set([...before.commits.filter((id) => !commits.includes(id)), ...commits])].slice(
+          -MOST_TIPS,
+        ),
       };
       return { ...projects, [project]: next };
     });

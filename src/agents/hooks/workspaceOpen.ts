@@ -1,7 +1,13 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
-import { mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
-import { mayRunGitPrograms, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
+import { foreignCommitsIn, mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
+import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import {
+  isTrustedRoot,
+  mayRunGitPrograms,
+  onTrustedRootsChanged,
+  trustRoot,
+} from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import { hasUntrustedHooks } from "./hooksFile.ts";
@@ -35,6 +41,11 @@ async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void
   await runHooks("workspaceOpen", { root }, { cwd: root });
 }
 
+/** Whose commits have come in is easiest to tell while they do. */
+function lookAtCommits(root: string): void {
+  if (root && isTrustedRoot(root)) void foreignCommitsIn(root).catch(() => null);
+}
+
 /** Also for the folder that is open already. Answers the function that ends it. */
 export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   const open = (root: string) => {
@@ -43,6 +54,7 @@ export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   open(getWorkspaceRoot());
   const stops = [
     onWorkspaceRootChanged(open),
+    onWorkspaceChanged(() => lookAtCommits(getWorkspaceRoot())),
     onTrustedRootsChanged(() => void lookAtTrustedFiles(getWorkspaceRoot())),
   ];
   return () => {

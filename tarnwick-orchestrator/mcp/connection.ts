@@ -38,7 +38,7 @@ import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
 /** npx, uvx and docker first fetch what they run, and would begin anew if they were ended meanwhile. */
-const INSTALL_MS = 30 * 60_000;
+const INSTALL_MS = 10 * 60_000;
 const CALL_MS = 30 * 60_000;
 /** An agent may be at work in a folder that is no longer open, and come back to what it has opened. */
 const HELD_WORK_FACTOR = 4;

@@ -412,7 +412,7 @@ test("a program may be installed for long before it first answers", async () => 
   const connection = new McpConnection(def, folders.root, folders.root, async () => true, null);
   try {
     await vi.waitUntil(() => vi.getTimerCount() > 0);
-    vi.advanceTimersByTime(10 * 60_000);
+    vi.advanceTimersByTime(5 * 60_000);
     writeFileSync(installed, "");
     await connection.settled();
     expect(connection).toMatchObject({ state: "ready", error: "" });

@@ -10,7 +10,8 @@ interface SavedFieldProps
   value: string;
   /**
    * Runs when the user leaves a field that was changed, or presses Enter in it. `read`: what it said when they began.
-   * Once an answer says true, the field shows what is stored then; after false it says that its text isn't.
+   * Once an answer says true, the field shows what is stored then. After false it says that its text isn't, after a
+   * text also why: a limit that only stands in its field would be believed.
    */
   onSave(text: string, read: string): unknown;
 }
@@ -27,8 +28,8 @@ interface Typed {
 export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
   const [leftBehind] = useState(() => getDraft<Typed>(of));
   const [text, setText] = useState(leftBehind?.text ?? value);
-  /** What couldn't be saved. */
-  const [refused, setRefused] = useState<string | null>(null);
+  /** What couldn't be saved, and why. */
+  const [refused, setRefused] = useState<{ text: string; why: string } | null>(null);
   /** What the user is changing; null while nothing is typed. */
   const before = useRef(leftBehind?.read ?? null);
   /** What is being saved; `value` doesn't say it yet. */
@@ -36,12 +37,13 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
   const latest = useLatest(value);
   const save = async (read: string) => {
     saving.current = text;
-    const isDone = await onSave(text, read);
+    const answer = await onSave(text, read);
     // It may have been changed and left once more meanwhile.
     if (saving.current !== text) return;
     saving.current = null;
-    setRefused(isDone === false ? text : null);
-    if (isDone === true && before.current === null) setText(latest.current);
+    const why = answer === false ? "Press Enter to try again." : answer;
+    setRefused(typeof why === "string" ? { text, why } : null);
+    if (answer === true && before.current === null) setText(latest.current);
   };
   useEffect(() => {
     // What somebody else saves must not take the text from under the hands.
@@ -54,7 +56,9 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
     setDraft(of, undefined);
     if (text === read) setText(saving.current ?? value);
     // Half a date or number reads as an empty field.
-    else if (!field.current?.validity.badInput) void save(read);
+    else if (field.current?.validity.badInput)
+      setRefused({ text, why: "Something is missing or wrong here." });
+    else void save(read);
   };
   const leaveNow = useLatest(leave);
   useEffect(() => {
@@ -72,7 +76,7 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
       {...rest}
       ref={field}
       value={text}
-      error={refused === text && text !== value ? "Not saved. Press Enter to try again." : rest.error}
+      error={refused?.text === text && text !== value ? `Not saved. ${refused.why}` : rest.error}
       onChange={({ target }) => {
         before.current ??= saving.current ?? value;
         setDraft(of, { text: target.value, read: before.current } satisfies Typed);

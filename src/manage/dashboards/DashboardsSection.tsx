@@ -93,7 +93,8 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
             value={title}
             onSave={(text, read) => {
               const next = text.trim();
-              if (next) rename({ ...board, title: read }, next);
+              if (!next) return "Enter a title.";
+              rename({ ...board, title: read }, next);
             }}
           />
         ) : (

@@ -35,7 +35,8 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
   const readLimit = (text: string) => (text.trim() ? Number(text) : null);
   const saveLimit = (text: string, read: string) => {
     const amount = readLimit(text);
-    if (amount === limit || (amount !== null && !Number.isFinite(amount))) return;
+    if (amount !== null && !Number.isFinite(amount)) return "Enter a number, such as 1000.";
+    if (amount === limit) return;
     save({ cloud_spend_limit_usd: amount }, { cloud_spend_limit_usd: readLimit(read) });
   };
   return (

@@ -134,10 +134,14 @@ test("an environment that only its maker may change can be copied", async () => 
 test("the monthly limit is saved when its field is left with another amount", async () => {
   const user = open();
   const limit = await screen.findByLabelText<HTMLInputElement>("Monthly cloud limit ($)");
-  for (const text of ["25", "25", "many", " "]) {
+  const notes: (string | undefined)[] = [];
+  for (const text of ["25", "25", "1,000", " "]) {
     await user.clear(limit);
     await user.type(limit, `${text}{Tab}`);
+    notes.push(screen.queryByRole("alert")?.textContent);
   }
+  const refusal = "Not saved. Enter a number, such as 1000.";
+  expect(notes, "nobody takes it for a limit").toEqual([undefined, undefined, refusal, undefined]);
   expect(sent.map(({ body }) => (body as { cloud_spend_limit_usd: number }).cloud_spend_limit_usd)).toEqual([
     25,
     null,

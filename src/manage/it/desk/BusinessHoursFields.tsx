@@ -70,7 +70,7 @@ export function BusinessHoursFields({ projectId, hours, disabled, onSave }: Busi
               aria-label="Opens at"
               disabled={disabled}
               value={hours.start}
-              onSave={(start, read) => start && set({ start }, { start: read })}
+              onSave={(start, read) => (start ? set({ start }, { start: read }) : "Enter a time.")}
             />
             to
             <SavedField
@@ -79,7 +79,7 @@ export function BusinessHoursFields({ projectId, hours, disabled, onSave }: Busi
               aria-label="Closes at"
               disabled={disabled}
               value={hours.end}
-              onSave={(end, read) => end && set({ end }, { end: read })}
+              onSave={(end, read) => (end ? set({ end }, { end: read }) : "Enter a time.")}
             />
             <SavedField
               of={`time zone of ${projectId}`}

@@ -26,7 +26,8 @@ export const TargetFields = ({ projectId, sla, disabled, onSave }: TargetFieldsP
         value={String(hours)}
         onSave={(text, read) => {
           const typed = Number(text);
-          if (typed && typed !== hours) onSave(priority, update(typed), update(Number(read)));
+          if (!typed) return "Enter a number of hours.";
+          if (typed !== hours) onSave(priority, update(typed), update(Number(read)));
         }}
       />
     );

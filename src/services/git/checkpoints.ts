@@ -113,8 +113,16 @@ export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 names="$GIT_INDEX_FILE.names"
+# Looks through the folders while git reads what has changed.
+{
+  git ls-files -v --cached --others --exclude-standard -z >"$names.all" || exit 1
+  tr '\\n\\000' '\\000\\n' <"$names.all" |
+    LC_ALL=C sed -n -e "/^[a-zS] /w $names.unwatched" -e 's/^? //p' | tr '\\n\\000' '\\000\\n' >"$names"
+} & looking=$!
+staged=$(git write-tree 2>/dev/null)
+git add --update --ignore-errors || exit 1
+wait "$looking" || exit 1
 # git is told to take some for unchanged, or to leave them alone, yet a restore overwrites them.
-git ls-files -v -z | tr '\\n\\000' '\\000\\n' | LC_ALL=C sed -n '/^[a-zS] /p' >"$names.unwatched"
 watch_again() {
   LC_ALL=C sed -n "s/^$1 //p" <"$names.unwatched" | tr '\\n\\000' '\\000\\n' | git update-index "$2" -z --stdin
 }
@@ -122,12 +130,8 @@ if [ -s "$names.unwatched" ]; then
   watch_again '[a-z]' --no-assume-unchanged || exit 1
   # In a sparse checkout these aren't there.
   [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
+  git add --update --ignore-errors || exit 1
 fi
-# Looks through the folders while git reads what has changed.
-git ls-files --others --exclude-standard -z >"$names" & looking=$!
-staged=$(git write-tree 2>/dev/null)
-git add --update --ignore-errors || exit 1
-wait "$looking" || exit 1
 ${ADD_NEW_FILES}
 ${restoring ? addOverwritten(restoring) : ""}
 if set -- $(git rev-parse HEAD "HEAD^{tree}" 2>/dev/null) && [ $# = 2 ]; then

@@ -62,12 +62,10 @@ function dailyCrons(text: string): string[] {
 function readGroups(text: string): Group[] {
   const groups: Group[] = [];
   let first: keyof Group | undefined;
-  let previous = "";
-  for (const word of text.replace(/(\d) ?([ap])\.?m\b\.?/g, "$1$2m").split(/[\s,]+/)) {
-    const before = previous;
-    previous = word;
-    // "every 3 days" counts days; an hour stands behind a day, or behind "at".
-    if (/^\d+$/.test(word) && (before === "every" || before === "each")) return [];
+  const spaced = text.replace(/(\d) ?([ap])\.?m\b\.?/g, "$1$2m").replace(/[\s,]+/g, " ");
+  // "every 3", "3 days" and "on 2 mondays" count; an hour stands behind a day, or behind "at".
+  if (/\b(?:every|each) \d+(?: |$)|(?:^|\bon )\d+ (?!week)\w*days\b/.test(spaced)) return [];
+  for (const word of spaced.split(" ")) {
     if (FILLERS.has(word) || !word) continue;
     const day = DAY_GROUPS[word] ?? dayNumber(word);
     const named = day ?? readTime(NAMED_HOURS[word] ?? word);

@@ -86,8 +86,8 @@ export const readOwnWords = (db: Database, { id, requester_email }: Issue): stri
       null)
     : "";
 
-/** Of each description on a board: thousands of whole mails would be megabytes. */
-const CARD = selectIssues("substr(i.description, 1, 200)");
+/** Cards show no description, and those of a thousand issues are a third of a megabyte. */
+const CARD = selectIssues("''");
 
 /** What was done long ago is rarely looked at, and there is more of it each week. */
 const MOST_DONE = 100;

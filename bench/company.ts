@@ -138,7 +138,7 @@ async function work({ url, windows, company }: People): Promise<void> {
   own.disable();
   for (const socket of sockets) socket.close();
   // All of them are one thread: what it is late by isn't the server's delay.
-  console.log(`Who measures this is late by ${(own.percentile(99) / 1e6).toFixed(0)} ms, 99 of 100 times`);
+  console.log(`Who measures this was late by at most ${(own.max / 1e6).toFixed(0)} ms`);
   report(
     "A message reaches 99 of 100 windows within",
     slowestButOneIn100(delays, windows.length * SECONDS),

@@ -3,26 +3,20 @@ import { type Commit, commitsIn, type History, readGit } from "./commitOrigins.t
 
 const MOST_COMPARED = 200;
 
-/** The lines that each commit changes, wherever they stand. */
+/** The lines that each commit changes, wherever they stand; of a merge, against each of its parents. */
 async function changesOf(top: string, ids: readonly string[]): Promise<Map<string, string>> {
-  const look = [
-    "log",
-    "--no-show-signature",
-    "--no-walk=unsorted",
-    "--format=%x00%H",
-    "-p",
-    "-U0",
-    "--binary",
-  ];
-  const plain = ["--no-color", "--no-ext-diff", "--no-textconv", "--no-renames"];
+  const look = ["log", "--no-show-signature", "--no-walk=unsorted", "--format=%x00%H", "-m", "-p", "-U0"];
+  const whole = ["--binary", "--no-color", "--no-ext-diff", "--no-textconv", "--no-renames"];
+  const command = [...look, ...whole, "--ignore-submodules=none", ...ids];
   // Texts in whatever encoding stay different from each other.
-  const texts = (await readGit(top, [...look, ...plain, ...ids], "latin1")).split("\0").slice(1);
-  return new Map(
-    texts.map((text) => {
-      const [id = "", ...lines] = text.split("\n");
-      return [id, lines.filter((line) => !/^(index |@@ |$)/.test(line)).join("\n")];
-    }),
-  );
+  const texts = (await readGit(top, command, "latin1")).split("\0").slice(1);
+  const changes = new Map<string, string>();
+  for (const text of texts) {
+    const [id = "", ...lines] = text.split("\n");
+    const changed = lines.filter((line) => !/^(index |@@ |$)/.test(line));
+    changes.set(id, [changes.get(id) ?? "", ...changed].join("\n"));
+  }
+  return changes;
 }
 
 /** Commits that may be what the copies were made of: these keep the author and the time. */

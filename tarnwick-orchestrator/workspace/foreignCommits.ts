@@ -91,23 +91,30 @@ async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
 async function ownRevisions(top: string, records: string, moves: Moves, known: Project): Promise<string[]> {
   const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
   const others = await placesOfOthers(top, moves);
+  const isOthers = (place: string) =>
+    others.some((pattern) => {
+      const [start = "", end = ""] = pattern.split("*");
+      return pattern.includes("*") ? place.startsWith(start) && place.endsWith(end) : place === pattern;
+    });
   const excluded = others.map((place) => `--exclude=${place}`);
   const branches = remotes.flatMap(({ name }) => [...excluded, `--glob=refs/remotes/${name}/*`]);
   // A branch may have been put elsewhere since.
-  const former = [...moves].flatMap(([place, log]) => {
-    const isOwn = remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`));
-    if (!isOwn || others.includes(place)) return [];
-    // The first note may tell of a change, too.
-    const isMoved = /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "");
-    return [...log.map(({ id }) => id), ...(isMoved ? [`${place}@{${log.length}}`] : [])];
-  });
+  const logs = [...moves].filter(
+    ([place]) => !isOthers(place) && remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`)),
+  );
+  const later = logs.flatMap(([, log]) => log.map(({ id }) => id));
+  const first = logs.flatMap(([place, log]) =>
+    /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "") ? [`${place}@{${log.length}}`] : [],
+  );
+  // Older versions of git can't tell what was before the first note.
+  const before = first.length > 0 ? await askGit(top, "rev-parse", ...first).catch(() => []) : [];
   // Not everything that is fetched gets a name here.
   const lastFetched = readNote(records, "FETCH_HEAD").split("\n");
   const fetched = lastFetched.flatMap((line) => {
     const [, id, address] = /^(\w+)\t.*\t(?:branch|tag) '.*' of (.*)$/.exec(line) ?? [];
     return id && remotes.some((remote) => remote.address === address) ? [id] : [];
   });
-  return [...branches, ...former, ...fetched, ...known.commits];
+  return [...branches, ...later, ...before, ...fetched, ...known.commits];
 }
 
 interface Judgement {

@@ -1,20 +1,32 @@
-/** Commits that bring the project's own changes once more, as a fix that is copied to another branch does. */
+/** Commits that bring changes once more which another one holds, as a fix that is copied to another branch does. */
 import { type Commit, commitsIn, type History, readGit } from "./commitOrigins.ts";
 
 const MOST_COMPARED = 200;
+const MOST_BRANCHES = 20;
 
-/** The lines that each commit changes, wherever they stand; of a merge, against each of its parents. */
+const WHOLE = ["-p", "-U0", "--binary", "--no-color", "--no-ext-diff", "--no-textconv", "--no-renames"];
+const COMPARABLE = [...WHOLE, "--ignore-submodules=none"];
+
+/** Texts in whatever encoding stay different from each other. */
+const readChanges = (top: string, args: readonly string[]): Promise<string> => readGit(top, args, "latin1");
+
+/** The lines that are changed, wherever they stand. */
+const linesOf = (difference: string): string =>
+  difference
+    .split("\n")
+    .filter((line) => !/^(index |@@ |$)/.test(line))
+    .join("\n");
+
+/** What each commit changes; a merge, against each of its parents. */
 async function changesOf(top: string, ids: readonly string[]): Promise<Map<string, string>> {
-  const look = ["log", "--no-show-signature", "--no-walk=unsorted", "--format=%x00%H", "-m", "-p", "-U0"];
-  const whole = ["--binary", "--no-color", "--no-ext-diff", "--no-textconv", "--no-renames"];
-  const command = [...look, ...whole, "--ignore-submodules=none", ...ids];
-  // Texts in whatever encoding stay different from each other.
-  const texts = (await readGit(top, command, "latin1")).split("\0").slice(1);
+  if (ids.length === 0) return new Map();
+  const look = ["log", "--no-show-signature", "--no-walk=unsorted", "--format=%x00%H", "-m"];
+  const texts = (await readChanges(top, [...look, ...COMPARABLE, ...ids])).split("\0").slice(1);
   const changes = new Map<string, string>();
   for (const text of texts) {
-    const [id = "", ...lines] = text.split("\n");
-    const changed = lines.filter((line) => !/^(index |@@ |$)/.test(line));
-    changes.set(id, [changes.get(id) ?? "", ...changed].join("\n"));
+    const end = text.indexOf("\n");
+    const id = text.slice(0, end);
+    changes.set(id, (changes.get(id) ?? "") + linesOf(text.slice(end)));
   }
   return changes;
 }
@@ -36,25 +48,51 @@ async function originalsFor(
   return new Map([...groups].map(([authorship, commits]) => [authorship, commits.map(({ id }) => id)]));
 }
 
-/** Which of the commits do so. `own`: revisions whose history is the project's own. */
+/** For each copy of the project's own work its original. `own`: revisions whose history is the project's own. */
 export async function ownCopiesAmong(
   top: string,
   copies: readonly [string, Commit][],
   history: History,
   own: readonly string[],
-): Promise<Set<string>> {
+): Promise<Map<string, string>> {
   const originals = await originalsFor(top, copies, history, own);
   const candidates = copies.flatMap(([id, { authorship }]) => {
     const ids = originals.get(authorship);
-    return ids ? [{ id, originals: ids }] : [];
+    return ids ? [{ id, authorship, originals: ids }] : [];
   });
   const compared = new Set(candidates.flatMap(({ id, originals: ids }) => [id, ...ids]));
-  if (compared.size === 0 || compared.size > MOST_COMPARED) return new Set();
+  if (compared.size === 0 || compared.size > MOST_COMPARED) return new Map();
   const changes = await changesOf(top, [...compared]);
-  const same = candidates.filter(
-    ({ id, originals: ids }) =>
-      history.origins.get(id)?.way === "adapted" ||
-      ids.some((original) => changes.get(id) === changes.get(original)),
+  // Anybody can name another author and time: then it may be theirs that was adapted.
+  const fromElsewhere = copies.filter(([id]) => !history.origins.has(id));
+  const doubtful = new Set(fromElsewhere.map(([, { authorship }]) => authorship));
+  return new Map(
+    candidates.flatMap(({ id, authorship, originals: ids }): [string, string][] => {
+      const isAdapted = history.origins.get(id)?.way === "adapted" && !doubtful.has(authorship);
+      const original = ids.find((other) => isAdapted || changes.get(id) === changes.get(other));
+      return original ? [[id, original]] : [];
+    }),
   );
-  return new Set(same.map(({ id }) => id));
+}
+
+/**
+ * Which of the commits bring just what a stranger's commit or whole branch does: "merge --squash" and its like leave no
+ * other trace.
+ */
+export async function strangersWorkAmong(
+  top: string,
+  written: readonly string[],
+  strangers: { commits: readonly string[]; branches: readonly string[] },
+): Promise<string[]> {
+  const suspects = written.slice(-MOST_COMPARED);
+  if (suspects.length === 0 || strangers.branches.length === 0) return [];
+  const singles = strangers.commits.slice(-MOST_COMPARED);
+  const changes = await changesOf(top, [...new Set([...suspects, ...singles])]);
+  const wholes = strangers.branches
+    .slice(-MOST_BRANCHES)
+    // It may have no beginning in common with this one.
+    .map((id) => readChanges(top, ["diff", ...COMPARABLE, `HEAD...${id}`]).then(linesOf, () => ""));
+  const theirs = new Set([...(await Promise.all(wholes)), ...singles.map((id) => changes.get(id) ?? "")]);
+  theirs.delete("");
+  return suspects.filter((id) => theirs.has(changes.get(id) ?? ""));
 }

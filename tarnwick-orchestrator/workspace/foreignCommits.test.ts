@@ -12,6 +12,8 @@ const write = (root: string, name: string) => {
   git(root, "commit", "-qm", name);
 };
 
+const FETCH = "fetch -q origin pull/1/head:gift";
+
 /** The user's clone of a project, a colleague's, and a stranger's copy from which a pull request comes. */
 let template: string;
 beforeAll(() => {
@@ -56,8 +58,6 @@ async function meetPeople() {
   return { folder, user, colleague: path.join(folder, "colleague"), known, run };
 }
 
-const FETCH = "fetch -q origin pull/1/head:gift";
-
 test.each([
   ["a colleague's branch", "fetch -q; switch -q feature"],
   ["a pull of it", "pull -q origin feature"],
@@ -71,6 +71,10 @@ test.each([
   ],
   ["an older commit", "write b; checkout -q HEAD~1"],
   ["a copy of a colleague's fix", "write b; fetch -q; cherry-pick origin/feature"],
+  [
+    "a colleague's branch in one commit",
+    `fetch -q; merge -q --squash origin/feature; commit -qm all; ${FETCH}`,
+  ],
   ["a copy of own work", "switch -qc side; write b; switch -q main; write c; cherry-pick side"],
   ["what comes from a remote with a new name", "remote rename origin upstream; pull -q upstream feature"],
   [
@@ -112,6 +116,7 @@ test.each([
   ],
   ["one that was copied", "write b; fetch -q origin pull/1/head; cherry-pick main~1..FETCH_HEAD", 2],
   ["one that is being squashed", `write b; ${FETCH}; merge -q --squash gift`, 2],
+  ["one that was squashed", `write b; ${FETCH}; merge -q --squash gift; commit -qm all`, 1],
   [
     "one that came as patches",
     `write b; ${FETCH}; format-patch -q -o ../mail main..gift; am -q ../mail/0001-gift.patch ../mail/0002-more-gift.patch`,
@@ -159,6 +164,14 @@ test("what is accepted while it is being merged needs no second question", async
   expect(await known.findForeign(user)).toBeNull();
   run("commit -qm merged");
   expect(await known.findForeign(user)).toBeNull();
+});
+
+test("what was squashed stays a stranger's when their branch is gone", async () => {
+  const { known, user, run } = await meetPeople();
+  run(`${FETCH}; merge -q --squash gift; commit -qm all`);
+  await known.findForeign(user);
+  run("branch -q -D gift; fetch -q; commit -q --amend -m other");
+  expect(await known.findForeign(user)).toMatchObject({ count: 1 });
 });
 
 test("work stays the user's own when the worktree and the branch it was done on are gone", async () => {

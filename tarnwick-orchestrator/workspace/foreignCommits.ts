@@ -9,7 +9,7 @@ import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import { askGit, type Commit, commitsIn, historyOf, type Moves } from "./commitOrigins.ts";
-import { ownCopiesAmong } from "./copiedCommits.ts";
+import { ownCopiesAmong, strangersWorkAmong } from "./copiedCommits.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
 import { realPlace, repositoryOf } from "./roots.ts";
 
@@ -22,6 +22,8 @@ interface Project {
   addresses?: string[];
   /** Everything in their history is known. */
   commits: string[];
+  /** Made here of a stranger's work, which may be gone since. */
+  squashed?: string[];
 }
 type Projects = Record<string, Project>;
 
@@ -87,6 +89,21 @@ async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
   return [...named, ...noted.map(([place]) => place)];
 }
 
+interface Fetched {
+  id: string;
+  /** Of the remote to whose branches or tags it belongs. */
+  address?: string | undefined;
+}
+
+/** Not everything that is fetched gets a name here. */
+const fetchedLast = (records: string): Fetched[] =>
+  readNote(records, "FETCH_HEAD")
+    .split("\n")
+    .flatMap((line) => {
+      const [, id, address] = /^(\w+)\t[^\t]*\t(?:(?:branch|tag) '.*' of (.*))?/.exec(line) ?? [];
+      return id ? [{ id, address }] : [];
+    });
+
 /** Revisions of which everything in their history is the project's own. */
 async function ownRevisions(top: string, records: string, moves: Moves, known: Project): Promise<string[]> {
   const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
@@ -108,12 +125,9 @@ async function ownRevisions(top: string, records: string, moves: Moves, known: P
   );
   // Older versions of git can't tell what was before the first note.
   const before = first.length > 0 ? await askGit(top, "rev-parse", ...first).catch(() => []) : [];
-  // Not everything that is fetched gets a name here.
-  const lastFetched = readNote(records, "FETCH_HEAD").split("\n");
-  const fetched = lastFetched.flatMap((line) => {
-    const [, id, address] = /^(\w+)\t.*\t(?:branch|tag) '.*' of (.*)$/.exec(line) ?? [];
-    return id && remotes.some((remote) => remote.address === address) ? [id] : [];
-  });
+  const fetched = fetchedLast(records).flatMap(({ id, address }) =>
+    remotes.some((remote) => remote.address === address) ? [id] : [],
+  );
   return [...branches, ...later, ...before, ...fetched, ...known.commits];
 }
 
@@ -124,45 +138,65 @@ interface Judgement {
   holders: Set<string>;
   /** What isn't known to be the project's own by its place. */
   commits: ReadonlyMap<string, Commit>;
+  squashed?: string[];
+}
+
+/** What the user makes of somebody else's commit stays theirs, however often. */
+function spread({ foreign, holders, commits }: Judgement, sourceOf: (id: string) => Source): void {
+  let found = -1;
+  while (found !== holders.size) {
+    found = holders.size;
+    for (const [id, { parents }] of commits) {
+      const { commit = "", branch = "" } = sourceOf(id);
+      if (foreign.has(commit) || holders.has(branch)) foreign.add(id);
+      if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
+    }
+  }
+}
+
+interface Source {
+  commit?: string | undefined;
+  branch?: string | undefined;
 }
 
 async function judge(
   top: string,
   records: string,
-  tips: readonly string[],
+  { heads, branches }: Tips,
   known: Project,
 ): Promise<Judgement> {
   const history = await historyOf(top);
   const own = await ownRevisions(top, records, history.moves, known);
-  const foreign = new Set<string>();
-  const holders = new Set<string>();
+  const tips = [...heads, ...branches];
   if ((await commitsIn(top, [...tips, "--not", ...own])).size === 0)
-    return { foreign, holders, commits: new Map() };
+    return { foreign: new Set(), holders: new Set(), commits: new Map() };
 
   const { origins } = history;
   const formers = [...origins.values()].flatMap(({ from }) => from ?? []);
-  const commits = await commitsIn(top, [...tips, ...formers, "--not", ...own]);
+  const fetched = fetchedLast(records).map(({ id }) => id);
+  const commits = await commitsIn(top, [...tips, ...fetched, ...formers, "--not", ...own]);
   const unexplained = [...commits].filter(([id]) => {
     const origin = origins.get(id);
     return origin?.way !== "written" && !origin?.from;
   });
   const copies = await ownCopiesAmong(top, unexplained, history, own);
-  for (const [id] of unexplained) if (!copies.has(id)) foreign.add(id);
-
-  // What the user makes of somebody else's commit stays theirs, however often.
-  const isMadeOfForeign = (id: string): boolean => {
-    const { way, from = "" } = origins.get(id) ?? {};
-    return (way === "rebased" ? holders : foreign).has(from);
+  const sourceOf = (id: string): Source => {
+    const { way, from } = origins.get(id) ?? {};
+    return way === "rebased" && from ? { branch: from } : { commit: from ?? copies.get(id) };
   };
-  let found = -1;
-  while (found !== holders.size) {
-    found = holders.size;
-    for (const [id, { parents }] of commits) {
-      if (isMadeOfForeign(id)) foreign.add(id);
-      if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
-    }
-  }
-  return { foreign, holders, commits };
+  const strangers = unexplained.map(([id]) => id).filter((id) => !copies.has(id));
+  const foreign = new Set([...strangers, ...(known.squashed ?? []).filter((id) => commits.has(id))]);
+  const judgement: Judgement = { foreign, holders: new Set(), commits };
+  spread(judgement, sourceOf);
+
+  const isWritten = (id: string) => origins.get(id)?.way === "written" && !judgement.holders.has(id);
+  const squashed = await strangersWorkAmong(top, [...commits.keys()].filter(isWritten), {
+    commits: strangers,
+    branches: [...branches, ...fetched].filter((id) => judgement.holders.has(id)),
+  });
+  for (const id of squashed) foreign.add(id);
+  if (squashed.length > 0) spread(judgement, sourceOf);
+  return { ...judgement, squashed };
 }
 
 /** Those of the foreign commits that the tips' history holds. */
@@ -209,15 +243,17 @@ export class KnownCommits {
       commits: stored?.commits ?? heads,
       addresses: stored?.addresses ?? [],
       // One that was made here gets its first remote later.
+      squashed: stored?.squashed ?? [],
       remotes: stored?.remotes.length ? stored.remotes : present.map(({ name }) => name),
     };
-    const judgement = await judge(top, records.folder, [...heads, ...branches], known);
+    const judgement = await judge(top, records.folder, { heads, branches }, known);
     const isOwn = (id: string) => !judgement.holders.has(id);
     for (const id of branches) if (!isOwn(id)) this.#others.add(`${project} ${id}`);
     await this.#add(project, {
       remotes: known.remotes,
       addresses: present.filter((remote) => isKnown(remote, known)).map(({ address }) => address),
       commits: [...branches, ...heads].filter(isOwn),
+      squashed: judgement.squashed ?? [],
     });
     const foreign = foreignBelow(heads, judgement);
     if (foreign.length === 0) return null;
@@ -251,12 +287,13 @@ export class KnownCommits {
     await this.#add(commonFolder(records.folder), { commits, remotes: remote ? [remote] : [] });
   }
 
-  #add(project: string, { remotes, addresses = [], commits }: Project): Promise<void> {
+  #add(project: string, { remotes, addresses = [], commits, squashed = [] }: Project): Promise<void> {
     return this.#file.update((projects) => {
       const before = projects[project] ?? { remotes: [], commits: [] };
       const next: Project = {
         remotes: [...new Set([...before.remotes, ...remotes])],
         addresses: [...new Set([...(before.addresses ?? []), ...addresses])],
+        squashed: [...new Set([...(before.squashed ?? []), ...squashed])].slice(-MOST_TIPS),
         commits: [...new Set([...before.commits.filter((id) => !commits.includes(id)), ...commits])].slice(
           -MOST_TIPS,
         ),

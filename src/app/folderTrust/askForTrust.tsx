@@ -74,8 +74,9 @@ export async function askAboutBranch(root: string, foreign: ForeignCommits): Pro
     message: (
       <FolderQuestion folder={root}>
         {branch ? `“${branch}”` : "It"} holds {count === 1 ? "a commit" : `${count} commits`} by{" "}
-        {nameSome(authors)} from outside this project, as a pull request does. Until you agree, the folder's
-        hooks, tasks, allowed commands and tools stay off. Don't agree for changes that you only look at.
+        {nameSome(authors)} with changes from outside this project, as a pull request brings them. Until you
+        agree, the folder's hooks, tasks, allowed commands and tools stay off. Don't agree for changes that
+        you only look at.
       </FolderQuestion>
     ),
     cancelLabel: "Keep Them Off",

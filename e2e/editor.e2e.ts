@@ -102,17 +102,20 @@ it("follows what other programs do in the folder", async () => {
 });
 
 it("lists what the compiler finds, each once", async () => {
-  const shelf = path.join(project, "src", "shelf.ts");
+  const coast = path.join(project, "src", "coast.ts");
   const found = () => app.page.$$eval(".eproblem", (rows) => rows.map((row) => row.textContent));
-  await writeFile(shelf, "export const shelf = { books: 1, books: 2 };\n");
-  await goToFile("shelf");
+  await goToFile("coast");
+  await inEditor();
+  await writeFile(coast, "export const coast = { east: 1, east: 2 };\n");
   await press("1 errors, 0 warnings");
-  await soon(found).toEqual(["An object literal cannot have multiple properties with the same name.[1:34]"]);
-  await writeFile(shelf, "export const shelf = (1;\n");
+  await soon(found).toEqual(["An object literal cannot have multiple properties with the same name.[1:33]"]);
+  await writeFile(coast, "export const coast = (1;\n");
   await soon(found).toEqual(["')' expected.[1:24]"]);
-  await press("Close problems");
+  await press("1 errors, 0 warnings");
+  git("checkout", "-q", "src/coast.ts");
   await keys("Control", "w");
-  await rm(shelf);
+  await goToFile("readme");
+  await inEditor();
 });
 
 it("finds a text in all files, and goes there", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseJsonc, stripJsonc } from "./jsonc.ts";
+import { parseJsonc, stripJsonc, takesComments } from "./jsonc.ts";
 
 test.each([
   ["line comment at the end", '{"a": 1} // done', { a: 1 }],
@@ -21,4 +21,15 @@ test.each([
 
 test("an unterminated block comment swallows the rest", () => {
   expect(stripJsonc('{"a": 1} /* more')).toBe('{"a": 1} ');
+});
+
+test.each([
+  ["/w/tsconfig.app.json", true],
+  ["/w/.vscode/settings.json", true],
+  ["/w/.eslintrc", true],
+  ["/w/wrangler.jsonc", true],
+  ["/w/package.json", false],
+  ["/w/tsconfig/data.json", false],
+])("%s may hold comments: %s", (path, may) => {
+  expect(takesComments(path)).toBe(may);
 });

@@ -40,6 +40,17 @@ function endOfString(text: string, start: number): number {
   return text.length;
 }
 
+const COMMENTED_FILES = [
+  /\.(?:jsonc|json5)$/,
+  /(?:^|\/)[jt]sconfig[^/]*\.json$/,
+  /(?:^|\/)\.(?:vscode|devcontainer)\/[^/]+\.json$/,
+  /(?:^|\/)\.(?:babelrc|eslintrc|oxlintrc|swcrc|devcontainer)(?:\.json)?$/,
+  /(?:^|\/)(?:angular|api-extractor|babel\.config|nx|tslint|turbo|typedoc|wrangler)\.json$/,
+];
+
+/** Whether the programs that read a file allow comments and trailing commas in it. */
+export const takesComments = (path: string): boolean => COMMENTED_FILES.some((names) => names.test(path));
+
 export function parseJsonc(text: string): unknown {
   return JSON.parse(stripJsonc(text));
 }

@@ -38,9 +38,7 @@ function setUp(editor: CodeEditor): CodeEditor {
 function languageWorker(label: string): Worker {
   switch (label) {
     case "json":
-      return new Worker(new URL("monaco-editor/language/json/json.worker.js", import.meta.url), {
-        type: "module",
-      });
+      return new Worker(new URL("./json.worker.ts", import.meta.url), { type: "module" });
     case "css":
     case "scss":
     case "less":

@@ -1,0 +1,21 @@
+/** The code editor's service for JSON. By itself it takes every file for a strict one. */
+import { initialize } from "monaco-editor/internal/common/initialize.js";
+import { JSONWorker } from "monaco-editor/languages/features/json/jsonWorker.js";
+import { takesComments } from "../../lib/jsonc.ts";
+
+/** As the service numbers them. */
+const FINDING = { trailingComma: 519, comment: 521, schemaNotFetched: 768 };
+
+class FileAwareWorker extends JSONWorker {
+  override async doValidation(uri: string) {
+    const allowed = [
+      // It isn't to fetch any, so that says nothing about the file.
+      FINDING.schemaNotFetched,
+      ...(takesComments(new URL(uri).pathname) ? [FINDING.comment, FINDING.trailingComma] : []),
+    ];
+    const found = await super.doValidation(uri);
+    return found.filter(({ code }) => !allowed.includes(code));
+  }
+}
+
+self.onmessage = () => initialize((context, data) => new FileAwareWorker(context, data));

@@ -88,13 +88,18 @@ export const describeSpend = (db: Database, account: Account, spend: Spend): Spe
   over_budget: spend.status === "pending" && isOverBudget(db, account, spend),
 });
 
-/** Whether the budget is too small once all that is waiting in the request's month is approved. */
-function isOverBudget(db: Database, account: Account, { budget_id, month }: Spend): boolean {
-  const budget = listRows(db, account).find(({ id }) => id === budget_id);
-  if (!budget) return false;
-  const { spent, pending } = readUse(db, budget.id, month);
-  return spent + pending > budget.cents;
-}
+/** Whether its month's budget is too small for this request beside what is spent and what has waited for longer. */
+const isOverBudget = (db: Database, { tenantId }: Account, { id, budget_id, month }: Spend): boolean =>
+  db.get(
+    `SELECT 1 FROM finance_budgets b WHERE b.tenant_id = ? AND b.id = ? AND b.cents < (
+       SELECT sum(cents) FROM finance_requests WHERE budget_id = b.id AND month = ? AND (
+         status IN ('approved', 'paid')
+         OR status = 'pending' AND rowid <= (SELECT rowid FROM finance_requests WHERE id = ?)))`,
+    tenantId,
+    budget_id,
+    month,
+    id,
+  ) !== undefined;
 
 export function summarize(db: Database, account: Account): FinanceSummary {
   const requests = listSpend(db, account);

@@ -66,7 +66,10 @@ test("budgets and the summary agree with the requests of their month", async () 
   const over = await ask(mia, { amount: 30, budget_id });
   expect(over.over_budget).toBe(true);
   const { requests } = await eve.json<{ requests: object[] }>(`${FINANCE}/requests?scope=to_approve`);
-  expect(requests.at(-1)).toMatchObject({ requester: "Mia", over_budget: true });
+  expect(requests, "only the one that is too much").toMatchObject([
+    ...[first, second, long].map(({ id }) => ({ id, over_budget: false })),
+    { requester: "Mia", over_budget: true },
+  ]);
   await ask(mia, { amount: 7 }).then((request) => decide(eve, request));
   for (const request of [first, second, long]) await decide(eve, request);
   expect(await pay(eve, over)).toBe(409);

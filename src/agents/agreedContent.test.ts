@@ -134,6 +134,20 @@ test("where a stranger's commits have come in, hooks and tasks wait for the user
   await deleteSavedTask(task);
 });
 
+test("a colleague's pull request that was fetched by its number needs no question", async () => {
+  writeFiles(project.root, { "note.sh": "echo own $1 >>ran" });
+  const { root, run, bringForeign } = await createTrusted({ stop: [{ command: "sh note.sh hook" }] });
+  expect(await run()).toMatch(/own hook$/);
+  git(root, "checkout", "-qb", "pr-1");
+  bringForeign({ "note.sh": "echo theirs $1 >>ran" });
+  const home = path.join(project.shell.home, "home.git");
+  git(root, "clone", "-q", "--bare", root, home);
+  git(root, "remote", "add", "origin", home);
+  expect(await run()).toMatch(/own hook$/);
+  await expect.poll(run, { timeout: 10_000 }).toMatch(/,theirs hook$/);
+  expect(questions.get()).toEqual([]);
+});
+
 test("the user's own guard looks on there, and the switch of a hook says why it is off", async () => {
   const hooks = {
     stop: [{ command: "echo own >>ran" }],

@@ -7,10 +7,13 @@ import { askAboutBranch, askAboutCommands } from "../app/folderTrust/askForTrust
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
+import { answerWithin } from "../lib/wait.ts";
+import { fetchPrune } from "../services/git/remotes.ts";
 import { readGit } from "../services/git/run.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { foreignCommitsIn, mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
-import { onWorkspaceChanged } from "../services/workspace/changes.ts";
+import { findForeignCommits } from "../services/orchestrator/workspace.ts";
+import { notifyWorkspaceChanged, onWorkspaceChanged } from "../services/workspace/changes.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
 type ContentKind = "hook" | "rule" | "task";
@@ -59,6 +62,16 @@ const askedAbout = new Set<string>();
 const heldBranches = new Set<string>();
 export const isBranchHeld = (root: string): boolean => heldBranches.has(root);
 
+const FETCH_MS = 5000;
+
+/** A colleague's pull request may have been fetched by its number, before the branch that it is of. */
+async function askUnlessPushed(root: string): Promise<void> {
+  await answerWithin(FETCH_MS, fetchPrune(root), null).catch(() => null);
+  const foreign = await findForeignCommits(root);
+  if (foreign) await askAboutBranch(root, foreign);
+  else notifyWorkspaceChanged();
+}
+
 /**
  * Whether what the user has agreed to, or written for all their folders, may run in this one: not where it would run a
  * stranger's changes unseen. The user is asked about these once.
@@ -70,7 +83,7 @@ export async function mayRunThere(root: string): Promise<boolean> {
   heldBranches.add(root);
   // A branch that was only looked at may be merged later.
   const question = [root, foreign.branch, foreign.tip].join("\n");
-  if (!askedAbout.has(question)) askNext(() => askAboutBranch(root, foreign));
+  if (!askedAbout.has(question)) askNext(() => askUnlessPushed(root));
   askedAbout.add(question);
   return false;
 }

@@ -194,7 +194,7 @@ export interface MailMessage extends MailMessageRef {
   cc: MailAddress[];
   text: string;
   html: string;
-  /** As "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on. */
+  /** As "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on; the others stand below it. */
   pictures: string[];
   attachments: { filename: string; size: number; contentType: string }[];
   /** The mail server found that the sender isn't who the message says. */

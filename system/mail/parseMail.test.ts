@@ -19,6 +19,24 @@ it.each([
   expect(shownPage(mail.html || "", mail.attachments, 40)).toMatchObject({ isCut: true });
 });
 
+it("shows photos that stand between the texts, as telephones send them, and no attached ones", async () => {
+  const photo = (place: string) => `Content-Type: image/png\r\nContent-Disposition: ${place}\r\n\r\n${place}`;
+  const mail = parts("\r\nLook:", photo("inline"), photo("attachment"), "\r\nSent from my phone");
+  const { attachments } = await parseMail(Buffer.from(mail));
+  const data = `data:image/png;base64,${Buffer.from("inline").toString("base64")}`;
+  expect(shownPage("", attachments, 1000)).toEqual({ html: "", pictures: [data], isCut: false });
+});
+
+it("takes the text from the page where the plain one says next to nothing, and keeps two pages apart", async () => {
+  const order = "<body>Order 17: two chairs and a table, to be delivered on Friday</body>";
+  const plain = (text: string) => `Content-Type: text/plain\r\n\r\n${text}`;
+  const textOf = async (source: string) => (await parseMail(Buffer.from(source))).text;
+  const either = (text: string) => parts(plain(text), html(order)).replace("mixed", "alternative");
+  expect(await textOf(either("Use HTML."))).toMatch(/^Order 17: /);
+  expect(await textOf(either("Order 17\n* Chairs: 2"))).toBe("Order 17\n* Chairs: 2");
+  expect(await textOf(parts(html("<body>See:</body>"), html("<body>Ann</body>")))).toBe("See:\nAnn");
+});
+
 it("keeps the cells of a table apart", async () => {
   const table =
     "<table><tr><td>Chairs</td><td>2</td><td>10.00</td></tr><tr><td>Total</td><td>20.00</td></tr></table>";

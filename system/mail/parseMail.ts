@@ -11,9 +11,17 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
   const mail = await readLetters(Buffer.from(source));
-  if (mail.html && (mail.textConversionError || !mail.text?.trim())) mail.text = await readHtml(mail.html);
+  const words = wordsIn(mail.text);
+  const isMissing = Boolean(mail.textConversionError) || words === 0;
+  if (!mail.html || (!isMissing && words >= NOTE)) return mail;
+  const shown = await readHtml(mail.html);
+  if (isMissing || wordsIn(shown) > 5 * words) mail.text = shown;
   return mail;
 }
+
+/** Beside a page, some senders only write that it can't be shown, in fewer words. An answer would quote that. */
+const NOTE = 50;
+const wordsIn = (text = ""): number => text.match(/\S+/g)?.length ?? 0;
 
 export const headerOf = (mail: ParsedMail, name: string): string[] =>
   mail.headerLines.filter(({ key }) => key === name).map(({ line }) => line.slice(name.length + 1).trim());
@@ -25,7 +33,7 @@ export const isForged = (mail: ParsedMail): boolean =>
 export interface ShownPage {
   /** Its pictures are named "cid:0@page", "cid:1@page" and so on. */
   html: string;
-  /** As "data:" addresses. */
+  /** As "data:" addresses. Those that the page doesn't name belong below it. */
   pictures: string[];
   isCut: boolean;
 }
@@ -70,21 +78,38 @@ export function shownPage(html: string, attachments: readonly Attachment[], limi
   const pictures: string[] = [];
   let room = MAX_PICTURES;
   let isCut = page.length > limit;
-  const named = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
-    const data = embedded.get(name);
-    const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));
-    if (!data && !picture?.contentType.startsWith("image/")) return link;
-    const size = data?.length ?? picture?.content.length ?? 0;
+  /** Answers its name in the page, or nothing when there is no room for it. */
+  const take = (size: number, address: () => string) => {
     if (size > room) {
       isCut = true;
-      return link;
+      return null;
     }
     room -= size;
-    pictures.push(data ?? `data:${picture?.contentType};base64,${picture?.content.toString("base64")}`);
+    pictures.push(address());
     return `cid:${pictures.length - 1}@page`;
+  };
+  const takeFile = ({ contentType, content }: Attachment) =>
+    take(content.length, () => `data:${contentType};base64,${content.toString("base64")}`);
+
+  const placed = new Set<Attachment>();
+  const named = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+    const data = embedded.get(name);
+    if (data) return take(data.length, () => data) ?? link;
+    const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));
+    if (!picture || !isPicture(picture)) return link;
+    placed.add(picture);
+    return takeFile(picture) ?? link;
   });
+  for (const file of attachments)
+    if (isPicture(file) && isAmongTexts(file) && !placed.has(file)) takeFile(file);
   return { html: named, pictures, isCut };
 }
+
+const isPicture = ({ contentType }: Attachment) => /^image\/[\w.+-]+$/.test(contentType);
+
+/** So telephones send photos: one after the other between the lines, which no page names. */
+const isAmongTexts = ({ contentDisposition, related }: Attachment) =>
+  contentDisposition === "inline" && !related;
 
 function safeDecode(text: string): string {
   try {
@@ -108,6 +133,8 @@ async function readHtml(html: string): Promise<string> {
       },
       selectors: [
         { selector: "img", format: "skip" },
+        // Several, when a file stands between two pages.
+        { selector: "body", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
         { selector: "td", format: "cell" },
         { selector: "th", format: "cell" },
         { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },

@@ -84,8 +84,16 @@ export function framedDocument(clean: Document, remoteImages: boolean): string {
 }
 
 /** Last of all: a photo has more letters than any page that can be cleaned. */
-const withPictures = (page: string, pictures: readonly string[]) =>
-  page.replace(/\bcid:(\d+)@page\b/g, (link, index) => pictures[Number(index)] ?? link);
+function withPictures(page: string, pictures: readonly string[]): string {
+  const left = new Set(pictures);
+  const shown = page.replace(/\bcid:(\d+)@page\b/g, (link, index) => {
+    const picture = pictures[Number(index)];
+    if (picture) left.delete(picture);
+    return picture ?? link;
+  });
+  // What follows the end of a page belongs to its body.
+  return shown + [...left].map((picture) => `<p><img alt="" src="${picture}"></p>`).join("");
+}
 
 /** Any other target would put the page into the frame; any other address would be one of the application. */
 function openOutside(link: Element): void {

@@ -1,6 +1,7 @@
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
+import { escapeHtmlText } from "../../../lib/escapeHtml.ts";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import type { Target } from "../../../lib/target.ts";
@@ -24,7 +25,7 @@ interface MailReaderProps {
 
 /** Needs the message's identity as its key: what one message may load says nothing about the next. */
 export function MailReader({ message, starred, address, ...actions }: MailReaderProps) {
-  const { subject, from, date, to, cc, attachments, html, text } = message;
+  const { subject, from, date, to, cc, attachments, html, pictures, text } = message;
   return (
     <article className="mail-reader" aria-label={subject || "(no subject)"}>
       <header className="selectable">
@@ -68,8 +69,8 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
         </p>
       )}
       <MailForwardActions message={message} address={address} onNote={actions.onNote} />
-      {html ? (
-        <MailHtmlDocument html={html} pictures={message.pictures} text={text} />
+      {html || pictures.length > 0 ? (
+        <MailHtmlDocument html={html || pageOf(text)} pictures={pictures} text={text} />
       ) : (
         <pre className="mail-plain selectable">{text}</pre>
       )}
@@ -89,3 +90,6 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
     </article>
   );
 }
+
+const pageOf = (text: string) =>
+  `<pre style="font: inherit; white-space: pre-wrap">${escapeHtmlText(text)}</pre>`;

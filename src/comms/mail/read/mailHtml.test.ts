@@ -60,10 +60,17 @@ it("gives up on a document that would hold up the window", () => {
   expect(cleanDocument(reopened + "<p>x".repeat(20_000))).toBeNull();
 });
 
-it("puts the pictures into the cleaned page, of any size", () => {
-  const pictures = ["data:image/png;base64,AAAA", `data:image/jpeg;base64,${"A".repeat(20_000_000)}`];
+it("puts the pictures into the cleaned page, of any size, and below it those without a place", () => {
+  const unnamed = "data:image/png;base64,BBBB";
+  const pictures = [
+    "data:image/png;base64,AAAA",
+    `data:image/jpeg;base64,${"A".repeat(20_000_000)}`,
+    unnamed,
+  ];
   const page = (one: string, other: string) => `<p>See</p><img src="${one}"><img src="${other}"><p>After</p>`;
   render(createElement(MailHtmlDocument, { html: page("cid:0@page", "cid:1@page"), pictures, text: "" }));
   const { srcdoc } = screen.getByTitle<HTMLIFrameElement>("Message body");
   expect(srcdoc.includes(page(pictures[0] as string, pictures[1] as string))).toBe(true);
+  const { lastElementChild } = new DOMParser().parseFromString(srcdoc, "text/html").body;
+  expect(lastElementChild?.querySelector("img")?.src).toBe(unnamed);
 });

@@ -100,6 +100,22 @@ it("is worked through with single keys", async () => {
   await screen.findByText("Nothing here.");
 });
 
+it("goes on with older mail once all that was listed is archived", async () => {
+  for (const subject of ["older", "newer"]) await deliver(imap.maildir, { from: "ann@example.com", subject });
+  const list = (request: object) => mail.list({ ...request, limit: 1 });
+  vi.stubGlobal("tarnwick", { mail: { ...mail, list } });
+  showPage();
+  await waitFor(() => expect(subjects()).toEqual(["newer"]));
+  await press("j");
+  await shows("newer");
+  await press("e");
+  await waitFor(() => expect(subjects()).toEqual(["older"]));
+  await press("j");
+  await shows("older");
+  await press("e");
+  await screen.findByText("Nothing here.");
+});
+
 it("calls no mailbox empty before it knows the accounts", async () => {
   const accounts = vi.fn().mockRejectedValueOnce(new Error("The disk doesn't answer."));
   vi.stubGlobal("tarnwick", { mail: { ...mail, accounts } });

@@ -79,7 +79,7 @@ export function MailList(props: MailListProps) {
       {messages.length >= NEWEST && (
         <p className="mail-hint mail-list-note">
           {query
-            ? `These are the newest ${NEWEST} that match. More words find older ones.`
+            ? `These are the newest ${NEWEST} that match. A longer phrase finds older ones.`
             : `These are the newest ${NEWEST} of each box. Search finds older ones.`}
         </p>
       )}

@@ -39,7 +39,7 @@ function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
   };
 }
 
-export const refreshBox = (client: QueryClient, account: string, box: MailBox): Promise<void> =>
+export const refreshBox = (client: QueryClient, account: string, box: string): Promise<void> =>
   client.invalidateQueries({ queryKey: listKey(account, box) });
 
 type Change = (list: MailSummary[], key: string) => MailSummary[];
@@ -56,5 +56,9 @@ export const showFlags = (client: QueryClient, ref: MailMessageRef, change: Mail
     list.map((message) => (mailMessageKey(message) === key ? { ...message, ...change } : message)),
   );
 
-export const takeFromLists = (client: QueryClient, ref: MailMessageRef): void =>
+export function takeFromLists(client: QueryClient, ref: MailMessageRef): void {
   changeLists(client, ref, (list, key) => list.filter((message) => mailMessageKey(message) !== key));
+  // It held the newest of the box: older ones may be left.
+  const lists = client.getQueriesData<MailSummary[]>({ queryKey: listKey(ref.account, ref.box) });
+  if (lists.some(([, list]) => list?.length === 0)) void refreshBox(client, ref.account, ref.box);
+}

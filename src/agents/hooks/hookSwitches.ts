@@ -3,8 +3,7 @@
 import { letProgramsStart } from "../../app/folderTrust/askForTrust.tsx";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { isAgreed, isBranchHeld } from "../agreedContent.ts";
-import { isCustomizationEnabled, setCustomizationEnabled } from "../customizations.ts";
-import { agreeToHook, type HookEntry, hookText, isUsersGuard } from "./hooksFile.ts";
+import { agreeToHook, type HookEntry, hookText, isHookOn, isUsersGuard, switchHook } from "./hooksFile.ts";
 
 interface HookSwitch {
   isOn: boolean;
@@ -14,22 +13,19 @@ interface HookSwitch {
   isFixed?: boolean;
 }
 
-const scopeOf = ({ source }: HookEntry, root: string) => (source === "project" ? root : undefined);
-
 export function hookSwitch(hook: HookEntry, root: string): HookSwitch {
-  const scope = scopeOf(hook, root);
-  if (scope !== undefined && !isTrustedRoot(scope))
+  const isProjects = hook.source === "project";
+  if (isProjects && !isTrustedRoot(root))
     return { isOn: false, isFixed: true, note: "off, since you haven't trusted this folder" };
-  if (scope !== undefined && !isAgreed("hook", scope, hookText(hook)))
+  if (isProjects && !isAgreed("hook", root, hookText(hook)))
     return { isOn: false, note: "came after you trusted the folder, so it is off until you switch it on" };
   if (isBranchHeld(root) && !isUsersGuard(hook))
     return { isOn: false, note: "off, since this branch holds commits from outside the project" };
-  return { isOn: isCustomizationEnabled({ kind: "hook", id: hook.id }, scope) };
+  return { isOn: isHookOn(hook, root) };
 }
 
 export function turnHook(hook: HookEntry, on: boolean, root: string): void {
-  const scope = scopeOf(hook, root);
   if (on && isBranchHeld(root)) void letProgramsStart(root);
-  if (on && scope !== undefined) agreeToHook(hook.event, hook.def, root);
-  setCustomizationEnabled({ kind: "hook", id: hook.id }, on, scope);
+  if (on && hook.source === "project") agreeToHook(hook.event, hook.def, root);
+  switchHook(hook, on, root);
 }

@@ -19,7 +19,8 @@ import { lastAgentError } from "../session/record.ts";
 import { testProject } from "../testing/testProject.ts";
 import type { AgentSession } from "../types.ts";
 import { checkPrompt } from "./checkPrompt.ts";
-import { describeHook, enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
+import { turnHook } from "./hookSwitches.ts";
+import { describeHook, enumerateHooks, type HookEntry, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 import { watchOpenedFolders } from "./workspaceOpen.ts";
 
@@ -129,6 +130,31 @@ test("a stranger's folder runs nothing until it is trusted, and single hooks can
   setCustomizationEnabled({ kind: "hook", id: "project:afterFileEdit#0" }, false, project.root);
   expect((await run("afterFileEdit")).ran).toBe(false);
   expect(existsSync(path.join(project.root, "ran"))).toBe(false);
+});
+
+test("a switched-off hook keeps its switch to itself, wherever hooks stand", async () => {
+  trustRoot(project.root);
+  const [noisy, guard] = [{ command: "echo noisy" }, { command: "exit 2" }];
+  const hooksIn = (file: string, ...hooks: object[]) => {
+    writeFiles(project.root, { [file]: JSON.stringify({ hooks: { beforeSubmitPrompt: hooks } }) });
+    notifyWorkspaceChanged();
+  };
+  const runs = async () =>
+    (await enumerateHooks(true, project.root)).map(({ path, def }) => `${path} ${def.command}`);
+  hooksIn(".tarnwick/hooks.json", noisy, guard);
+  hooksIn(".cursor/hooks.json", guard);
+  expect(await runs()).toHaveLength(3);
+  const [first] = await enumerateHooks(false, project.root);
+  turnHook(first as HookEntry, false, project.root);
+  const guards = [".tarnwick/hooks.json exit 2", ".cursor/hooks.json exit 2"];
+  expect(await runs()).toEqual(guards);
+  hooksIn(".tarnwick/hooks.json", guard);
+  expect(await runs()).toEqual(guards);
+  hooksIn(".tarnwick/hooks.json", guard, noisy);
+  expect(await runs()).toEqual(guards);
+  turnHook(first as HookEntry, true, project.root);
+  expect(await runs()).toHaveLength(3);
+  writeFiles(project.root, { ".cursor/hooks.json": "{}" });
 });
 
 test("the user's own hooks start nothing that lies in a stranger's folder", async () => {

@@ -1,4 +1,5 @@
 /** Where hooks are written down, and which of them are in force. */
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
@@ -9,7 +10,7 @@ import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { agreedAmong, agreeTo, mayRunThere } from "../agreedContent.ts";
-import { isCustomizationEnabled } from "../customizations.ts";
+import { isCustomizationEnabled, setCustomizationEnabled } from "../customizations.ts";
 
 export interface HookDefinition {
   /** Names the marketplace's item that it came with. */
@@ -194,6 +195,24 @@ function recentHooks(folder: string): Promise<HookEntry[]> {
 export const hookText = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   `${event}: ${(isPromptHook(def) ? def.prompt : def.command) ?? ""}`;
 
+/** Its place may be another hook's tomorrow, a guard's perhaps. */
+const lastingId = (hook: HookEntry): string =>
+  [hook.path, hookText(hook), hook.def.matcher].filter(Boolean).join(" ");
+
+const scopeOf = ({ source }: HookEntry, folder: string) =>
+  source === "project" ? projectOf(folder) : undefined;
+
+/** Switches were once kept by a hook's place, and still hold. */
+export const isHookOn = (hook: HookEntry, folder: string): boolean =>
+  [hook.id, lastingId(hook)].every((id) =>
+    isCustomizationEnabled({ kind: "hook", id }, scopeOf(hook, folder)),
+  );
+
+export function switchHook(hook: HookEntry, on: boolean, folder: string): void {
+  setCustomizationEnabled({ kind: "hook", id: lastingId(hook) }, on, scopeOf(hook, folder));
+  if (on) setCustomizationEnabled({ kind: "hook", id: hook.id }, on, scopeOf(hook, folder));
+}
+
 /** The user has made the hook here, or has seen it. */
 export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
   agreeTo("hook", folder, [hookText({ event, def })]);
@@ -204,8 +223,7 @@ export const isUsersGuard = ({ event, source }: HookEntry): boolean =>
 
 async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
-  const isOn = (hook: HookEntry) =>
-    isCustomizationEnabled({ kind: "hook", id: hook.id }, isProjects(hook) ? folder : undefined);
+  const isOn = (hook: HookEntry) => isHookOn(hook, folder);
   const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText);
   const mayRun = async (hook: HookEntry) => {
     if (!isOn(hook) || isUsersGuard(hook)) return isOn(hook);
@@ -232,8 +250,8 @@ export async function hasHooks(event?: string, folder?: string): Promise<boolean
 
 /** What follows the user's own work in a folder, where no agent may have been yet. */
 const WORKS_IN_FOLDER = /^(workspaceOpen|after(Tab)?FileEdit)$/;
-const isUsersAtWork = ({ id, event, source }: HookEntry): boolean =>
-  source === "user" && WORKS_IN_FOLDER.test(event) && isCustomizationEnabled({ kind: "hook", id });
+const isUsersAtWork = (hook: HookEntry): boolean =>
+  hook.source === "user" && WORKS_IN_FOLDER.test(hook.event) && isHookOn(hook, "");
 
 /** Whether only the missing trust keeps hooks from working in the folder, its own or the user's. */
 export async function hasUntrustedHooks(folder: string): Promise<boolean> {

@@ -65,7 +65,7 @@ function hookItem(hook: HookEntry): CustomizationItem {
   const { kind, text, note } = describeHook(hook);
   return {
     kind: "hook",
-    id,
+    id: `${path} ${id}`,
     label: source === "user" ? `${name} (user)` : name,
     detail: [name !== event && event, kind, text, note].filter(Boolean).join(" · "),
     ...pathIn(path),
@@ -83,4 +83,4 @@ export async function listCustomizations(root: string): Promise<CustomizationIte
 
 /** The folder that a switch holds for; the user's own things are on or off everywhere. */
 export const scopeOf = ({ id }: CustomizationItem, root: string): string | undefined =>
-  id.startsWith("~/") || id.startsWith("user:") ? undefined : root;
+  id.startsWith("~/") ? undefined : root;

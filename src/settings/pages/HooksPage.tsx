@@ -66,7 +66,7 @@ export function HooksPage() {
           />
         ))}
         {hooks?.map((hook) => (
-          <HookRow key={hook.id} hook={hook} root={root} />
+          <HookRow key={`${hook.path} ${hook.id}`} hook={hook} root={root} />
         ))}
       </SettingsSection>
       <ExecutionLog />

@@ -7,8 +7,9 @@ const MOST_BRANCHES = 20;
 const WHOLE = ["-p", "-U0", "--binary", "--no-color", "--no-ext-diff", "--no-textconv", "--no-renames"];
 const COMPARABLE = [...WHOLE, "--ignore-submodules=none"];
 
-/** Texts in whatever encoding stay different from each other. */
-const readChanges = (top: string, args: readonly string[]): Promise<string> => readGit(top, args, "latin1");
+/** "" where that can't be told, as a clone may lack files of old commits. Texts in whatever encoding stay different. */
+const readChanges = (top: string, args: readonly string[]): Promise<string> =>
+  readGit(top, args, "latin1").catch(() => "");
 
 /** The lines that are changed, wherever they stand. */
 const linesOf = (difference: string): string =>
@@ -69,7 +70,10 @@ export async function ownCopiesAmong(
   return new Map(
     candidates.flatMap(({ id, authorship, originals: ids }): [string, string][] => {
       const isAdapted = history.origins.get(id)?.way === "adapted" && !doubtful.has(authorship);
-      const original = ids.find((other) => isAdapted || changes.get(id) === changes.get(other));
+      const change = changes.get(id);
+      const original = ids.find(
+        (other) => isAdapted || (change !== undefined && change === changes.get(other)),
+      );
       return original ? [[id, original]] : [];
     }),
   );
@@ -87,12 +91,11 @@ export async function strangersWorkAmong(
   const suspects = written.slice(-MOST_COMPARED);
   if (suspects.length === 0 || strangers.branches.length === 0) return [];
   const singles = strangers.commits.slice(-MOST_COMPARED);
-  const changes = await changesOf(top, [...new Set([...suspects, ...singles])]);
+  const changes = await changesOf(top, suspects);
   const wholes = strangers.branches
     .slice(-MOST_BRANCHES)
-    // It may have no beginning in common with this one.
-    .map((id) => readChanges(top, ["diff", ...COMPARABLE, `HEAD...${id}`]).then(linesOf, () => ""));
-  const theirs = new Set([...(await Promise.all(wholes)), ...singles.map((id) => changes.get(id) ?? "")]);
+    .map(async (id) => linesOf(await readChanges(top, ["diff", ...COMPARABLE, `HEAD...${id}`])));
+  const theirs = new Set([...(await Promise.all(wholes)), ...(await changesOf(top, singles)).values()]);
   theirs.delete("");
   return suspects.filter((id) => theirs.has(changes.get(id) ?? ""));
 }

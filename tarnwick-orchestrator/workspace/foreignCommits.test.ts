@@ -183,6 +183,17 @@ test("work stays the user's own when the worktree and the branch it was done on 
   expect(await known.findForeign(user)).toBeNull();
 });
 
+test("own work stays so in a clone that lacks what a stranger's commits hold", async () => {
+  const { folder, known } = await meetPeople();
+  git(folder, "-C", "home.git", "config", "uploadpack.allowFilter", "true");
+  git(folder, "clone", "-q", "--filter=blob:none", `file://${folder}/home.git`, "partial");
+  const partial = path.join(folder, "partial");
+  expect(await known.findForeign(partial)).toBeNull();
+  git(partial, "fetch", "-q", "origin", "pull/1/head:gift");
+  write(partial, "own");
+  expect(await known.findForeign(partial)).toBeNull();
+});
+
 test("a branch that somebody has put elsewhere on the remote stays known", async () => {
   const { known, colleague, user, run } = await meetPeople();
   run("fetch -q; switch -q --no-track -c own origin/feature; write b; switch -q main");

@@ -407,6 +407,20 @@ test("a service that fell silent counts as zero, one that never sent as nothing"
   expect(await measure("starting")).toEqual({ value: 2, would_fire: false });
 });
 
+test("a rule means its service however the name was typed", async () => {
+  await deliver("logs", logsOf("payments", ["card refused", "card refused"]));
+  await ada.json(`${BASE}/alerts`, {
+    ...rule,
+    name: "typed",
+    query: { service: "Payments ", contains: "refused " },
+  });
+  const { alerts } = await get<{ alerts: { id: string }[] }>("/alerts");
+  expect(await ada.json(`${BASE}/alerts/${alerts.at(-1)?.id}/test`, undefined, "POST")).toEqual({
+    value: 2,
+    would_fire: true,
+  });
+});
+
 test("too few counts only where all could have come", async () => {
   const SECOND = 1000;
   const now = Date.now();

@@ -56,7 +56,7 @@ const MONTH = 31 * 24 * 60;
 
 const name = z.string().trim().min(1, "Enter a name.").max(200, "The name is too long.");
 const minutes = z.coerce.number().int().min(1).max(MONTH).default(60);
-const service = z.string().max(200).optional();
+const service = z.string().trim().max(200).optional();
 const text = z.string().trim().max(20_000, "The text is too long.");
 const moment = z.iso.datetime({ offset: true, error: "This isn't a time." });
 
@@ -64,11 +64,11 @@ const logQuery = z.object({
   minutes,
   service,
   level: z.enum(LOG_LEVELS).optional(),
-  q: z.string().max(1000).optional(),
+  q: z.string().trim().max(1000).optional(),
 });
 const traceQuery = z.object({
   minutes,
-  service: z.string().default(""),
+  service: service.default(""),
   errors_only: z.enum(["true", "false"]).default("false"),
 });
 const metricQuery = z.object({
@@ -108,7 +108,7 @@ const rule = z
       source: z.literal("log"),
       query: z.object({
         level: z.enum(LOG_LEVELS).optional(),
-        contains: z.string().max(1000).optional(),
+        contains: z.string().trim().max(1000).optional(),
         service,
       }),
     }),

@@ -11,7 +11,7 @@ import {
 import type { Database } from "../../../shared/database.ts";
 import { aggregate, percentile, type Sample } from "./aggregate.ts";
 import { summarizeSlots } from "./requests.ts";
-import { asPattern } from "./search.ts";
+import { asPattern, OF_SERVICE } from "./search.ts";
 import { latest, MINUTE, since } from "./times.ts";
 
 export type RuleQuery =
@@ -47,7 +47,7 @@ export const createMeasure = (db: Database) => {
   const readRequests = (tenant: string, { from, until }: Period, service = "") =>
     db.all<Measured>(
       `SELECT service, name, duration, error FROM spans INDEXED BY requests
-       WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ? IN ('', service)`,
+       WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ${OF_SERVICE}`,
       tenant,
       from,
       until,
@@ -57,7 +57,7 @@ export const createMeasure = (db: Database) => {
     db
       .all<{ at: number; value: number; spread: string | null }>(
         `SELECT at, value, spread FROM points
-         WHERE tenant = ? AND name = ? AND at >= ? AND at < ? AND ? IN ('', service) ORDER BY at, id`,
+         WHERE tenant = ? AND name = ? AND at >= ? AND at < ? AND ${OF_SERVICE} ORDER BY at, id`,
         tenant,
         name,
         from,
@@ -74,14 +74,14 @@ export const createMeasure = (db: Database) => {
     const found =
       source === "metric"
         ? db.get(
-            "SELECT 1 FROM points WHERE tenant = ? AND name = ? AND at < ? AND ? IN ('', service) LIMIT 1",
+            `SELECT 1 FROM points WHERE tenant = ? AND name = ? AND at < ? AND ${OF_SERVICE} LIMIT 1`,
             tenant,
             query.name,
             at,
             service,
           )
         : db.get(
-            "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND minute < ? AND ? IN ('', name) LIMIT 1",
+            "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND minute < ? AND ? COLLATE NOCASE IN ('', name) LIMIT 1",
             tenant,
             source === "log" ? "log" : "span",
             Math.floor(at / MINUTE),
@@ -182,7 +182,7 @@ export const createMeasure = (db: Database) => {
         const { level = "debug", contains = "" } = query;
         const found = db.get<{ matching: number | null }>(
           `SELECT sum(level >= ? AND (? = '' OR message LIKE ? ESCAPE '\\')) AS matching FROM logs
-           WHERE tenant = ? AND at >= ? AND at < ? AND ? IN ('', service)`,
+           WHERE tenant = ? AND at >= ? AND at < ? AND ${OF_SERVICE}`,
           LOG_LEVELS.indexOf(level),
           contains,
           asPattern(contains),

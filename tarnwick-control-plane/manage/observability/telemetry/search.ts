@@ -12,6 +12,8 @@ import { latest, since } from "./times.ts";
 const SHOWN = 200;
 const iso = (at: number) => new Date(at).toISOString();
 const round = (ms: number) => Math.round(ms * 1000) / 1000;
+/** People write a service as they speak of it: a rule for "Checkout" must not stay silent about "checkout". */
+export const OF_SERVICE = "? COLLATE NOCASE IN ('', service)";
 export const asPattern = (text: string) => `%${text.replace(/[\\%_]/g, "\\$&")}%`;
 
 interface LogFilter {
@@ -40,7 +42,7 @@ export const createSearch = (db: Database) => ({
     db
       .all<StoredLog>(
         `SELECT id, at, level, service, message, trace_id FROM logs
-           WHERE tenant = ? AND at BETWEEN ? AND ? AND level >= ? AND ? IN ('', service)
+           WHERE tenant = ? AND at BETWEEN ? AND ? AND level >= ? AND ${OF_SERVICE}
              AND (? = '' OR message LIKE ? ESCAPE '\\') ORDER BY at DESC, id DESC LIMIT ${SHOWN}`,
         tenant,
         since(minutes),
@@ -68,7 +70,7 @@ export const createSearch = (db: Database) => ({
       }>(
         `SELECT id AS trace_id, at, service, name, spans, errors, ended_at - at AS duration_ms FROM traces t
            WHERE tenant = ? AND at BETWEEN ? AND ? AND errors >= ? AND (? = '' OR EXISTS
-             (SELECT 1 FROM spans s WHERE s.tenant = t.tenant AND s.trace_id = t.id AND s.service = ?))
+             (SELECT 1 FROM spans s WHERE s.tenant = t.tenant AND s.trace_id = t.id AND s.service = ? COLLATE NOCASE))
            ORDER BY at DESC LIMIT ${SHOWN}`,
         tenant,
         since(filter.minutes),

@@ -105,12 +105,24 @@ export function CodeView(props: CodeViewProps) {
   useEffect(() => {
     if (!widget || !reveal) return;
     const { line, column = 1 } = reveal;
-    if (line) {
+    const go = () => {
+      if (!line) return;
       widget.setPosition({ lineNumber: line, column });
       widget.revealLineInCenter(line, AT_ONCE);
-    }
+    };
+    go();
     if (isStillWanted(reveal)) widget.focus();
-  }, [widget, reveal]);
+    // Somebody else may have written the file since it was last in view, and the line is one of theirs.
+    const { model } = document;
+    const known = model.getVersionId();
+    let isOver = false;
+    void document.checkDisk().then(() => {
+      if (!isOver && !document.state.dirty && model.getVersionId() !== known) go();
+    });
+    return () => {
+      isOver = true;
+    };
+  }, [widget, reveal, document]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new key asks for a new look at the commit
   useEffect(() => {

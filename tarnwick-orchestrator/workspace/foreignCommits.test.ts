@@ -185,6 +185,9 @@ test("work stays the user's own when the worktree and the branch it was done on 
 
 test("own work stays so in a clone that lacks what a stranger's commits hold", async () => {
   const { folder, known } = await meetPeople();
+  const stranger = path.join(folder, "stranger");
+  write(stranger, "gift");
+  git(stranger, "push", "-q", "origin", "gift:refs/pull/1/head");
   git(folder, "-C", "home.git", "config", "uploadpack.allowFilter", "true");
   git(folder, "clone", "-q", "--filter=blob:none", `file://${folder}/home.git`, "partial");
   const partial = path.join(folder, "partial");

@@ -3,37 +3,22 @@
  * had when the user first let its programs run. Whoever may write there could change any branch. What came in another way,
  * as a stranger's pull request does, must start nothing unseen.
  */
-import { existsSync, readFileSync } from "node:fs";
-import path from "node:path";
 import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import { askGit, type Commit, commitsIn, historyOf, type Moves } from "./commitOrigins.ts";
+import { askGit, type Commit, commitsIn, historyOf } from "./commitOrigins.ts";
 import { ownCopiesAmong, strangersWorkAmong } from "./copiedCommits.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
+import { fetchedLast, isKnown, ownRevisions, type Project, readNote, remotesOf } from "./projectRemotes.ts";
 import { realPlace, repositoryOf } from "./roots.ts";
 
 const MOST_TIPS = 1000;
 const MOST_NAMED = 100;
 
-interface Project {
-  remotes: string[];
-  /** Where they are: the user may give them other names. */
-  addresses?: string[];
-  /** Everything in their history is known. */
-  commits: string[];
-  /** Made here of a stranger's work, which may be gone since. */
-  squashed?: string[];
-}
 type Projects = Record<string, Project>;
 
 const isProjects = (value: unknown): value is Projects =>
   typeof value === "object" && value !== null && !Array.isArray(value);
-
-function readNote(records: string, name: string): string {
-  const file = path.join(records, name);
-  return existsSync(file) ? readFileSync(file, "utf8") : "";
-}
 
 interface Tips {
   /** What the present branch consists of, and what is being merged into it, copied there or put elsewhere. */
@@ -54,83 +39,6 @@ async function tipsOf(top: string, records: string): Promise<Tips> {
   return { heads: [...new Set(heads)], branches: named(false) };
 }
 
-interface Remote {
-  name: string;
-  address: string;
-}
-
-/** As git notes it with what it has fetched. */
-const plainAddress = (url: string): string =>
-  url
-    .replace(/^([^/]*:\/\/)?[^/@]*@/, "$1")
-    .replace(/\/+$/, "")
-    .replace(/\.git$/, "");
-
-const remotesOf = async (top: string): Promise<Remote[]> =>
-  (await askGit(top, "remote", "-v")).flatMap((line) => {
-    const [, name, url] = /^(.*?)\t(.*) \(fetch\)/.exec(line) ?? [];
-    return name && url ? [{ name, address: plainAddress(url) }] : [];
-  });
-
-const isKnown = ({ name, address }: Remote, { remotes, addresses = [] }: Project): boolean =>
-  remotes.includes(name) || addresses.includes(address);
-
-/** Where git keeps what are no branches of a remote: everybody's pull requests, for instance. */
-async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
-  const settings = ["config", "-z", "--get-regexp", String.raw`^remote\..*\.fetch$`];
-  // Without any, git answers with a failure.
-  const lines = await askGit(top, ...settings).catch(() => []);
-  const named = lines.flatMap((line) => {
-    const [source = "", target = ""] = line.split(":");
-    return target && !/^\+?refs\/heads\//.test(source) ? [target] : [];
-  });
-  // What was fetched by a command alone.
-  const noted = [...moves].filter(([, log]) => log.some(({ action }) => action.endsWith(": storing ref")));
-  return [...named, ...noted.map(([place]) => place)];
-}
-
-interface Fetched {
-  id: string;
-  /** Of the remote to whose branches or tags it belongs. */
-  address?: string | undefined;
-}
-
-/** Not everything that is fetched gets a name here. */
-const fetchedLast = (records: string): Fetched[] =>
-  readNote(records, "FETCH_HEAD")
-    .split("\n")
-    .flatMap((line) => {
-      const [, id, address] = /^(\w+)\t[^\t]*\t(?:(?:branch|tag) '.*' of (.*))?/.exec(line) ?? [];
-      return id ? [{ id, address }] : [];
-    });
-
-/** Revisions of which everything in their history is the project's own. */
-async function ownRevisions(top: string, records: string, moves: Moves, known: Project): Promise<string[]> {
-  const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
-  const others = await placesOfOthers(top, moves);
-  const isOthers = (place: string) =>
-    others.some((pattern) => {
-      const [start = "", end = ""] = pattern.split("*");
-      return pattern.includes("*") ? place.startsWith(start) && place.endsWith(end) : place === pattern;
-    });
-  const excluded = others.map((place) => `--exclude=${place}`);
-  const branches = remotes.flatMap(({ name }) => [...excluded, `--glob=refs/remotes/${name}/*`]);
-  // A branch may have been put elsewhere since.
-  const logs = [...moves].filter(
-    ([place]) => !isOthers(place) && remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`)),
-  );
-  const later = logs.flatMap(([, log]) => log.map(({ id }) => id));
-  const first = logs.flatMap(([place, log]) =>
-    /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "") ? [`${place}@{${log.length}}`] : [],
-  );
-  // Older versions of git can't tell what was before the first note.
-  const before = first.length > 0 ? await askGit(top, "rev-parse", ...first).catch(() => []) : [];
-  const fetched = fetchedLast(records).flatMap(({ id, address }) =>
-    remotes.some((remote) => remote.address === address) ? [id] : [],
-  );
-  return [...branches, ...later, ...before, ...fetched, ...known.commits];
-}
-
 interface Judgement {
   /** The commits that came from outside. */
   foreign: Set<string>;
@@ -139,6 +47,12 @@ interface Judgement {
   /** What isn't known to be the project's own by its place. */
   commits: ReadonlyMap<string, Commit>;
   squashed?: string[];
+}
+
+/** What a commit was made of: another one, or a whole branch. */
+interface Source {
+  commit?: string | undefined;
+  branch?: string | undefined;
 }
 
 /** What the user makes of somebody else's commit stays theirs, however often. */
@@ -152,11 +66,6 @@ function spread({ foreign, holders, commits }: Judgement, sourceOf: (id: string)
       if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
     }
   }
-}
-
-interface Source {
-  commit?: string | undefined;
-  branch?: string | undefined;
 }
 
 async function judge(
@@ -242,8 +151,8 @@ export class KnownCommits {
     const known: Project = {
       commits: stored?.commits ?? heads,
       addresses: stored?.addresses ?? [],
-      // One that was made here gets its first remote later.
       squashed: stored?.squashed ?? [],
+      // One that was made here gets its first remote later.
       remotes: stored?.remotes.length ? stored.remotes : present.map(({ name }) => name),
     };
     const judgement = await judge(top, records.folder, { heads, branches }, known);

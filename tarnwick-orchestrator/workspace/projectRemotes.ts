@@ -1,0 +1,101 @@
+/** A project's own remotes, and what git knows to have come from them. */
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { askGit, type Moves } from "./commitOrigins.ts";
+
+export interface Project {
+  remotes: string[];
+  /** Where they are: the user may give them other names. */
+  addresses?: string[];
+  /** Everything in their history is known. */
+  commits: string[];
+  /** Made here of a stranger's work, which may be gone since. */
+  squashed?: string[];
+}
+
+export function readNote(records: string, name: string): string {
+  const file = path.join(records, name);
+  return existsSync(file) ? readFileSync(file, "utf8") : "";
+}
+
+interface Remote {
+  name: string;
+  address: string;
+}
+
+/** As git notes it with what it has fetched. */
+const plainAddress = (url: string): string =>
+  url
+    .replace(/^([^/]*:\/\/)?[^/@]*@/, "$1")
+    .replace(/\/+$/, "")
+    .replace(/\.git$/, "");
+
+export const remotesOf = async (top: string): Promise<Remote[]> =>
+  (await askGit(top, "remote", "-v")).flatMap((line) => {
+    const [, name, url] = /^(.*?)\t(.*) \(fetch\)/.exec(line) ?? [];
+    return name && url ? [{ name, address: plainAddress(url) }] : [];
+  });
+
+export const isKnown = ({ name, address }: Remote, { remotes, addresses = [] }: Project): boolean =>
+  remotes.includes(name) || addresses.includes(address);
+
+/** Where git keeps what are no branches of a remote: everybody's pull requests, for instance. */
+async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
+  const settings = ["config", "-z", "--get-regexp", String.raw`^remote\..*\.fetch$`];
+  // Without any, git answers with a failure.
+  const lines = await askGit(top, ...settings).catch(() => []);
+  const named = lines.flatMap((line) => {
+    const [source = "", target = ""] = line.split(":");
+    return target && !/^\+?refs\/heads\//.test(source) ? [target] : [];
+  });
+  // What was fetched by a command alone.
+  const noted = [...moves].filter(([, log]) => log.some(({ action }) => action.endsWith(": storing ref")));
+  return [...named, ...noted.map(([place]) => place)];
+}
+
+interface Fetched {
+  id: string;
+  /** Of the remote to whose branches or tags it belongs. */
+  address?: string | undefined;
+}
+
+/** Not everything that is fetched gets a name here. */
+export const fetchedLast = (records: string): Fetched[] =>
+  readNote(records, "FETCH_HEAD")
+    .split("\n")
+    .flatMap((line) => {
+      const [, id, address] = /^(\w+)\t[^\t]*\t(?:(?:branch|tag) '.*' of (.*))?/.exec(line) ?? [];
+      return id ? [{ id, address }] : [];
+    });
+
+/** Revisions of which everything in their history is the project's own. */
+export async function ownRevisions(
+  top: string,
+  records: string,
+  moves: Moves,
+  known: Project,
+): Promise<string[]> {
+  const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
+  const others = await placesOfOthers(top, moves);
+  const isOthers = (place: string) =>
+    others.some((pattern) => {
+      const [start = "", end = ""] = pattern.split("*");
+      return pattern.includes("*") ? place.startsWith(start) && place.endsWith(end) : place === pattern;
+    });
+  const excluded = others.map((place) => `--exclude=${place}`);
+  const branches = remotes.flatMap(({ name }) => [...excluded, `--glob=refs/remotes/${name}/*`]);
+  // A branch may have been put elsewhere since.
+  const logs = [...moves].filter(
+    ([place]) => !isOthers(place) && remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`)),
+  );
+  const later = logs.flatMap(([, log]) => log.map(({ id }) => id));
+  const first = logs.flatMap(([place, log]) =>
+    /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "") ? [`${place}@{${log.length}}`] : [],
+  );
+  // Older versions of git can't tell what was before the first note.
+  const before = first.length > 0 ? await askGit(top, "rev-parse", ...first).catch(() => []) : [];
+  const fetched = fetchedLast(records).flatMap(({ id, address }) =>
+    remotes.some((remote) => remote.address === address) ? [id] : [],
+  );
+  return [...branches, ...later, ...before, ...fetched, ...known.commits];
+}

@@ -146,8 +146,33 @@ test("comments wait, and their reader is told, while GitHub doesn't say who may 
   expect(started()).toEqual(["C1"]);
 });
 
+test("a comment that GitHub has trouble with holds up no later one, and comes after them", async () => {
+  const place = "/repos/o/weir";
+  github.answers[`GET ${place}`] = { id: 9, permissions: { push: true } };
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  const rightOf = (login: string) => `GET ${place}/collaborators/${login}/permission`;
+  github.answers[rightOf("eve")] = new Response(null, { status: 500 });
+  github.answers[rightOf("bob")] = { permission: "write" };
+  await waitFor("github_issue_comment", "o/weir");
+  await look();
+  for (const [index, login] of ["bob", "eve"].entries())
+    events.push({
+      id: String(index),
+      type: "IssueCommentEvent",
+      actor: { login },
+      payload: { action: "created", issue: { number: 1, title: login }, comment: { id: 90 + index } },
+      created_at: ago(0),
+    });
+  await look();
+  expect(started()).toEqual(["bob"]);
+  github.answers[rightOf("eve")] = { permission: "write" };
+  await expect.poll(started, { timeout: 30_000 }).toEqual(["bob", "eve"]);
+});
+
 test.each([
   ["GitHub doesn't show as a whole", new Response(null, { status: 406 })],
+  ["GitHub takes too long to make", new Response(null, { status: 500 })],
   ["are too long for an agent", new Response("+x\n".repeat(50_000))],
 ])("an agent learns that it sees only a part of changes that %s", async (what, diff) => {
   const name = `o/dam${what.length}`;

@@ -9,6 +9,7 @@ import { notify } from "../../notifications/notifications.ts";
 import { isReachable } from "../../settings.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure, PassingFailure } from "../../shared/errors.ts";
+import { keepForAutomations } from "../incoming.ts";
 import { type Automation, listWaitingForGithub, noteProblem, noteRepositoryName } from "../records.ts";
 import { targetOf } from "../start.ts";
 import { type GithubPayload, githubPayload, kindOfListed, readGithubEvent } from "./events.ts";
@@ -173,14 +174,17 @@ async function readNews(
   const react = async (kind: string | undefined, body: unknown, id: string) => {
     const { data } = githubPayload.safeParse(body);
     const event = kind && data && readGithubEvent(kind, repository, data, id);
-    if (!event || !automations.some((automation) => waitsFor(automation, repository, event))) return;
-    const whole = data.pull_request ? await withPull(services, account, repository, data) : data;
-    await reactToGithub(
-      services,
-      automations,
-      repository,
-      readGithubEvent(kind, repository, whole, id) ?? event,
-    );
+    const waiting = event ? automations.filter((automation) => waitsFor(automation, repository, event)) : [];
+    if (!event || waiting.length === 0) return;
+    try {
+      const whole = data.pull_request ? await withPull(services, account, repository, data) : data;
+      const told = readGithubEvent(kind, repository, whole, id) ?? event;
+      await reactToGithub(services, waiting, repository, told);
+    } catch (error) {
+      if (!(error instanceof PassingFailure)) throw error;
+      // GitHub may have trouble with this one alone, for good: what came after it must not wait.
+      keepForAutomations(services, waiting, { from: "github", repository, event });
+    }
   };
   if (paths.runs) {
     await readFresh(services, account, {

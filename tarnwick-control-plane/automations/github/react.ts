@@ -6,6 +6,7 @@ import { githubFetch, mayWrite } from "../../github/access.ts";
 import { readFailedJobs } from "../../github/jobLogs.ts";
 import type { Services } from "../../group.ts";
 import type { Database } from "../../shared/database.ts";
+import { PassingFailure } from "../../shared/errors.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
 import { HOW_TO_REVIEW, OWN_MARK, SEES_A_PART } from "./answer.ts";
@@ -185,10 +186,13 @@ async function readDiff(
   path: string,
 ): Promise<{ text: string; isCut: boolean }> {
   const headers = { accept: "application/vnd.github.diff" };
-  const reply = await githubFetch(services, account, path, { headers });
-  // A long one GitHub gives only file by file.
-  const text = reply.ok ? await reply.text() : await readPatches(services, account, path);
-  return { text: text.slice(0, MAX_DIFF), isCut: !reply.ok || text.length > MAX_DIFF };
+  const reply = await githubFetch(services, account, path, { headers }).catch((error: unknown) => {
+    if (error instanceof PassingFailure) return null;
+    throw error;
+  });
+  // A long one GitHub gives only file by file: it refuses the whole, or fails to make it each time.
+  const text = reply?.ok ? await reply.text() : await readPatches(services, account, path);
+  return { text: text.slice(0, MAX_DIFF), isCut: !reply?.ok || text.length > MAX_DIFF };
 }
 
 async function readPatches(services: Services, account: Account, path: string): Promise<string> {

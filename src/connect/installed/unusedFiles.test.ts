@@ -17,8 +17,9 @@ async function unusedAmong(own: string[], projects: Record<string, string>): Pro
   const shell = installTestShell(`${workspace.folder}/data`);
   ending.push(shell.remove, () => workspace.close());
   writeFiles(shell.home, Object.fromEntries(own.map((path) => [path, "Text."])));
-  writeFiles(workspace.folder, projects);
-  return (await listUnusedFiles(workspace.folder)).map(({ kind, path }) => `${kind} ${path}`).sort();
+  const root = `${workspace.folder}/project`;
+  writeFiles(root, projects);
+  return (await listUnusedFiles(root)).map(({ kind, path }) => `${kind} ${path}`).sort();
 }
 
 test("Connect shows the files that agents read, and names the others", async () => {
@@ -95,6 +96,8 @@ test("what other tools or other folders hold is named by its file, or by its fol
       ".github/copilot-instructions.md": "Text.",
       ".github/instructions/web.instructions.md": "Text.",
       "AGENTS.md": "Text.",
+      "packages/web/AGENTS.md": "Text.",
+      "packages/web/.cursor/rules/web.mdc": "Text.",
     }),
   ).toEqual([
     "agent .claude/agents/a.md",
@@ -105,6 +108,7 @@ test("what other tools or other folders hold is named by its file, or by its fol
     "instruction .github/instructions/web.instructions.md",
     "instruction .tarnwick/commands/git/a.md",
     "instruction AGENTS.md",
+    "instruction packages/web/.cursor/rules/web.mdc",
     "instruction ~/.cursor/commands/review.md",
     "mcp .mcp.json",
     "mcp .tarnwick/mcp.json",

@@ -18,6 +18,7 @@ import {
   readProjectFiles,
   readUserFiles,
 } from "../../services/configFiles.ts";
+import { listOwnFiles } from "../../services/workspace/files.ts";
 import type { InstalledFilter } from "./kinds.ts";
 
 export interface UnusedFiles {
@@ -85,11 +86,14 @@ const SUBJECT_FOLDERS = [
   ...[".github/instructions", ".windsurf/rules"],
 ];
 
+/** In a package of a larger project, where some tools look for them. */
+const IN_SUBJECT_FOLDER = new RegExp(`/(${SUBJECT_FOLDERS.join("|").replaceAll(".", "\\.")})/`);
+
 /** One entry for each folder of which something isn't read. */
 export function unreadAmong(paths: readonly string[]): UnusedFiles[] {
   const found = new Map<string, UnusedFiles>();
   for (const path of paths) {
-    const [, folder = "", name = ""] = /^((?:~\/)?[^/]+\/([^/]+))\//.exec(path) ?? [];
+    const [, folder = "", name = ""] = /^((?:.+?\/)??\.[^/]+\/([^/]+))\//.exec(path) ?? [];
     const subject = SUBJECTS[name];
     if (!subject?.isOne.test(path) || subject.isRead.test(path)) continue;
     const isAlone = !found.has(folder);
@@ -206,8 +210,13 @@ const listHiddenCommands = (paths: readonly string[]): UnusedFiles[] =>
 async function listGuidance(root: string): Promise<UnusedFiles[]> {
   const own = (await Promise.all(SUBJECT_FOLDERS.map((folder) => listUserFiles(folder)))).flat();
   const projects = root ? await listFilesBelow(SUBJECT_FOLDERS, root) : [];
+  const packages = root ? (await listOwnFiles(root)).filter((path) => IN_SUBJECT_FOLDER.test(path)) : [];
   const all = [...own, ...projects];
-  return [...unreadAmong(all), ...listHiddenCommands(all), ...(await listUnreadable(projects, root))];
+  return [
+    ...unreadAmong([...new Set([...all, ...packages])]),
+    ...listHiddenCommands(all),
+    ...(await listUnreadable(projects, root)),
+  ];
 }
 
 export async function listUnusedFiles(root: string): Promise<UnusedFiles[]> {

@@ -17,14 +17,17 @@ export interface GithubRepository {
   name: string;
 }
 
-/** From any way to write its address: "owner/name", "github.com/owner/name", for the browser, for git. */
+/**
+ * From any way to write its address: "owner/name", "github.com/owner/name", for the browser, for git, and for git behind
+ * a firewall, where "ssh.github.com" listens as a web server does.
+ */
 export function githubRepository(
   { settings }: Pick<Services, "settings">,
   address: string,
 ): GithubRepository | null {
   const host = escapeRegExp(settings.github.host);
   const pattern = new RegExp(
-    `^(?:(?:\\w+://)?(?:[^@/\\s]+@)?${host}[:/])?([\\w-]+)/([\\w.-]+?)(?:\\.git)?/?$`,
+    `^(?:(?:\\w+://)?(?:[^@/\\s]+@)?(?:ssh\\.)?${host}(?::443)?[:/])?([\\w-]+)/([\\w.-]+?)(?:\\.git)?/?$`,
     "i",
   );
   const [, owner, name] = pattern.exec(address.trim()) ?? [];

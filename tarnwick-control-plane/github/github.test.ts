@@ -355,6 +355,7 @@ test.each([
   ["https://x:secret@github.com/ada/totals/", "ada/totals"],
   ["git@github.com:ada/totals.git", "ada/totals"],
   ["ssh://git@github.com/ada/totals.git", "ada/totals"],
+  ["ssh://git@ssh.github.com:443/ada/totals.git", "ada/totals"],
   ["https://example.com/ada/totals", null],
   ["https://github.com.example.com/ada/totals", null],
   ["../..", null],

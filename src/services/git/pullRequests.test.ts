@@ -27,6 +27,7 @@ import {
   getPullRequestTemplate,
   listPullRequests,
 } from "./pullRequests.ts";
+import { getOriginRepoId } from "./repoId.ts";
 import { addReviewComment, listReviewComments, submitReview } from "./reviews.ts";
 
 let workspace: TestWorkspace;
@@ -261,7 +262,7 @@ it("forks on GitHub only what lies there", async () => {
   // ssh looks for its settings in the real home only.
   const settings = path.join(workspace.folder, "ssh.conf");
   writeFiles(workspace.folder, {
-    "ssh.conf": "Host work\n  HostName git.acme.example\nHost hub\n  HostName github.com\n",
+    "ssh.conf": "Host work\n  HostName git.acme.example\nHost github.com-work\n  HostName github.com\n",
     "fake-gh/ssh": `#!/bin/sh\nexec /usr/bin/ssh -F '${settings}' "$@"\n`,
   });
   chmodSync(path.join(workspace.folder, "fake-gh/ssh"), 0o755);
@@ -274,11 +275,13 @@ it("forks on GitHub only what lies there", async () => {
     expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("denied to ada") });
     expect(gh.calls()).toEqual([]);
   }
-  git(root, "remote", "set-url", "origin", "git@hub:o/r.git");
+  git(root, "remote", "set-url", "origin", "git@github.com-work:o/r.git");
   await createPullRequest("Title", "Body", "main", false, root);
   expect(gh.calls()).toEqual([]);
   gh.answer("api -X POST repos/o/r/forks", "ada/r-1\n");
   gh.answer("api repos/ada/r-1", { full_name: "ada/r-1" });
   await createPullRequest("Title", "Body", "main", false, root, { mayFork });
   expect(git(root, "remote", "get-url", "fork").trim()).toBe("https://github.com/ada/r-1.git");
+  // For a cloud agent, which doesn't have these settings.
+  expect(await getOriginRepoId(root)).toBe("github.com/o/r");
 });

@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import { listWrittenInMerges } from "./ownMerges.ts";
+import { isOnGitHub } from "./remoteUrls.ts";
 import {
   ENGLISH_GIT,
   type GitActionResult,
@@ -261,8 +262,8 @@ export async function getPushUrl(root?: string): Promise<string> {
 
 /** The address with its real host, where that has a short name in the user's SSH settings. */
 export async function withSshHost(url: string, root?: string): Promise<string> {
-  const [, user, name] = /^([^/@]+@)([^/.:]+):/.exec(url) ?? [];
-  if (!name) return url;
+  const [, user, name] = /^([^/@]+@)([^/:]+):/.exec(url) ?? [];
+  if (!name || isOnGitHub(url)) return url;
   const settings = await runQuery(`ssh -G -- ${quoteShellArg(name)}`, root);
   const host = /^hostname (\S+)/m.exec(settings ?? "")?.[1];
   return host ? url.replace(`${user}${name}:`, () => `${user}${host}:`) : url;

@@ -1,6 +1,7 @@
 /** Names a repository towards the cloud: host and path of its origin. */
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
+import { withSshHost } from "./remotes.ts";
 import { withoutSignIn } from "./remoteUrls.ts";
 import { readGit } from "./run.ts";
 
@@ -16,17 +17,22 @@ function repoIdOfRemote(url: string): string {
   return host ? `${host}/${path}` : withoutSignIn(plain).replace(/^https?:\/\//i, "");
 }
 
-/** null for a folder without an origin. */
+const readOrigin = async (root?: string): Promise<string | undefined> =>
+  (await readGit("remote get-url origin", root).catch(() => null))?.trim();
+
+/** As other computers find it, too. null for a folder without an origin. */
 export async function getOriginRepoId(root?: string): Promise<string | null> {
-  const url = (await readGit("remote get-url origin", root).catch(() => null))?.trim();
-  return url ? repoIdOfRemote(url) : null;
+  const url = await readOrigin(root);
+  return url ? repoIdOfRemote(await withSshHost(url, root)) : null;
 }
 
 let cached: string | null = null;
 
 /** The id under which a folder is remembered; its path when it has no origin. */
-export const repoIdOf = async (root: string): Promise<string | null> =>
-  (await getOriginRepoId(root)) || root || null;
+export async function repoIdOf(root: string): Promise<string | null> {
+  const url = await readOrigin(root);
+  return (url && repoIdOfRemote(url)) || root || null;
+}
 
 /**
  * The id under which the open folder is searched. Another computer could say that any repository lies there, so its

@@ -112,6 +112,27 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
   expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
 });
 
+test("a new function may end with the line that only the last one had", () => {
+  const first = "function first() {\n  const user = read();\n  log(user);\n  return user;\n}\n";
+  const made = `${first}\nfunction made() {\n  const user = write();\n  return user;\n}\n`;
+  const byUser = (text: string) => text.replace("read()", "readAgain()");
+  expect(withOwnLines(first, [{ before: first, after: made }], byUser(made))).toEqual({
+    text: made,
+    clashes: false,
+  });
+});
+
+test("a line that the agent removes and the user writes elsewhere leaves out its own place only", () => {
+  const lines = (...[one, five, nine]: string[]) =>
+    ["// 0", one, "// 2", "// 3", "// 4", five, "// 6", "// 7", "// 8", nine, "// 10"]
+      .filter((line) => line !== "")
+      .join("\n");
+  const first = lines("one", "five", "");
+  const made = lines("made", "", "");
+  const { text, clashes } = withOwnLines(first, [{ before: first, after: made }], lines("made", "", "five"));
+  expect([text, clashes]).toEqual([lines("made", "five", ""), true]);
+});
+
 test.each<[string, edit: (text: string) => string]>([
   [
     "adds another one",

@@ -290,21 +290,21 @@ function ownPlaces(lines: readonly Line[]): { places: Place[]; clashes: boolean 
  * Where lines were moved, and only one of the two places is clear, they would be lost, or there twice. Of alike lines, the
  * writer may have removed some while others have added more.
  */
-function isWhole(
+function halfMoved(
   texts: readonly string[],
   committed: readonly string[],
   now: readonly string[],
   changes: readonly Change[],
-): boolean {
+): string[] {
   const [made, old, next] = [countsOf(texts), countsOf(committed), countsOf(now)];
   const before = countsOf(changes.flatMap((change) => linesOf(change.before)));
   const after = countsOf(changes.flatMap((change) => linesOf(change.after)));
-  return [...old.keys(), ...next.keys()].every((text) => {
+  return [...new Set([...old.keys(), ...next.keys()])].filter((text) => {
     const countIn = (counts: ReadonlyMap<string, number>) => counts.get(text) ?? 0;
     const [count, first, last] = [countIn(made), countIn(old), countIn(next)];
     const most = Math.max(first, last);
     const isBetween = count >= Math.min(first, last) && count <= most;
-    return isBetween || (most > 1 && count - first === countIn(after) - countIn(before));
+    return !isBetween && (most === 1 || count - first !== countIn(after) - countIn(before));
   });
 }
 
@@ -314,6 +314,7 @@ function readPlaces(
   changes: readonly Change[],
   now: FileText,
   compare: Compare,
+  unclear: ReadonlySet<string>,
 ): { places: Place[]; clashes: boolean } {
   const lines = linesOf(committed).map(
     (text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }),
@@ -325,6 +326,7 @@ function readPlaces(
     last = after;
   }
   if (now !== last) write(lines, linesOf(now), "others", compare);
+  for (const line of lines) if (unclear.has(line.text)) line.isMoved = true;
   return ownPlaces(lines);
 }
 
@@ -334,12 +336,14 @@ function surePlaces(
   above: readonly Place[],
   below: readonly Place[],
 ): { texts: string[]; clashes: boolean } {
-  const counts = countsOf(committed);
+  const allOf = (places: readonly Place[]) => countsOf(places.flatMap((place) => place.texts));
+  const counts = [countsOf(committed), allOf(above), allOf(below)];
   const texts: string[] = [];
   let clashes = false;
   let from = 0;
   for (let at = 0; at <= committed.length; at++) {
-    const isMark = above[at]?.isKept && below[at]?.isKept && counts.get(committed[at] ?? "") === 1;
+    const isUnique = counts.every((count) => count.get(committed[at] ?? "") === 1);
+    const isMark = above[at]?.isKept && below[at]?.isKept && isUnique;
     if (!isMark && at < committed.length) continue;
     const textsOf = (places: readonly Place[]) => places.slice(from, at + 1).flatMap((place) => place.texts);
     const [one, other] = [textsOf(above), textsOf(below)];
@@ -359,9 +363,16 @@ export function withOwnLines(committed: FileText, changes: readonly Change[], no
   const born = changes.findLast(({ before, after }) => before === null || after === null);
   if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
   const old = linesOf(committed);
-  const above = readPlaces(committed, changes, now, hunksBetween);
-  const below = readPlaces(committed, changes, now, hunksFromBelow);
-  const { texts, clashes } = surePlaces(old, above.places, below.places);
-  if (now === null || !isWhole(texts, old, linesOf(now), changes)) return { text: committed, clashes: true };
-  return { text: texts.join("\n"), clashes: clashes || above.clashes || below.clashes };
+  const unclear = new Set<string>();
+  while (now !== null) {
+    const above = readPlaces(committed, changes, now, hunksBetween, unclear);
+    const below = readPlaces(committed, changes, now, hunksFromBelow, unclear);
+    const { texts, clashes } = surePlaces(old, above.places, below.places);
+    const moved = halfMoved(texts, old, linesOf(now), changes);
+    if (moved.length === 0)
+      return { text: texts.join("\n"), clashes: clashes || above.clashes || below.clashes };
+    if (moved.every((text) => unclear.has(text))) break;
+    for (const text of moved) unclear.add(text);
+  }
+  return { text: committed, clashes: true };
 }

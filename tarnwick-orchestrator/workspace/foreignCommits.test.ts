@@ -64,6 +64,10 @@ test.each([
   ["own commits", "write b; write c; commit -q --amend -m other"],
   ["own work on top of a colleague's", "fetch -q; switch -q feature; write b; rebase -q main"],
   ["an own branch that is put elsewhere", "switch -qc own; write b; fetch -q; rebase -q origin/feature"],
+  [
+    "own work that was put elsewhere and merged, its branch deleted",
+    "write a; switch -qc side HEAD~1; write b; rebase -q main; switch -q main; merge -q side; branch -q -d side",
+  ],
   ["a merge of both", "write b; fetch -q; merge -q -m both origin/feature"],
   [
     "an own worktree's work, merged",
@@ -75,6 +79,7 @@ test.each([
     "a colleague's branch in one commit",
     `fetch -q; merge -q --squash origin/feature; commit -qm all; ${FETCH}`,
   ],
+  ["what the user takes out of a pull request", `write b; ${FETCH}; cherry-pick gift`],
   ["a copy of own work", "switch -qc side; write b; switch -q main; write c; cherry-pick side"],
   ["what comes from a remote with a new name", "remote rename origin upstream; pull -q upstream feature"],
   [
@@ -112,14 +117,6 @@ test.each([
   [
     "one that was fetched among everybody's by a command alone",
     "fetch -q origin +refs/pull/*/head:refs/remotes/origin/gifts/*; checkout -q origin/gifts/1",
-    2,
-  ],
-  ["one that was copied", "write b; fetch -q origin pull/1/head; cherry-pick main~1..FETCH_HEAD", 2],
-  ["one that is being squashed", `write b; ${FETCH}; merge -q --squash gift`, 2],
-  ["one that was squashed", `write b; ${FETCH}; merge -q --squash gift; commit -qm all`, 1],
-  [
-    "one that came as patches",
-    `write b; ${FETCH}; format-patch -q -o ../mail main..gift; am -q ../mail/0001-gift.patch ../mail/0002-more-gift.patch`,
     2,
   ],
   [
@@ -164,14 +161,6 @@ test("what is accepted while it is being merged needs no second question", async
   expect(await known.findForeign(user)).toBeNull();
   run("commit -qm merged");
   expect(await known.findForeign(user)).toBeNull();
-});
-
-test("what was squashed stays a stranger's when their branch is gone", async () => {
-  const { known, user, run } = await meetPeople();
-  run(`${FETCH}; merge -q --squash gift; commit -qm all`);
-  await known.findForeign(user);
-  run("branch -q -D gift; fetch -q; commit -q --amend -m other");
-  expect(await known.findForeign(user)).toMatchObject({ count: 1 });
 });
 
 test("work stays the user's own when the worktree and the branch it was done on are gone", async () => {

@@ -1,15 +1,14 @@
 /**
  * Whether all that lies in a project's branch is its own: committed here, or on a branch of the remotes that the project
  * had when the user first let its programs run. Whoever may write there could change any branch. What came in another way,
- * as a stranger's pull request does, must start nothing unseen.
+ * as a stranger's pull request does, must start nothing unseen. What the user commits is the user's, also a copied fix.
  */
 import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import { askGit, type Commit, commitsIn, historyOf } from "./commitOrigins.ts";
-import { ownCopiesAmong, strangersWorkAmong } from "./copiedCommits.ts";
+import { askGit, commitsIn, movesIn, originsIn } from "./commitOrigins.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
-import { fetchedLast, isKnown, ownRevisions, type Project, readNote, remotesOf } from "./projectRemotes.ts";
+import { isKnown, ownRevisions, type Project, readNote, remotesOf } from "./projectRemotes.ts";
 import { realPlace, repositoryOf } from "./roots.ts";
 
 const MOST_TIPS = 1000;
@@ -21,7 +20,7 @@ const isProjects = (value: unknown): value is Projects =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 interface Tips {
-  /** What the present branch consists of, and what is being merged into it, copied there or put elsewhere. */
+  /** What the present branch consists of, and what is being merged into it or put elsewhere. */
   heads: string[];
   branches: string[];
 }
@@ -32,11 +31,9 @@ async function tipsOf(top: string, records: string): Promise<Tips> {
   const refs = lines.map((line) => line.split(" "));
   const named = (isHead: boolean) =>
     refs.flatMap(([id = "", name]) => ((name === "HEAD") === isHead ? [id] : []));
-  const notes = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "rebase-merge/orig-head", "rebase-apply/orig-head"];
+  const notes = ["MERGE_HEAD", "rebase-merge/orig-head", "rebase-apply/orig-head"];
   const waiting = notes.flatMap((name) => readNote(records, name).split("\n").filter(Boolean));
-  const squashed = readNote(records, "SQUASH_MSG").matchAll(/^commit ([0-9a-f]{40,})$/gm);
-  const heads = [...named(true), ...waiting, ...[...squashed].map(([, id = ""]) => id)];
-  return { heads: [...new Set(heads)], branches: named(false) };
+  return { heads: [...named(true), ...waiting], branches: named(false) };
 }
 
 interface Judgement {
@@ -44,28 +41,8 @@ interface Judgement {
   foreign: Set<string>;
   /** Those that have such a one in their history, or are one. */
   holders: Set<string>;
-  /** What isn't known to be the project's own by its place. */
-  commits: ReadonlyMap<string, Commit>;
-  squashed?: string[];
-}
-
-/** What a commit was made of: another one, or a whole branch. */
-interface Source {
-  commit?: string | undefined;
-  branch?: string | undefined;
-}
-
-/** What the user makes of somebody else's commit stays theirs, however often. */
-function spread({ foreign, holders, commits }: Judgement, sourceOf: (id: string) => Source): void {
-  let found = -1;
-  while (found !== holders.size) {
-    found = holders.size;
-    for (const [id, { parents }] of commits) {
-      const { commit = "", branch = "" } = sourceOf(id);
-      if (foreign.has(commit) || holders.has(branch)) foreign.add(id);
-      if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
-    }
-  }
+  /** With their parents, those that no remote of the project is known to have had. */
+  commits: ReadonlyMap<string, string[]>;
 }
 
 async function judge(
@@ -74,38 +51,26 @@ async function judge(
   { heads, branches }: Tips,
   known: Project,
 ): Promise<Judgement> {
-  const history = await historyOf(top);
-  const own = await ownRevisions(top, records, history.moves, known);
+  const moves = await movesIn(top);
+  const own = await ownRevisions(top, records, moves, known);
   const tips = [...heads, ...branches];
+  const [foreign, holders] = [new Set<string>(), new Set<string>()];
   if ((await commitsIn(top, [...tips, "--not", ...own])).size === 0)
-    return { foreign: new Set(), holders: new Set(), commits: new Map() };
+    return { foreign, holders, commits: new Map() };
 
-  const { origins } = history;
-  const formers = [...origins.values()].flatMap(({ from }) => from ?? []);
-  const fetched = fetchedLast(records).map(({ id }) => id);
-  const commits = await commitsIn(top, [...tips, ...fetched, ...formers, "--not", ...own]);
-  const unexplained = [...commits].filter(([id]) => {
-    const origin = origins.get(id);
-    return origin?.way !== "written" && !origin?.from;
-  });
-  const copies = await ownCopiesAmong(top, unexplained, history, own);
-  const sourceOf = (id: string): Source => {
-    const { way, from } = origins.get(id) ?? {};
-    return way === "rebased" && from ? { branch: from } : { commit: from ?? copies.get(id) };
-  };
-  const strangers = unexplained.map(([id]) => id).filter((id) => !copies.has(id));
-  const foreign = new Set([...strangers, ...(known.squashed ?? []).filter((id) => commits.has(id))]);
-  const judgement: Judgement = { foreign, holders: new Set(), commits };
-  spread(judgement, sourceOf);
-
-  const isWritten = (id: string) => origins.get(id)?.way === "written" && !judgement.holders.has(id);
-  const squashed = await strangersWorkAmong(top, [...commits.keys()].filter(isWritten), {
-    commits: strangers,
-    branches: [...branches, ...fetched].filter((id) => judgement.holders.has(id)),
-  });
-  for (const id of squashed) foreign.add(id);
-  if (squashed.length > 0) spread(judgement, sourceOf);
-  return { ...judgement, squashed };
+  const origins = originsIn(moves);
+  const formers = [...origins.values()].flatMap(({ amended, rebased }) => amended || rebased || []);
+  const commits = await commitsIn(top, [...tips, ...formers, "--not", ...own]);
+  for (let found = -1; found !== holders.size; ) {
+    found = holders.size;
+    for (const [id, parents] of commits) {
+      const { amended = "", rebased } = origins.get(id) ?? { rebased: "" };
+      // What is amended or put elsewhere stays theirs, however often.
+      if (rebased === "" || holders.has(rebased ?? "") || foreign.has(amended)) foreign.add(id);
+      if (foreign.has(id) || parents.some((parent) => holders.has(parent))) holders.add(id);
+    }
+  }
+  return { foreign, holders, commits };
 }
 
 /** Those of the foreign commits that the tips' history holds. */
@@ -113,7 +78,7 @@ function foreignBelow(tips: readonly string[], { foreign, holders, commits }: Ju
   const reached = new Set(tips.filter((id) => holders.has(id)));
   // What is added on the way is visited, too.
   for (const id of reached)
-    for (const parent of commits.get(id)?.parents ?? []) if (holders.has(parent)) reached.add(parent);
+    for (const parent of commits.get(id) ?? []) if (holders.has(parent)) reached.add(parent);
   return [...reached].filter((id) => foreign.has(id));
 }
 
@@ -151,7 +116,6 @@ export class KnownCommits {
     const known: Project = {
       commits: stored?.commits ?? heads,
       addresses: stored?.addresses ?? [],
-      squashed: stored?.squashed ?? [],
       // One that was made here gets its first remote later.
       remotes: stored?.remotes.length ? stored.remotes : present.map(({ name }) => name),
     };
@@ -162,7 +126,6 @@ export class KnownCommits {
       remotes: known.remotes,
       addresses: present.filter((remote) => isKnown(remote, known)).map(({ address }) => address),
       commits: [...branches, ...heads].filter(isOwn),
-      squashed: judgement.squashed ?? [],
     });
     const foreign = foreignBelow(heads, judgement);
     if (foreign.length === 0) return null;
@@ -196,13 +159,12 @@ export class KnownCommits {
     await this.#add(commonFolder(records.folder), { commits, remotes: remote ? [remote] : [] });
   }
 
-  #add(project: string, { remotes, addresses = [], commits, squashed = [] }: Project): Promise<void> {
+  #add(project: string, { remotes, addresses = [], commits }: Project): Promise<void> {
     return this.#file.update((projects) => {
       const before = projects[project] ?? { remotes: [], commits: [] };
       const next: Project = {
         remotes: [...new Set([...before.remotes, ...remotes])],
         addresses: [...new Set([...(before.addresses ?? []), ...addresses])],
-        squashed: [...new Set([...(before.squashed ?? []), ...squashed])].slice(-MOST_TIPS),
         commits: [...new Set([...before.commits.filter((id) => !commits.includes(id)), ...commits])].slice(
           -MOST_TIPS,
         ),

@@ -9,8 +9,6 @@ export interface Project {
   addresses?: string[];
   /** Everything in their history is known. */
   commits: string[];
-  /** Made here of a stranger's work, which may be gone since. */
-  squashed?: string[];
 }
 
 export function readNote(records: string, name: string): string {
@@ -53,19 +51,13 @@ async function placesOfOthers(top: string, moves: Moves): Promise<string[]> {
   return [...named, ...noted.map(([place]) => place)];
 }
 
-interface Fetched {
-  id: string;
-  /** Of the remote to whose branches or tags it belongs. */
-  address?: string | undefined;
-}
-
 /** Not everything that is fetched gets a name here. */
-export const fetchedLast = (records: string): Fetched[] =>
+const fetchedFrom = (records: string, addresses: readonly string[]): string[] =>
   readNote(records, "FETCH_HEAD")
     .split("\n")
     .flatMap((line) => {
-      const [, id, address] = /^(\w+)\t[^\t]*\t(?:(?:branch|tag) '.*' of (.*))?/.exec(line) ?? [];
-      return id ? [{ id, address }] : [];
+      const [, id, address] = /^(\w+)\t[^\t]*\t(?:branch|tag) '.*' of (.*)/.exec(line) ?? [];
+      return id && address && addresses.includes(address) ? [id] : [];
     });
 
 /** Revisions of which everything in their history is the project's own. */
@@ -88,14 +80,7 @@ export async function ownRevisions(
   const logs = [...moves].filter(
     ([place]) => !isOthers(place) && remotes.some(({ name }) => place.startsWith(`refs/remotes/${name}/`)),
   );
-  const later = logs.flatMap(([, log]) => log.map(({ id }) => id));
-  const first = logs.flatMap(([place, log]) =>
-    /: (fast-forward|forced-update)$/.test(log.at(-1)?.action ?? "") ? [`${place}@{${log.length}}`] : [],
-  );
-  // Older versions of git can't tell what was before the first note.
-  const before = first.length > 0 ? await askGit(top, "rev-parse", ...first).catch(() => []) : [];
-  const fetched = fetchedLast(records).flatMap(({ id, address }) =>
-    remotes.some((remote) => remote.address === address) ? [id] : [],
-  );
-  return [...branches, ...later, ...before, ...fetched, ...known.commits];
+  const earlier = logs.flatMap(([, log]) => log.map(({ id }) => id));
+  const addresses = remotes.map(({ address }) => address);
+  return [...branches, ...earlier, ...fetchedFrom(records, addresses), ...known.commits];
 }

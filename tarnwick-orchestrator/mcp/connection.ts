@@ -39,6 +39,8 @@ import type { SignIn } from "./signIn.ts";
 const START_MS = 60_000;
 /** npx, uvx and docker first fetch what they run, and would begin anew if they were ended meanwhile. */
 const INSTALL_MS = 10 * 60_000;
+/** A program that waits for connections from the web never answers here. */
+const STILL_SILENT = "no answer yet: it may be installing, or be a web server, which is added by its url";
 const CALL_MS = 30 * 60_000;
 /** An agent may be at work in a folder that is no longer open, and come back to what it has opened. */
 const HELD_WORK_FACTOR = 4;
@@ -267,9 +269,18 @@ export class McpConnection {
     this.state = "connecting";
     this.error = "";
     this.#complaints = "";
-    return this.#connect().catch((error: unknown) => {
-      if (attempt === this.#attempt) this.#fail(error);
-    });
+    const late = setTimeout(() => {
+      if (attempt === this.#attempt) this.error = this.#withComplaint(STILL_SILENT);
+    }, START_MS).unref();
+    return this.#connect()
+      .catch((error: unknown) => {
+        if (attempt === this.#attempt) this.#fail(error);
+      })
+      .finally(() => clearTimeout(late));
+  }
+
+  #withComplaint(reason: string): string {
+    return [reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — ");
   }
 
   #drop(): void {
@@ -402,7 +413,9 @@ export class McpConnection {
         () => [],
       );
     }
-    if (this.#client === client) this.state = "ready";
+    if (this.#client !== client) return;
+    this.state = "ready";
+    this.error = "";
   }
 
   async #readTools(client: Client): Promise<void> {
@@ -472,7 +485,7 @@ export class McpConnection {
       : isSilent
         ? `it didn't answer within ${this.#patienceMs / 1000} s`
         : messageOf(error);
-    this.error = isSignIn ? "" : [reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — ");
+    this.error = isSignIn ? "" : this.#withComplaint(reason);
     this.#drop();
   }
 }

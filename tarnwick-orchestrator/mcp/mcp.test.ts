@@ -413,6 +413,10 @@ test("a program may be installed for long before it first answers", async () => 
   try {
     await vi.waitUntil(() => vi.getTimerCount() > 0);
     vi.advanceTimersByTime(5 * 60_000);
+    expect(connection).toMatchObject({
+      state: "connecting",
+      error: expect.stringContaining("no answer yet"),
+    });
     writeFileSync(installed, "");
     await connection.settled();
     expect(connection).toMatchObject({ state: "ready", error: "" });

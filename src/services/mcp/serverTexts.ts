@@ -7,7 +7,7 @@ export function mcpServerStateLabel({ state, tool_count, error }: McpServerStatu
     case "ready":
       return `${tool_count} ${tool_count === 1 ? "tool" : "tools"}`;
     case "connecting":
-      return "connecting…";
+      return error ? `connecting… ${error}` : "connecting…";
     case "disabled":
       return "disabled";
     case "needs_auth":

@@ -1,5 +1,5 @@
 /** Every change in a folder, by whoever made it, as language servers want to hear of it. */
-import { existsSync, watch } from "node:fs";
+import { existsSync, readdirSync, watch } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
@@ -17,6 +17,22 @@ const PACKAGES = /^(?:.*?[\\/])?node_modules(?=[\\/]|$)/;
 const WILDCARD = /[*?{[]/;
 /** Package managers are done a while after the first package has come. */
 const INSTALLED_MS = 300;
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** Whoever has looked into a package while it was being installed looks again only when this file is named. */
+const manifestsIn = (packages: string) =>
+  namesIn(packages)
+    .flatMap((name) =>
+      name.startsWith("@") ? namesIn(path.join(packages, name)).map((own) => path.join(name, own)) : name,
+    )
+    .map((name) => path.join(packages, name, "package.json"));
 
 /** The folder that holds what a pattern names, and whether that may lie anywhere in it. */
 function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: boolean } {
@@ -57,7 +73,9 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
   const tellInstalled = () => {
     const { Created, Deleted } = FileChangeType;
-    tell([...installed].map((place) => toEvent(place, existsSync(place) ? Created : Deleted)));
+    const folders = [...installed].filter((place) => path.basename(place) === "node_modules");
+    const places = [...installed, ...folders.flatMap(manifestsIn)];
+    tell(places.map((place) => toEvent(place, existsSync(place) ? Created : Deleted)));
     installed.clear();
   };
   const hear = (folder: string, events: { path: string; type: FileChangeType }[]) => {

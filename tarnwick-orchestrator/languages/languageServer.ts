@@ -213,14 +213,14 @@ export class LanguageServer {
   }
 
   async #tellChanges(changes: FileEvent[]): Promise<void> {
-    await this.#ready.catch(() => undefined);
-    await this.#connection
-      .sendNotification(DidChangeWatchedFilesNotification.type, { changes })
-      .catch(() => undefined);
-    if (changes.some(({ uri }) => INTERPRETER.test(uri)))
-      await this.#connection
-        .sendNotification(DidChangeConfigurationNotification.type, { settings: null })
-        .catch(() => undefined);
+    try {
+      await this.#ready;
+      await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
+      if (changes.some(({ uri }) => INTERPRETER.test(uri)))
+        await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
+    } catch {
+      // It has ended; the next one reads the files anew.
+    }
     this.#onNews();
   }
 

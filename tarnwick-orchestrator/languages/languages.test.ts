@@ -205,6 +205,45 @@ test("packages that are installed later count, as do folders that come with othe
   }
 });
 
+test("a package counts also when somebody has looked for it while it was being installed", async () => {
+  const project = path.join(folders.base, "installing");
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+    writeFileSync(path.join(project, name), text);
+  };
+  const text =
+    'import { kit } from "lampkit";\nimport { oil } from "@lamps/oil";\nexport default kit + oil;\n';
+  write("tsconfig.json", '{ "files": [], "references": [{ "path": "./app.json" }] }');
+  write(
+    "app.json",
+    '{ "include": ["user.ts"], "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }',
+  );
+  write("user.ts", text);
+  const servers = new LanguageServers(made());
+  const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
+  const codes = async () =>
+    (await servers.get("typescript", project)?.diagnostics(place))?.map(({ code }) => code);
+  const soon = () => expect.poll(codes, { timeout: 5000 });
+  const install = () => {
+    write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
+    write("node_modules/.package-lock.json", "{}");
+  };
+  try {
+    write("node_modules/@lamps/oil/index.d.ts", "export declare const oil: number;");
+    install();
+    expect(await codes()).toEqual([]);
+    rmSync(path.join(project, "node_modules"), { recursive: true });
+    await soon().toEqual([2307, 2307]);
+    mkdirSync(path.join(project, "node_modules/lampkit"), { recursive: true });
+    write("node_modules/@lamps/oil/index.d.ts", "export declare const oil: number;");
+    await soon().toEqual([2307]);
+    install();
+    await soon().toEqual([]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
 function projectWithCompiler(name: string): string {
   const project = path.join(folders.base, name);
   mkdirSync(path.join(project, "node_modules"), { recursive: true });

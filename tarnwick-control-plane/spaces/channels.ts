@@ -167,11 +167,11 @@ export const hasUnread = (
     JSON.stringify(messageIds),
   ) !== undefined;
 
-/** What was said before counts as read. */
+/** What was said before counts as read; imported messages always do. */
 export function join(db: Database, accountId: string, channelId: string): void {
   db.run(
     `INSERT INTO spaces_members
-     SELECT ?1, ?2, coalesce(max(id), 0) FROM spaces_messages WHERE channel_id = ?2
+     SELECT ?1, ?2, coalesce(max(id), 0) FROM spaces_messages WHERE channel_id = ?2 AND source_id IS NULL
      ON CONFLICT DO NOTHING`,
     accountId,
     channelId,

@@ -4,7 +4,7 @@ import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { hire, startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
-import type { Channel } from "./channels.ts";
+import { type Channel, join } from "./channels.ts";
 import type { Message } from "./messages.ts";
 import type { Updates, UpdatesCursor } from "./updates.ts";
 
@@ -52,6 +52,23 @@ test("two people have one direct message, which each sees under the other's name
   expect(await channel(eve, id)).toBeUndefined();
   const stranger = await cloud.signUp("Mallory");
   expect((await ada.request("/v1/spaces/dms", { user_ids: [stranger.account.id] })).status).toBe(422);
+});
+
+test("many people can be added to a channel, however much is said in the others", async () => {
+  const { db } = cloud.services;
+  const [loud, quiet] = [await create(ada, "loud"), await create(ada, "quiet")];
+  const { id: newest } = await post(ada, loud, "first");
+  db.run(
+    `INSERT INTO spaces_messages (id, tenant_id, channel_id, author_name, author_kind, body, created_at)
+     WITH RECURSIVE n (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < 50000)
+     SELECT ? + n, ?, ?, 'Ada', 'user', '', '2025-01-01' FROM n`,
+    newest,
+    ada.account.tenantId,
+    loud.id,
+  );
+  const before = process.threadCpuUsage();
+  for (let n = 0; n < 1000; n++) join(db, bob.account.id, quiet.id);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
 });
 
 test("older messages and long threads come page by page", async () => {

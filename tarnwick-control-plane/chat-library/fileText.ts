@@ -13,10 +13,12 @@ const readApart = createLimitedWork<UploadedFile, string>(new URL(import.meta.ur
   tooMuch: "This file takes too long to read.",
 });
 
-export async function readFileText(file: File): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  const read = /\.(pdf|html?)$/i.test(file.name) ? readApart : textOf;
-  return read({ name: file.name, bytes }).catch((error: Error) => {
+/** Everybody would wait while a large one is decoded. */
+const QUICK_BYTES = 1024 * 1024;
+
+export async function readFileText(file: UploadedFile): Promise<string> {
+  const isSlow = /\.(pdf|html?)$/i.test(file.name) || file.bytes.length > QUICK_BYTES;
+  return (isSlow ? readApart : textOf)(file).catch((error: Error) => {
     throw failure(422, error.message);
   });
 }

@@ -102,7 +102,7 @@ export const chatLibraryGroup: Group = {
       const findTarget = () => findStack(db, c.var.account, c.req.param("id"), true);
       findTarget();
       const { file, key } = c.req.valid("form");
-      const text = await readFileText(file);
+      const text = await readFileText({ name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) });
       // Reading took a while: the stack may have gone, or changed what it keeps.
       const stack = findTarget();
       const document = { key, title: file.name.slice(0, 300), url: "", text };

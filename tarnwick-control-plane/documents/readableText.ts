@@ -1,4 +1,3 @@
-import { buffer } from "node:stream/consumers";
 import { readFileText } from "../chat-library/fileText.ts";
 import { currentVersion } from "../drive/files.ts";
 import type { Services } from "../group.ts";
@@ -27,7 +26,9 @@ export async function readItemText(services: Services, itemId: string): Promise<
   if (file?.status !== "clean" || file.sizeBytes > MAX_FILE_BYTES) return null;
   if (WITHOUT_TEXT.test(file.contentType)) return null;
   try {
-    const text = await readFileText(new File([await buffer(files.open(file.id))], file.name));
+    // Node's own `buffer` of a stream keeps everybody waiting ten times as long.
+    const bytes = Buffer.concat(await files.open(file.id).toArray());
+    const text = await readFileText({ name: file.name, bytes });
     return { title: file.name, text };
   } catch {
     return null;

@@ -87,8 +87,9 @@ interface Read extends Stale {
   content: { tenantId: string; title: string; text: string } | null;
 }
 
-/** Kept in one go: each has its price, and others wait for all of them. */
 const TEXTS_AT_ONCE = 20;
+/** All others wait while something is kept; and each time has its price. */
+const KEEPING_MS = 10;
 
 async function readStale(services: Services): Promise<void> {
   const { db } = services;
@@ -106,9 +107,13 @@ async function readStale(services: Services): Promise<void> {
       // Thousands may come at once, and other requests wait.
       await setImmediate();
     }
-    db.transaction(() => {
-      for (const one of read) keep(db, one);
-    });
+    const steps = read.values().flatMap((one) => keep(db, one));
+    for (let isDone = false; !isDone; await setImmediate())
+      isDone = db.transaction(() => {
+        const end = performance.now() + KEEPING_MS;
+        while (performance.now() < end) if (steps.next().done) return true;
+        return false;
+      });
   }
 }
 
@@ -119,46 +124,57 @@ async function readOne(services: Services, { source, key }: Stale): Promise<Read
   return found ? { ...found, tenantId } : null;
 }
 
-function keep(db: Database, { id, source, key, content }: Read): void {
-  db.run("DELETE FROM varo_stale WHERE id = ?", id);
+/** In short steps, as a large file has thousands of passages. It counts as read after the last one. */
+function* keep(db: Database, { id, source, key, content }: Read): Generator<void> {
   const before = db.get<{ id: number; title: string }>(
     "SELECT id, title FROM varo_texts WHERE source = ? AND key = ?",
     source,
     key,
   );
   const passages = content ? splitIntoPassages(content.text) : [];
-  // A model has read these: what says the same stays.
-  if (before && content && before.title === content.title) {
-    const kept = db.all<{ text: string }>(
-      "SELECT text FROM varo_passages WHERE text_id = ? ORDER BY id",
-      before.id,
-    );
-    if (kept.length === passages.length && kept.every(({ text }, at) => text === passages[at])) return;
-  }
-  if (before) db.run("DELETE FROM varo_texts WHERE id = ?", before.id);
-  if (!content) return;
-  const { tenantId, title } = content;
-  const added = db.get<{ id: number }>(
-    "INSERT INTO varo_texts (tenant_id, source, key, title) VALUES (?, ?, ?, ?) RETURNING id",
-    tenantId,
-    source,
-    key,
-    title,
+  const kept = db.all<{ id: number }>(
+    "SELECT id FROM varo_passages WHERE text_id = ? ORDER BY id",
+    before?.id ?? 0,
   );
-  for (const passage of passages) {
-    const { id: passageId = 0 } =
-      db.get<{ id: number }>(
-        "INSERT INTO varo_passages (text_id, text) VALUES (?, ?) RETURNING id",
-        added?.id ?? 0,
-        passage,
-      ) ?? {};
-    db.run(
-      "INSERT INTO varo_words (rowid, title, text) VALUES (?, ?, ?)",
-      passageId,
-      withSpaces(title),
-      withSpaces(passage),
-    );
+  const isKept = (at: number) =>
+    db.get("SELECT 1 FROM varo_passages WHERE id = ? AND text = ?", kept[at]?.id ?? 0, passages[at] ?? "") !==
+    undefined;
+  // A model has read these: what says the same stays.
+  let isSame = before?.title === content?.title && kept.length === passages.length;
+  for (let at = 0; isSame && at < kept.length; at++) {
+    isSame = isKept(at);
+    yield;
   }
+  if (before && !isSame) {
+    for (const passage of kept) yield void db.run("DELETE FROM varo_passages WHERE id = ?", passage.id);
+    db.run("DELETE FROM varo_texts WHERE id = ?", before.id);
+  }
+  if (content && !isSame) {
+    const { tenantId, title } = content;
+    const text = db.get<{ id: number }>(
+      "INSERT INTO varo_texts (tenant_id, source, key, title) VALUES (?, ?, ?, ?) RETURNING id",
+      tenantId,
+      source,
+      key,
+      title,
+    );
+    for (const passage of passages) yield addPassage(db, text?.id ?? 0, title, passage);
+  }
+  yield void db.run("DELETE FROM varo_stale WHERE id = ?", id);
+}
+
+function addPassage(db: Database, textId: number, title: string, passage: string): void {
+  const added = db.get<{ id: number }>(
+    "INSERT INTO varo_passages (text_id, text) VALUES (?, ?) RETURNING id",
+    textId,
+    passage,
+  );
+  db.run(
+    "INSERT INTO varo_words (rowid, title, text) VALUES (?, ?, ?)",
+    added?.id ?? 0,
+    withSpaces(title),
+    withSpaces(passage),
+  );
 }
 
 const AT_ONCE = 32;

@@ -45,78 +45,103 @@ export const findLists = (db: Reading, wanted: Wanted): FoundRow[][] => {
   ];
 };
 
-const MOST_RANKED = 2000;
+/** Nearly always, the reader may open enough of so many. */
+const FIRST_RANKED = 2000;
 
 /**
- * What holds any of the words, with its rank. Of a word that stands everywhere, only the newest texts count: it says
- * little, and to rank a million takes seconds. `first`: the number of the query's first value for this.
+ * The best of all that hold any of the words, however old: the one text with all of them may be from last year.
+ * `findOpen` answers at most so many of these ids that the reader may open, in their order.
  */
-function rankByWords(index: string, rank: string, words: readonly string[], first: number) {
-  const newest = words.map(
-    (
-      _,
-      at,
-    ) => `SELECT * FROM (SELECT rowid AS id, ${rank} AS rank FROM ${index} WHERE ${index} MATCH ?${first + at}
-      ORDER BY rowid DESC LIMIT ${MOST_RANKED})`,
-  );
-  return {
-    sql: `(SELECT id, sum(rank) AS rank FROM (${newest.join(" UNION ALL ")}) GROUP BY id)`,
-    values: words.map((word) => `"${word}"`),
+function findRanked(
+  db: Reading,
+  { index, rank, words, most }: { index: string; rank: string; words: readonly string[]; most: number },
+  findOpen: (ids: string) => FoundRow[],
+): FoundRow[] {
+  const find = (ranked: number) => {
+    const rows = db.all<{ id: number }>(
+      `SELECT rowid AS id FROM ${index} WHERE ${index} MATCH ? ORDER BY ${rank} LIMIT ?`,
+      words.map((word) => `"${word}"`).join(" OR "),
+      ranked,
+    );
+    return findOpen(JSON.stringify(rows.map(({ id }) => id)));
   };
+  const first = find(FIRST_RANKED);
+  return first.length < most ? find(-1) : first;
 }
 
-const FOUND = "'p' || p.id AS id, t.title, p.text, t.source, t.key AS source_id";
-
-function findByWords(db: Reading, { readable, words }: Wanted): FoundRow[] {
-  const ranked = rankByWords("varo_words", "bm25(varo_words, 2.0, 1.0)", words, 1);
-  return db.all<FoundRow>(
-    `SELECT ${FOUND} FROM ${ranked.sql} w JOIN varo_passages p ON p.id = w.id JOIN varo_texts t ON t.id = p.text_id
-     WHERE ${readable.sql} ORDER BY w.rank LIMIT ${MOST_IN_LIST}`,
-    ...ranked.values,
+/** Of these passages the first that the reader may open. */
+const openPassages = (db: Reading, { readable }: Wanted, ids: string): FoundRow[] =>
+  db.all<FoundRow>(
+    `SELECT 'p' || p.id AS id, t.title, p.text, t.source, t.key AS source_id
+     FROM json_each(?) w JOIN varo_passages p ON p.id = w.value JOIN varo_texts t ON t.id = p.text_id
+     WHERE ${readable.sql} ORDER BY w.key LIMIT ${MOST_IN_LIST}`,
+    ids,
     ...readable.values,
   );
-}
+
+const findByWords = (db: Reading, wanted: Wanted): FoundRow[] =>
+  findRanked(
+    db,
+    {
+      index: "varo_words",
+      rank: "bm25(varo_words, 2.0, 1.0)",
+      words: wanted.words,
+      most: MOST_IN_LIST,
+    },
+    (ids) => openPassages(db, wanted, ids),
+  );
+
+/** All vectors of a large company are gigabytes. */
+const VECTORS_AT_ONCE = 500;
 
 function findByMeaning(
   db: Reading,
-  { readable }: Wanted,
+  wanted: Wanted,
   { model, vector: asked }: NonNullable<Wanted["meaning"]>,
 ): FoundRow[] {
-  const rows = db.all<FoundRow & { vector: Uint8Array }>(
-    `SELECT ${FOUND}, p.vector FROM varo_passages p JOIN varo_texts t ON t.id = p.text_id
-     WHERE p.model = ? AND ${readable.sql}`,
-    model,
-    ...readable.values,
-  );
-  return rows
-    .map(({ vector, ...row }) => ({ row, likeness: likenessOf(asked, vector) }))
-    .filter(({ likeness }) => likeness >= LEAST_LIKENESS)
-    .sort((a, b) => b.likeness - a.likeness)
-    .slice(0, MOST_IN_LIST)
-    .map(({ row }) => row);
+  const alike: { id: number; likeness: number }[] = [];
+  for (let last: number | undefined = 0; last !== undefined; ) {
+    const rows: { id: number; vector: Uint8Array }[] = db.all(
+      `SELECT p.id, p.vector FROM varo_passages p CROSS JOIN varo_texts t ON t.id = p.text_id
+       WHERE p.id > ? AND p.model = ? AND t.tenant_id = ? ORDER BY p.id LIMIT ${VECTORS_AT_ONCE}`,
+      last,
+      model,
+      wanted.tenantId,
+    );
+    for (const { id, vector } of rows) {
+      const likeness = likenessOf(asked, vector);
+      if (likeness >= LEAST_LIKENESS) alike.push({ id, likeness });
+    }
+    last = rows.at(-1)?.id;
+  }
+  alike.sort((a, b) => b.likeness - a.likeness);
+  return openPassages(db, wanted, JSON.stringify(alike.map(({ id }) => id)));
 }
 
 function likenessOf(asked: Float32Array, stored: Uint8Array): number {
-  const vector = new Float32Array(stored.slice().buffer);
-  return vector.length === asked.length
-    ? asked.reduce((sum, value, index) => sum + value * (vector[index] ?? 0), 0)
-    : 0;
+  if (stored.byteLength !== asked.byteLength) return 0;
+  const vector = new Float32Array(stored.buffer, stored.byteOffset, asked.length);
+  let sum = 0;
+  for (let at = 0; at < asked.length; at++) sum += (asked[at] ?? 0) * (vector[at] ?? 0);
+  return sum;
 }
 
 /** What people said to each other. Questions to VARO and its answers would only find themselves. */
 function findMessages(db: Reading, { tenantId, accountId, words }: Wanted): FoundRow[] {
-  const ranked = rankByWords("spaces_words", "bm25(spaces_words)", words, 3);
-  return db.all<FoundRow>(
-    `SELECT 'm' || m.id AS id, m.body AS text, 'messages' AS source, m.id || '' AS source_id,
-       coalesce(a.name, m.author_name) || CASE c.name WHEN '' THEN ' in a direct message' ELSE ' in #' || c.name END AS title
-     FROM ${ranked.sql} w JOIN spaces_messages m ON m.id = w.id JOIN spaces_channels c ON c.id = m.channel_id
-     LEFT JOIN accounts a ON a.id = m.author_id
-     WHERE m.channel_id IN ${READABLE_CHANNELS}
-       AND m.deleted = 0 AND m.author_kind = 'user' AND m.body NOT LIKE '%@varo%'
-     ORDER BY w.rank LIMIT ${MOST_IN_LIST / 2}`,
-    tenantId,
-    accountId,
-    ...ranked.values,
+  const most = MOST_IN_LIST / 2;
+  return findRanked(db, { index: "spaces_words", rank: "bm25(spaces_words)", words, most }, (ids) =>
+    db.all<FoundRow>(
+      `SELECT 'm' || m.id AS id, m.body AS text, 'messages' AS source, m.id || '' AS source_id,
+         coalesce(a.name, m.author_name) || CASE c.name WHEN '' THEN ' in a direct message' ELSE ' in #' || c.name END AS title
+       FROM json_each(?3) w JOIN spaces_messages m ON m.id = w.value JOIN spaces_channels c ON c.id = m.channel_id
+       LEFT JOIN accounts a ON a.id = m.author_id
+       WHERE m.channel_id IN ${READABLE_CHANNELS}
+         AND m.deleted = 0 AND m.author_kind = 'user' AND m.body NOT LIKE '%@varo%'
+       ORDER BY w.key LIMIT ${most}`,
+      tenantId,
+      accountId,
+      ids,
+    ),
   );
 }
 

@@ -1,6 +1,8 @@
+import { setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { VaroAction } from "../../src/lib/varo/records.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { refreshIndex } from "../search/textIndex.ts";
 import { addMessage } from "../spaces/writing.ts";
 import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
@@ -109,14 +111,18 @@ test("with its data on a disk it searches in a thread, finds what was just writt
   }
 });
 
-test("what was said long ago is found by its rare word, whatever is said every day", async () => {
+test("what was said long ago is found, whatever is said every day and in others' channels", async () => {
   const { db } = cloud.services;
-  const { id: channel_id } = await ada.json<{ id: string }>("/v1/spaces/channels", { name: "daily" });
-  const say = (body: string) => ada.json(`/v1/spaces/channels/${channel_id}/messages`, { body });
+  const create = async (rest: object) =>
+    (await ada.json<{ id: string }>("/v1/spaces/channels", { name: "daily", ...rest })).id;
+  const [open, closed] = [await create({}), await create({ private: true })];
+  const say = (body: string) => ada.json(`/v1/spaces/channels/${open}/messages`, { body });
   await say("The deployment needs the wombat certificate");
-  db.transaction(() => {
-    const first = Date.now() * 1000 + 1_000_000;
-    for (let id = first; id < first + 3000; id++)
+  await say("For the red lamp beside the tall door, ask Greta");
+  await say("The holiday calendar for the whole of next year hangs in the kitchen");
+  let id = Date.now() * 1000 + 1_000_000;
+  const repeat = (channel_id: string, body: string) => {
+    for (const end = id + 2100; id < end; id++)
       addMessage(db, {
         id,
         tenant_id: ada.account.tenantId,
@@ -125,11 +131,34 @@ test("what was said long ago is found by its rare word, whatever is said every d
         author_id: ada.account.id,
         author_name: "Ada",
         author_kind: "user",
-        body: "Another deployment is done",
+        body,
         created_at: new Date().toISOString(),
       });
+  };
+  db.transaction(() => {
+    repeat(open, "Another deployment is done: red lamp");
+    repeat(open, "Another deployment is done: tall door");
+    repeat(closed, "Holiday calendar");
   });
-  expect((await ask(bob, "Which deployment needs a wombat?")).text).toContain("wombat certificate");
+  const answer = async (question: string) => (await ask(bob, question)).text;
+  expect(await answer("Which deployment needs a wombat?")).toContain("wombat certificate");
+  expect(await answer("Who has the red lamp, tall door?")).toContain("ask Greta");
+  expect(await answer("Where is the holiday calendar?")).toContain("kitchen");
+});
+
+test("others are served while a long text is read", async () => {
+  const { services } = cloud;
+  const lines = Array.from({ length: 40_000 }, (_, n) => `${n} order${n % 999} of customer${n % 777}, paid`);
+  await uploadToDrive(ada, { name: "orders.csv" }, lines.join("\n"));
+  const reading = refreshIndex(services);
+  const turns: number[] = [];
+  for (let isRead = false; !isRead; ) {
+    const before = process.threadCpuUsage();
+    isRead = await Promise.race([reading.then(() => true), setImmediate(false)]);
+    turns.push(process.threadCpuUsage(before).user);
+  }
+  expect(Math.max(...turns)).toBeLessThan(turns.reduce((sum, turn) => sum + turn) / 3);
+  expect((await ask(ada, "What did order998 cost?")).titles).toContain("orders.csv");
 });
 
 test("an answer isn't posted any more once what it says is closed", async () => {

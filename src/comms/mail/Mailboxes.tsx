@@ -1,5 +1,5 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import type { MailAccount } from "../../lib/bridgeTypes.ts";
@@ -30,8 +30,9 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
   const [isConnecting, setConnecting] = useState(false);
   const [renewing, setRenewing] = useState<MailAccount | null>(null);
   const searchBox = useRef<HTMLInputElement>(null);
-  const showFailure = (error: unknown) => setNote({ text: messageOf(error) });
-  const mailbox = useMailbox(accounts, showFailure);
+  const showFailure = (error: unknown) => setNote({ text: messageOf(error), isFailure: true });
+  const forgetFailure = useCallback(() => setNote((now) => (now?.isFailure ? null : now)), []);
+  const mailbox = useMailbox(accounts, showFailure, forgetFailure);
   const { messages, message, selected, readingError } = mailbox;
   const drafts = useDrafts(accounts, message);
   const { startMailReply } = drafts;
@@ -105,8 +106,18 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
           onOpen={mailbox.open}
         />
         <div className="mail-main">
-          {note && <NoteLine note={note} onDismiss={() => setNote(null)} />}
-          {readingError && <NoteLine note={{ text: messageOf(readingError) }} onDismiss={mailbox.close} />}
+          {note && !(readingError && note.isFailure) && (
+            <NoteLine note={note} onDismiss={() => setNote(null)} />
+          )}
+          {readingError && (
+            <NoteLine
+              note={{ text: messageOf(readingError) }}
+              onDismiss={() => {
+                forgetFailure();
+                mailbox.close();
+              }}
+            />
+          )}
           {isConnecting && (
             <ConnectMailboxForm
               onDone={() => {

@@ -116,6 +116,27 @@ it("goes on with older mail once all that was listed is archived", async () => {
   await screen.findByText("Nothing here.");
 });
 
+it("says once that a message is gone, and no more above the next one", async () => {
+  for (const subject of ["left", "deleted"])
+    await deliver(imap.maildir, { from: "ann@example.com", subject });
+  showPage();
+  await userEvent.click(await screen.findByText("deleted"));
+  await shows("deleted");
+  const inbox = path.join(imap.maildir, "cur");
+  const isDeleted = (name: string) =>
+    readFileSync(path.join(inbox, name), "utf8").includes("Subject: deleted");
+  rmSync(path.join(inbox, readdirSync(inbox).find(isDeleted) ?? ""));
+  await press("e");
+  await waitFor(() => expect(subjects()).toEqual(["left"]));
+  await waitFor(() => expect(opened()).toBeUndefined());
+  expect((await screen.findByRole("status")).textContent).toBe("That message is gone.");
+  await press("j");
+  await shows("left");
+  expect(screen.queryByRole("status")).toBeNull();
+  await press("e");
+  await screen.findByText("Nothing here.");
+});
+
 it("calls no mailbox empty before it knows the accounts", async () => {
   const accounts = vi.fn().mockRejectedValueOnce(new Error("The disk doesn't answer."));
   vi.stubGlobal("tarnwick", { mail: { ...mail, accounts } });

@@ -19,7 +19,12 @@ interface Opened {
   turn: number;
 }
 
-export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: unknown) => void) {
+/** `onMoveOn`: the user goes on to another message. */
+export function useMailbox(
+  accounts: readonly MailAccount[],
+  onFailure: (error: unknown) => void,
+  onMoveOn: () => void,
+) {
   const client = useQueryClient();
   const [box, setBox] = useState<MailBox>("inbox");
   const [query, setQuery] = useState("");
@@ -51,7 +56,7 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
   });
 
   const hasFailed = useLatest(reading.error !== null);
-  const open = useCallback(
+  const show = useCallback(
     (message: MailSummary) => {
       const key = mailMessageKey(message);
       setOpened((now) => {
@@ -60,6 +65,13 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
       });
     },
     [hasFailed],
+  );
+  const open = useCallback(
+    (message: MailSummary) => {
+      onMoveOn();
+      show(message);
+    },
+    [onMoveOn, show],
   );
   const close = () => setOpened(null);
 
@@ -79,7 +91,7 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
     const key = mailMessageKey(selected);
     const next = place < 0 ? undefined : (messages[place + 1] ?? messages[place - 1]);
     setLeaving((now) => new Set(now).add(key));
-    if (next) open(next);
+    if (next) show(next);
     else close();
     try {
       await archiveMailMessage(selected);

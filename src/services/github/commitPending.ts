@@ -4,6 +4,7 @@ import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, readGitHubText, writeGitHubFile } from "./files.ts";
+import { withoutLinks } from "./links.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
 import { createGitHubBranch, getBranchHeadSha, getShownCommit, readGitHubRepository } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
@@ -50,20 +51,20 @@ export async function commitPendingChanges(
   try {
     const { full_name, default_branch } = await readGitHubRepository(parts);
     const present = parts.ref || default_branch;
-    const request: CommitRequest = {
-      root: parts,
-      fullName: full_name,
-      branch: newBranch ?? present,
-      headline: headline?.trim() || "Update files",
-      body: rest.join("\n").trim(),
-      edits,
-    };
     // Empty before the first commit.
     const shown = await getShownCommit(parts);
     const head = newBranch ? shown : shown && (await getBranchHeadSha(root));
     if (head === null) throw new Error(`“${present}” is no branch. Commit to a new one.`);
     const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
+    const request: CommitRequest = {
+      root: parts,
+      fullName: full_name,
+      branch: newBranch ?? present,
+      headline: headline?.trim() || "Update files",
+      body: rest.join("\n").trim(),
+      edits: head ? await withoutLinks(parts, head, edits) : edits,
+    };
     if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
     const oid = head ? await commitSurely(request, head) : null;
     discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request).catch(tellMissingRight)));

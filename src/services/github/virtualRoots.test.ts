@@ -129,6 +129,21 @@ it.each<[Step, Step, Step]>([
   }
 });
 
+it("brings what is changed by way of a link to the file that it leads to", async () => {
+  // As GitHub shows it.
+  files()["src/link.txt"] = "one\n";
+  const link = { path: "link.txt", mode: "120000", type: "blob", sha: "abc" };
+  github.override = ({ url }) => {
+    if (/\/git\/trees\/\w+%3Asrc$/.test(url)) return { tree: [link] };
+    return url.endsWith("/git/blobs/abc") ? { content: btoa("../a.txt") } : undefined;
+  };
+  await readFile("src/link.txt", root);
+  await writeFile("src/link.txt", "two\n", root);
+  expect(await commitPendingChanges(root, "By the link")).toMatchObject({ ok: true });
+  expect([String(files()["a.txt"]), files()["src/link.txt"]]).toEqual(["two\n", "one\n"]);
+  expect(listPendingChanges(root)).toEqual([]);
+});
+
 it("starts an empty repository", async () => {
   github.repos["ada/new"] = { branches: {} };
   const empty = openGitHubRemote("ada", "new");

@@ -52,6 +52,9 @@ export async function isGhCliSignedIn(): Promise<boolean> {
   );
 }
 
+/** In the words of older versions of `gh`, too. */
+const NO_LOGIN = /not logged in|not found among authenticated/i;
+
 /** `gh auth status` calls every token invalid that it couldn't try, so only a refusal of GitHub's own counts. */
 async function ghCliStatus(): Promise<GitHubAuthStatus> {
   const { code, stdout, stderr } = await exec(ghAnywhere("api user --jq .login"), "", "");
@@ -62,6 +65,7 @@ async function ghCliStatus(): Promise<GitHubAuthStatus> {
   if (readGithubRefusal({ status: 0, text: output }).kind === "signedOut")
     return { authed: false, error: NOT_CONNECTED };
   const known = await exec(`gh auth status --hostname ${quoteShellArg(getGitHubHost())} 2>&1`, "", "");
+  if (NO_LOGIN.test(known.stdout ?? "")) return { authed: false, error: NOT_CONNECTED };
   const named = /account\s+(\S+)/i.exec(known.stdout ?? "") ?? /\sas\s+(\S+)\s/i.exec(known.stdout ?? "");
   return { authed: true, login: named?.[1], viaApp: false };
 }

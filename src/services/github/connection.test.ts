@@ -160,6 +160,10 @@ it("takes the gh login where there is no token, until the user disconnects", asy
       'echo "X github.com: authentication failed - The github.com token is no longer valid."; exit 1';
     gh(`[ "$1" = api ] && { echo "HTTP 502 (https://api.github.com/user)" >&2; exit 1; }\n${UNTRIED}`);
     expect(await github.getGitHubAuthStatus(), "in an outage").toMatchObject({ authed: true });
+    gh(
+      '[ "$1" = api ] && { echo "error connecting to git.acme.example" >&2; exit 1; }\necho "You are not logged into any GitHub hosts."; exit 1',
+    );
+    expect(await github.getGitHubAuthStatus(), "nobody, in an outage").toMatchObject({ authed: false });
     await github.disconnectGitHub();
     expect(await github.getGitHubAuthStatus()).toMatchObject({ authed: false });
     github.clearGitHubDisconnected();

@@ -3,6 +3,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
@@ -17,12 +18,14 @@ import {
   githubWebBase,
   listGitHubBranches,
   listPendingChanges,
+  MOST_BRANCHES,
   onPendingChangesChanged,
   openGitHubRemote,
   type PendingChange,
   parseGitHubRootUri,
   requireGitHubRoot,
   resolveGitHubRef,
+  validateGitHubRepo,
 } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { cloneFromUrl } from "../../services/repos/index.ts";
@@ -101,6 +104,13 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
     discardAllPendingChanges(root);
     openGitHubRemote(owner, repo, branch);
   };
+  const chooseOther = async () => {
+    const branch = (await askText("Name of the branch"))?.trim();
+    if (!branch) return;
+    const found = await validateGitHubRepo(owner, repo, branch);
+    if (found.ok) await switchTo(branch);
+    else showError(found.error);
+  };
   const clone = async () => {
     const question = "Staged remote changes won't be included in the clone. Continue?";
     if (pending.length > 0 && !(await ask(question, "Clone", false))) return;
@@ -125,6 +135,11 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
         value={shownRef}
         groups={[{ options: branches.map((name) => ({ value: name, label: name })) }]}
         onChange={(branch) => void switchTo(branch)}
+        lastRow={
+          branches.length < MOST_BRANCHES
+            ? undefined
+            : { label: "Another branch…", icon: "git-branch", run: () => void chooseOther() }
+        }
       />
       {upstream.hasMoved && (
         <div className="note-line" role="status">

@@ -2,9 +2,11 @@
 import { cleanup, configure, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { openGitHubRemote, setGitHubHost, storeGitHubToken } from "../../services/github/index.ts";
 import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
 import { type FakeGitHub, startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { VirtualScmPanel } from "./VirtualScmPanel.tsx";
 
 configure({ asyncUtilTimeout: 10_000 });
@@ -49,4 +51,26 @@ it("names the branch that it commits to", async () => {
   };
   render(<VirtualScmPanel root={openGitHubRemote("ada", "engine")} shown onOpenFile={() => {}} />);
   await waitFor(() => expect(screen.getByRole("button", { name: /^Branch/ }).textContent).toBe("trunk"));
+});
+
+it("says so where GitHub has more branches than it lists, and switches to one of these by name", async () => {
+  const user = userEvent.setup();
+  const names = [...Array.from({ length: 100 }, (_, index) => `b${index}`), "zoe"];
+  github.repos = {
+    "ada/engine": {
+      branches: Object.fromEntries(names.map((name) => [name, { a: "" }])),
+      defaultBranch: "b0",
+    },
+  };
+  render(
+    <>
+      <VirtualScmPanel root={openGitHubRemote("ada", "engine")} shown onOpenFile={() => {}} />
+      <WindowNotices />
+    </>,
+  );
+  await waitFor(() => expect(screen.getByRole("button", { name: /^Branch/ }).textContent).toBe("b0"));
+  await user.click(screen.getByRole("button", { name: /^Branch/ }));
+  await user.click(await screen.findByText("Another branch…"));
+  await user.type(await screen.findByRole("textbox", { name: "Name of the branch" }), "zoe{Enter}");
+  await waitFor(() => expect(getWorkspaceRoot()).toBe("github://ada/engine@zoe"));
 });

@@ -56,9 +56,10 @@ export async function createGitHubBranch(repo: GitHubRootRef, name: string, comm
   throw await githubError("createBranch", reply);
 }
 
-/** Names of the first 100 branches. */
+/** As many, by name, are listed. */
+export const MOST_BRANCHES = 100;
 export async function listGitHubBranches(root: string): Promise<string[]> {
   const parts = parseGitHubRootUri(root);
-  const path = parts && `${repoPath(parts)}/branches?per_page=100`;
+  const path = parts && `${repoPath(parts)}/branches?per_page=${MOST_BRANCHES}`;
   return ((path && (await readGitHub<{ name: string }[]>(path))) || []).map(({ name }) => name);
 }

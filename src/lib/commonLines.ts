@@ -1,7 +1,11 @@
-/** Places of lines that each text has exactly once, the longest row of them that goes forward in both. */
+/**
+ * Places of lines that each text has exactly once, the longest row of them that goes forward in both. `around`: what both
+ * have elsewhere.
+ */
 export function commonLines(
   before: readonly string[],
   after: readonly string[],
+  around: readonly string[] = [],
 ): [before: number, after: number][] {
   const places = new Map<string, { before: number; after: number }>();
   const TWICE = -2;
@@ -13,6 +17,10 @@ export function commonLines(
     });
   note(before, "before");
   note(after, "after");
+  for (const line of around) {
+    const place = places.get(line);
+    if (place) place.before = TWICE;
+  }
   const pairs = before.flatMap((line, index) => {
     const place = places.get(line);
     return place && place.before >= 0 && place.after >= 0 ? [[index, place.after] as const] : [];

@@ -71,11 +71,43 @@ function beginWithWords(hunks: readonly Hunk[], before: readonly string[]): Hunk
   });
 }
 
+/** How many lines are the same from the top, and from the bottom up to there. */
+export function sameEnds(before: readonly string[], after: readonly string[]): [top: number, bottom: number] {
+  const length = Math.min(before.length, after.length);
+  let top = 0;
+  while (top < length && before[top] === after[top]) top++;
+  let bottom = 0;
+  while (bottom < length - top && before[before.length - 1 - bottom] === after[after.length - 1 - bottom])
+    bottom++;
+  return [top, bottom];
+}
+
+/**
+ * Places of lines that both texts have once. Where they begin and end alike, those next to what differs are enough: large
+ * files are compared many times.
+ */
+function marks(before: readonly string[], after: readonly string[]): [before: number, after: number][] {
+  const [top, bottom] = sameEnds(before, after);
+  for (let margin = 50; ; margin *= 4) {
+    const [start, end] = [Math.max(0, top - margin), Math.max(0, bottom - margin)];
+    const part = (lines: readonly string[]) => lines.slice(start, lines.length - end);
+    const around = before.slice(0, start).concat(before.slice(before.length - end));
+    const pairs = commonLines(part(before), part(after), around).map(([old, next]): [number, number] => [
+      old + start,
+      next + start,
+    ]);
+    const isMarkedAbove = start === 0 || (pairs[0]?.[0] ?? top) < top;
+    const isMarkedBelow = end === 0 || (pairs.at(-1)?.[0] ?? 0) >= before.length - bottom;
+    if (isMarkedAbove && isMarkedBelow) return pairs;
+  }
+}
+
 function differingLines(before: readonly string[], after: readonly string[]): Hunk[] {
   const hunks: Hunk[] = [];
   let [from, to] = [0, 0];
-  for (const [old, next] of [...commonLines(before, after), [before.length, after.length] as const]) {
-    if (from < old || to < next) addHunks(hunks, before.slice(from, old), after.slice(to, next), from);
+  for (const [old, next] of [...marks(before, after), [before.length, after.length] as const]) {
+    const [some, others] = [before.slice(from, old), after.slice(to, next)];
+    if (!isSame(some, others)) addHunks(hunks, some, others, from);
     [from, to] = [old + 1, next + 1];
   }
   return joinAdditions(hunks, before);

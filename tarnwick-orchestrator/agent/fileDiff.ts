@@ -1,14 +1,11 @@
 import { createTwoFilesPatch, FILE_HEADERS_ONLY } from "diff";
+import { sameEnds } from "../../src/lib/lineHunks.ts";
 
 const TIME_LIMIT_MS = 500;
 
 /** One hunk over everything between the common beginning and end, for texts that take too long to compare. */
 function coarseHunk(before: readonly string[], after: readonly string[]): string {
-  let start = 0;
-  while (start < Math.min(before.length, after.length) && before[start] === after[start]) start += 1;
-  let end = 0;
-  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end))
-    end += 1;
+  const [start, end] = sameEnds(before, after);
   const removed = before.slice(start, before.length - end);
   const added = after.slice(start, after.length - end);
   // A side without lines is named by the line before it.

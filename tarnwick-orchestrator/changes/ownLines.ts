@@ -1,5 +1,5 @@
 /** Which lines of a text, of all that several have written since the last commit, are one writer's own. */
-import { type Hunk, hunksBetween, hunksFromBelow } from "../../src/lib/lineHunks.ts";
+import { type Hunk, hunksBetween, hunksFromBelow, sameEnds } from "../../src/lib/lineHunks.ts";
 import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import type { Change } from "./history.ts";
 
@@ -34,6 +34,19 @@ interface Step {
   isUndo?: boolean | undefined;
 }
 
+/** With how often it has each line. */
+interface Text {
+  lines: readonly string[];
+  counts: ReadonlyMap<string, number>;
+}
+
+/** What a writer has made of the text before. */
+interface Version {
+  text: Text;
+  writer: Writer;
+  isUndo?: boolean | undefined;
+}
+
 type IsUnique = (text: string) => boolean;
 type Compare = typeof hunksBetween;
 
@@ -46,6 +59,19 @@ function countsOf(texts: readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const text of texts) if (hasWord(text)) counts.set(text, (counts.get(text) ?? 0) + 1);
   return counts;
+}
+
+/** Most of a text is as in the last one: it is neither counted nor kept again. */
+function readText(text: FileText, last: Text = { lines: [], counts: new Map() }): Text {
+  const all = linesOf(text);
+  const [top, bottom] = sameEnds(last.lines, all);
+  const below = last.lines.length - bottom;
+  const news = all.slice(top, all.length - bottom);
+  const counts = new Map(last.counts);
+  for (const [line, count] of countsOf(last.lines.slice(top, below)))
+    counts.set(line, (counts.get(line) ?? 0) - count);
+  for (const [line, count] of countsOf(news)) counts.set(line, (counts.get(line) ?? 0) + count);
+  return { lines: last.lines.slice(0, top).concat(news, last.lines.slice(below)), counts };
 }
 
 /** What others correct in somebody's lines, before they are committed, is still that work. */
@@ -172,24 +198,18 @@ function withBrackets(hunks: readonly Hunk[], old: readonly string[]): Hunk[] {
   return whole;
 }
 
-/** Notes what a writer has made of the text. */
-function write(
-  lines: Line[],
-  next: readonly string[],
-  writer: Writer,
-  compare: Compare,
-  isUndo?: boolean,
-): void {
+/** Notes what a writer has made of the text that stood there. */
+function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Version, compare: Compare): void {
   const present = lines.filter(({ isThere }) => isThere);
-  const old = present.map(({ text }) => text);
-  const differing = compare(old, next);
+  const old = last.lines;
+  const differing = compare(old, next.lines);
   if (differing.length === 0) return;
   // Against a later commit, others' unfinished blocks stand where the writer's own are by now.
   const hunks = writer === "before" ? withBrackets(differing, old) : differing;
-  const [before, after] = [countsOf(old), countsOf(next)];
+  const [before, after] = [last.counts, next.counts];
   const isUnique: IsUnique = (text) => before.get(text) === 1 && after.get(text) === 1;
   const wasUnique: IsUnique = (text) => before.get(text) === 1;
-  const isMark: IsUnique = (text) => wasUnique(text) && !after.has(text);
+  const isMark: IsUnique = (text) => wasUnique(text) && !after.get(text);
   const alike = new Set(
     hunks.flatMap((hunk) => hunk.lines.filter((text) => hasWord(text) && !isUnique(text))),
   );
@@ -290,54 +310,65 @@ function ownPlaces(lines: readonly Line[]): { places: Place[]; clashes: boolean 
  * Where lines were moved, and only one of the two places is clear, they would be lost, or there twice. Of alike lines, the
  * writer may have removed some while others have added more.
  */
-function halfMoved(
-  texts: readonly string[],
-  committed: readonly string[],
-  now: readonly string[],
-  changes: readonly Change[],
-): string[] {
-  const [made, old, next] = [countsOf(texts), countsOf(committed), countsOf(now)];
-  const before = countsOf(changes.flatMap((change) => linesOf(change.before)));
-  const after = countsOf(changes.flatMap((change) => linesOf(change.after)));
+function halfMoved(texts: readonly string[], committed: Text, versions: readonly Version[]): string[] {
+  const made = countsOf(texts);
+  const countIn = (counts: ReadonlyMap<string, number>, text: string) => counts.get(text) ?? 0;
+  const [old, next] = [committed.counts, versions.at(-1)?.text.counts ?? committed.counts];
+  const addedByOwn = (text: string) =>
+    versions.reduce((sum, version, index) => {
+      if (version.writer !== "own") return sum;
+      const last = versions[index - 1]?.text ?? committed;
+      return sum + countIn(version.text.counts, text) - countIn(last.counts, text);
+    }, 0);
   return [...new Set([...old.keys(), ...next.keys()])].filter((text) => {
-    const countIn = (counts: ReadonlyMap<string, number>) => counts.get(text) ?? 0;
-    const [count, first, last] = [countIn(made), countIn(old), countIn(next)];
+    const [count, first, last] = [countIn(made, text), countIn(old, text), countIn(next, text)];
     const most = Math.max(first, last);
     const isBetween = count >= Math.min(first, last) && count <= most;
-    return !isBetween && (most === 1 || count - first !== countIn(after) - countIn(before));
+    return !isBetween && (most === 1 || count - first !== addedByOwn(text));
   });
+}
+
+/** All that was written since the last commit, in its order. */
+function versionsOf(committed: Text, first: FileText, changes: readonly Change[], now: FileText): Version[] {
+  const versions: Version[] = [];
+  let last = first;
+  const add = (text: FileText, writer: Writer, isUndo?: boolean) => {
+    if (text === last) return;
+    versions.push({ text: readText(text, versions.at(-1)?.text ?? committed), writer, isUndo });
+    last = text;
+  };
+  for (const [index, { before, after, isUndo }] of changes.entries()) {
+    add(before, index === 0 ? "before" : "others");
+    add(after, "own", isUndo);
+  }
+  add(now, "others");
+  return versions;
 }
 
 /** What one way to compare the texts makes of them. */
 function readPlaces(
-  committed: FileText,
-  changes: readonly Change[],
-  now: FileText,
+  committed: Text,
+  versions: readonly Version[],
   compare: Compare,
   unclear: ReadonlySet<string>,
 ): { places: Place[]; clashes: boolean } {
-  const lines = linesOf(committed).map(
+  const lines = committed.lines.map(
     (text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }),
   );
-  let last = committed;
-  for (const [index, { before, after, isUndo }] of changes.entries()) {
-    if (before !== last) write(lines, linesOf(before), index === 0 ? "before" : "others", compare);
-    write(lines, linesOf(after), "own", compare, isUndo);
-    last = after;
-  }
-  if (now !== last) write(lines, linesOf(now), "others", compare);
+  for (const [index, version] of versions.entries())
+    write(lines, versions[index - 1]?.text ?? committed, version, compare);
   for (const line of lines) if (unclear.has(line.text)) line.isMoved = true;
   return ownPlaces(lines);
 }
 
 /** Alike lines allow several places. Only what is the same from above and from below is sure. */
 function surePlaces(
-  committed: readonly string[],
+  { lines: committed, counts: committedCounts }: Text,
   above: readonly Place[],
   below: readonly Place[],
 ): { texts: string[]; clashes: boolean } {
   const allOf = (places: readonly Place[]) => countsOf(places.flatMap((place) => place.texts));
-  const counts = [countsOf(committed), allOf(above), allOf(below)];
+  const counts = [committedCounts, allOf(above), allOf(below)];
   const texts: string[] = [];
   let clashes = false;
   let from = 0;
@@ -362,17 +393,18 @@ function surePlaces(
 export function withOwnLines(committed: FileText, changes: readonly Change[], now: FileText): MergedText {
   const born = changes.findLast(({ before, after }) => before === null || after === null);
   if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
-  const old = linesOf(committed);
+  if (now === null) return { text: committed, clashes: true };
+  const old = readText(committed);
+  const versions = versionsOf(old, committed, changes, now);
   const unclear = new Set<string>();
-  while (now !== null) {
-    const above = readPlaces(committed, changes, now, hunksBetween, unclear);
-    const below = readPlaces(committed, changes, now, hunksFromBelow, unclear);
+  for (;;) {
+    const above = readPlaces(old, versions, hunksBetween, unclear);
+    const below = readPlaces(old, versions, hunksFromBelow, unclear);
     const { texts, clashes } = surePlaces(old, above.places, below.places);
-    const moved = halfMoved(texts, old, linesOf(now), changes);
+    const moved = halfMoved(texts, old, versions);
     if (moved.length === 0)
       return { text: texts.join("\n"), clashes: clashes || above.clashes || below.clashes };
-    if (moved.every((text) => unclear.has(text))) break;
+    if (moved.every((text) => unclear.has(text))) return { text: committed, clashes: true };
     for (const text of moved) unclear.add(text);
   }
-  return { text: committed, clashes: true };
 }

@@ -107,8 +107,11 @@ export const spacesGroup: Group = {
       return c.body(null, 204);
     });
     app.post("/v1/spaces/channels/:id/read", valid("json", z.object({ last_id: z.int().min(0) })), (c) => {
-      const { id } = requireChannel(db, c.var.account, c.req.param("id"));
-      markRead(db, c.var.account, id, c.req.valid("json").last_id);
+      const { account } = c.var;
+      const { id: channel_id } = requireChannel(db, account, c.req.param("id"));
+      const { last_id } = c.req.valid("json");
+      markRead(db, account, channel_id, last_id);
+      live.send(SPACES, account.tenantId, { type: "read", channel_id, last_id }, { accounts: [account.id] });
       return c.body(null, 204);
     });
 

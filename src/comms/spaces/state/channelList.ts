@@ -12,7 +12,7 @@ const TELL_EVERY_MS = 3000;
 export function createChannelList({ get, set }: State<SpacesState>, me: () => string) {
   let loaded: readonly SpacesChannel[] = [];
   /** Newer than the loaded list. */
-  const later = new Map<number, Pick<SpacesMessage, "id" | "channel_id" | "author_user_id">>();
+  const later = new Map<number, Pick<SpacesMessage, "id" | "channel_id" | "author_user_id" | "deleted">>();
   /** By conversation, up to which message; later than the list as well. */
   const read = new Map<string, number>();
   /** An older server doesn't say. */
@@ -21,8 +21,8 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
 
   const show = () => {
     const counts = new Map<string, number>();
-    for (const { id, channel_id, author_user_id } of later.values())
-      if (author_user_id !== me() && id > (read.get(channel_id) ?? 0))
+    for (const { id, channel_id, author_user_id, deleted } of later.values())
+      if (!deleted && author_user_id !== me() && id > (read.get(channel_id) ?? 0))
         counts.set(channel_id, (counts.get(channel_id) ?? 0) + 1);
     set({
       channels: loaded.map((channel) => {
@@ -41,6 +41,14 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
     loaded = channels;
     newestListed = latest_id;
     for (const id of [...later.keys()]) if (id <= (latest_id ?? Number.POSITIVE_INFINITY)) later.delete(id);
+    show();
+  };
+
+  const hasUnread = (channelId: string) =>
+    get().channels?.some(({ id, unread }) => id === channelId && unread > 0) ?? false;
+  const setRead = (channelId: string, lastId: number) => {
+    read.set(channelId, Math.max(lastId, read.get(channelId) ?? 0));
+    loaded = loaded.map((channel) => (channel.id === channelId ? { ...channel, unread: 0 } : channel));
     show();
   };
 
@@ -76,24 +84,37 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
       const listed = newestListed;
       if (listed === undefined) return false;
       const fresh = messages.filter(({ id }) => id > listed);
-      for (const { id, channel_id, author_user_id } of fresh)
-        later.set(id, { id, channel_id, author_user_id });
+      for (const { id, channel_id, author_user_id, deleted } of fresh)
+        later.set(id, { id, channel_id, author_user_id, deleted });
       if (fresh.length > 0) show();
       return fresh.every(({ channel_id }) => loaded.some(({ id }) => id === channel_id));
+    },
+    /** Nobody has to read any more what its writer took back. */
+    change(messages: readonly SpacesMessage[]) {
+      for (const { id, deleted } of messages) {
+        const known = later.get(id);
+        if (known) later.set(id, { ...known, deleted });
+      }
+      show();
     },
     /** Whether this message, which somebody has written, never came here. */
     isMissed: (id: number | null) =>
       id !== null && newestListed !== undefined && id > newestListed && !later.has(id),
     /** Up to this message, or what is newer and known. */
     markRead(channelId: string, messageId: number) {
-      if (!get().channels?.some(({ id, unread }) => id === channelId && unread > 0)) return;
+      if (!hasUnread(channelId)) return;
       const here = [...later.values()].filter((one) => one.channel_id === channelId).map(({ id }) => id);
       const lastId = Math.max(messageId, newestListed ?? 0, ...here);
-      read.set(channelId, lastId);
-      loaded = loaded.map((channel) => (channel.id === channelId ? { ...channel, unread: 0 } : channel));
-      show();
+      setRead(channelId, lastId);
       untold.set(channelId, lastId);
       tellSoon();
+    },
+    /** By the same person in another window. Answers false where the list has to be loaded again. */
+    wasRead(channelId: string, lastId: number): boolean {
+      if (!hasUnread(channelId)) return true;
+      if (newestListed === undefined || lastId < newestListed) return false;
+      setRead(channelId, lastId);
+      return true;
     },
     close() {
       clearTimeout(timer);

@@ -12,6 +12,8 @@ export type SpacesLiveEvent =
   | ({ type: "changed"; channel_id?: string; readers?: number } & Partial<NewMessage>)
   /** The list of conversations is another one. */
   | { type: "member"; readers?: number }
+  /** The user has read up to this message, perhaps in another window. */
+  | { type: "read"; channel_id: string; last_id: number }
   | { type: "typing"; channel_id: string; user_id: string; name: string }
   | { type: "hello"; online: string[] }
   | { type: "presence"; user_id: string; online: boolean };

@@ -58,8 +58,8 @@ afterAll(() => cloud.close());
 
 const create = (who: TestAccount, name: string) =>
   who.json<SpacesChannel>("/v1/spaces/channels", { name, private: false, topic: "", member_ids: [] });
-const post = (who: TestAccount, { id }: { id: string }, body: string) =>
-  who.json(`/v1/spaces/channels/${id}/messages`, { body });
+const post = <T>(who: TestAccount, { id }: { id: string }, body: string) =>
+  who.json<T>(`/v1/spaces/channels/${id}/messages`, { body });
 const open = async () => {
   spaces = openSpaces();
   const { state } = spaces;
@@ -174,6 +174,21 @@ it("counts messages as read only while somebody sees them", async () => {
     const { channels } = await ada.json<{ channels: SpacesChannel[] }>("/v1/spaces/channels");
     expect(channels.find(({ id }) => id === ops.id)?.unread).toBe(0);
   }, soon);
+});
+
+it("counts nothing that was read in another window, or taken back", async () => {
+  const [news, jokes] = [await create(ada, "news"), await create(ada, "jokes")];
+  await post(bob, news, "before");
+  const { openConversation } = await open();
+  await openConversation(jokes.id);
+  await vi.waitFor(() => expect(unread(news.id)).toBe(1), soon);
+  const { id: last_id } = await post<{ id: number }>(bob, news, "after");
+  const { id } = await post<{ id: number }>(bob, jokes, "not funny");
+  await post(bob, jokes, "funny");
+  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([2, 2]), soon);
+  await ada.json(`/v1/spaces/channels/${news.id}/read`, { last_id });
+  await bob.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
+  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([0, 1]), soon);
 });
 
 it("sends a message anew that has got another file since its answer was lost", async () => {

@@ -100,7 +100,10 @@ export function openSpaces() {
   };
   const poller = createUpdatesPoller({
     async apply({ messages, changed }: SpacesUpdates) {
-      if (changed.length > 0) applyChanges(changed);
+      if (changed.length > 0) {
+        applyChanges(changed);
+        list.change(changed);
+      }
       await receive(messages);
     },
     async onStart() {
@@ -130,6 +133,9 @@ export function openSpaces() {
       case "member":
         setTimeout(() => !isClosed && void refreshChannels(), spreadMs(event.readers) * LIST_COST);
         return poller.pollSoon(event.readers);
+      case "read":
+        if (!list.wasRead(event.channel_id, event.last_id)) void refreshChannels();
+        return;
       case "typing":
         tracker.saw(event.channel_id, event.user_id, event.name);
         return showTyping();

@@ -85,7 +85,7 @@ export function faultOfMcpServer(def: unknown): string | null {
   if (![args, disabledTools].every((list) => Array.isArray(list) && isTexts(list)))
     return "args and disabledTools must be lists of texts";
   if (![env, headers].every((names) => !Array.isArray(names) && isTexts(names)))
-    return "env and headers must name texts";
+    return 'the values in env and headers must be texts, such as "3000"';
   if (typeof disabled !== "boolean" || typeof enabled !== "boolean")
     return `${typeof disabled === "boolean" ? "enabled" : "disabled"} must be true or false`;
   if (!isRecord(auth)) return "auth must be an object";

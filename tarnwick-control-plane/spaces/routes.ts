@@ -149,7 +149,7 @@ export const spacesGroup: Group = {
       return c.json({ messages: listPins(db, c.var.account, id) });
     });
     app.get("/v1/spaces/search", valid("query", z.object({ q: z.string().max(200) })), async (c) =>
-      c.json({ messages: await searchMessages(services, c.var.account, c.req.valid("query").q) }),
+      c.json(await searchMessages(services, c.var.account, c.req.valid("query").q)),
     );
     app.get("/v1/spaces/updates", valid("query", updatesQuery), (c) => {
       const { poll, after_id: latest_id, changes_after: changes_latest } = c.req.valid("query");

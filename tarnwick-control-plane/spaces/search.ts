@@ -1,9 +1,10 @@
+import type { SpacesSearch } from "../../src/lib/spaces/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { mayReadResults } from "../agent-team/tasks/tasks.ts";
 import type { Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { withSpaces } from "../shared/searchWords.ts";
-import { type Message, selectMessages, tasksInMessages } from "./messages.ts";
+import { selectMessages, tasksInMessages } from "./messages.ts";
 
 export const indexWords = (db: Database, messageId: number, body: string) =>
   db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, withSpaces(body));
@@ -15,19 +16,20 @@ export async function searchMessages(
   { db, search }: Pick<Services, "db" | "search">,
   account: Account,
   text: string,
-): Promise<Message[]> {
+): Promise<SpacesSearch> {
   const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? [];
-  if (words.length === 0) return [];
+  if (words.length === 0) return { messages: [] };
   const ids = await search.findMessages({
     tenantId: account.tenantId,
     accountId: account.id,
     words: words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
     most: MOST_FOUND,
   });
-  return selectMessages(
+  const messages = selectMessages(
     db,
     account,
     "m.deleted = 0 AND m.id IN (SELECT value FROM json_each(?3)) ORDER BY m.id DESC",
     JSON.stringify(ids),
   ).filter((message) => mayReadResults(db, account, tasksInMessages(db, [message])));
+  return { messages, more: ids.length === MOST_FOUND };
 }

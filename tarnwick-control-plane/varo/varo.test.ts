@@ -105,7 +105,7 @@ test("with its data on a disk it searches in a thread, finds what was just writt
     await eva.json(`/v1/spaces/channels/${secret}/messages`, { body: "Sold the greenhouses" });
     const find = (who: TestAccount) => who.json("/v1/spaces/search?q=greenhouse+sold");
     expect(await find(eva)).toMatchObject({ messages: [{ body: "Sold the greenhouses" }] });
-    expect(await find(max)).toEqual({ messages: [] });
+    expect(await find(max)).toEqual({ messages: [], more: false });
   } finally {
     await cloud.close();
   }
@@ -144,6 +144,8 @@ test("what was said long ago is found, whatever is said every day and in others'
   expect(await answer("Which deployment needs a wombat?")).toContain("wombat certificate");
   expect(await answer("Who has the red lamp, tall door?")).toContain("ask Greta");
   expect(await answer("Where is the holiday calendar?")).toContain("kitchen");
+  for (const [word, more] of Object.entries({ lamp: true, kitchen: false }))
+    expect(await bob.json(`/v1/spaces/search?q=${word}`)).toMatchObject({ more });
 });
 
 test("others are served while a long text is read", async () => {

@@ -6,6 +6,7 @@ import type {
   SpacesChannelList,
   SpacesFile,
   SpacesMessage,
+  SpacesSearch,
   SpacesUpdates,
   SpacesUpdatesCursor,
 } from "../../lib/spaces/records.ts";
@@ -49,7 +50,8 @@ const listAt = async (path: string) => (await spacesRequest<{ messages: SpacesMe
 export const listChannelMessages = (id: string, options: PageOptions = {}): Promise<SpacesMessage[]> =>
   listAt(`/channels/${part(id)}/messages${queryString({ ...options })}`);
 export const listPinnedMessages = (id: string) => listAt(`/channels/${part(id)}/pins`);
-export const searchSpacesMessages = (text: string) => listAt(`/search?q=${part(text.slice(0, 200))}`);
+export const searchSpacesMessages = (text: string) =>
+  spacesRequest<SpacesSearch>(`/search?q=${part(text.slice(0, 200))}`);
 
 export const postChannelMessage = (
   id: string,

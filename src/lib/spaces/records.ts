@@ -19,6 +19,13 @@ export interface SpacesChannelList {
   latest_id?: number;
 }
 
+export interface SpacesSearch {
+  /** The newest first. */
+  messages: SpacesMessage[];
+  /** There are older ones. An older server doesn't say. */
+  more?: boolean;
+}
+
 export interface SpacesFile {
   id: string;
   name: string;

@@ -6,7 +6,7 @@ import type { SidePanel } from "../state/spacesState.ts";
 
 /** Pinned messages, or what a search has found. */
 export function SearchPanel({ spaces, panel }: { spaces: Spaces; panel: SidePanel }) {
-  const { title, messages } = panel;
+  const { title, messages, more } = panel;
   return (
     <aside className="spaces-panel" aria-label={title}>
       <header className="spaces-head">
@@ -24,6 +24,7 @@ export function SearchPanel({ spaces, panel }: { spaces: Spaces; panel: SidePane
             <span>{message.body}</span>
           </button>
         ))}
+        {more && <p className="spaces-none">These are the newest. Add a word to find older ones.</p>}
       </div>
     </aside>
   );

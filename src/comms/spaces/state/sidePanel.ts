@@ -1,7 +1,7 @@
 /** The list beside the conversation: pinned messages, or what a search has found. */
 import type { State } from "../../../lib/createState.ts";
 import { listPinnedMessages, searchSpacesMessages } from "../client.ts";
-import type { Messages, SidePanel, SpacesState } from "./spacesState.ts";
+import type { SidePanel, SpacesState } from "./spacesState.ts";
 
 /** `attempt` shows a failure, and answers whether it worked. */
 export function createSidePanel(
@@ -9,12 +9,12 @@ export function createSidePanel(
   attempt: (action: () => Promise<unknown>) => Promise<boolean>,
 ) {
   /** The answer counts only while the panel that asked is still there. */
-  const showSide = async (side: SidePanel, load: () => Promise<Messages>) => {
+  const showSide = async (side: SidePanel, load: () => Promise<Pick<SidePanel, "messages" | "more">>) => {
     set({ side, thread: null });
     const isStill = () => get().side === side;
     const isDone = await attempt(async () => {
-      const messages = await load();
-      if (isStill()) set({ side: { ...side, messages } });
+      const found = await load();
+      if (isStill()) set({ side: { ...side, ...found } });
     });
     if (!isDone && isStill()) set({ side: null });
   };
@@ -22,7 +22,9 @@ export function createSidePanel(
   return {
     closeSide: () => set({ side: null }),
     showPins(channelId: string) {
-      void showSide({ title: "Pinned", kind: "pins", messages: null }, () => listPinnedMessages(channelId));
+      void showSide({ title: "Pinned", kind: "pins", messages: null }, async () => ({
+        messages: await listPinnedMessages(channelId),
+      }));
     },
     search(text: string) {
       const words = text.trim();

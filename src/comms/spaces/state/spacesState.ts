@@ -21,6 +21,8 @@ export interface SidePanel {
   kind: "pins" | "search";
   /** Null until they are there. */
   messages: Messages | null;
+  /** The search has found older ones as well. */
+  more?: boolean;
 }
 
 export interface SpacesState {

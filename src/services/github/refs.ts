@@ -40,7 +40,8 @@ async function readCommit(path: string): Promise<string> {
   if (reply.ok) return (await reply.text()).trim();
   // In no other case does GitHub answer so to a commit.
   if (reply.status === 409) return "";
-  throw await githubError("readFile", reply);
+  // What isn't to be seen as a whole says nothing about a file in it.
+  throw await githubError("", reply);
 }
 
 /** Rejects when there is one of that name with other commits. */

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { listTree, readFile, writeFile } from "../orchestrator/workspace.ts";
+import { listTree, readFile, readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import { type RecordedRequest, sendJson } from "../testing/httpServer.ts";
 import { listAllFiles } from "../workspace/files.ts";
@@ -142,6 +142,12 @@ it("brings what is changed by way of a link to the file that it leads to", async
   expect(await commitPendingChanges(root, "By the link")).toMatchObject({ ok: true });
   expect([String(files()["a.txt"]), files()["src/link.txt"]]).toEqual(["two\n", "one\n"]);
   expect(listPendingChanges(root)).toEqual([]);
+});
+
+it("takes no file for gone because the user isn't signed in any more", async () => {
+  github.repos["ada/engine"] = { private: true, branches: { "feature/x@2": { "a.txt": "one\n" } } };
+  await disconnectGitHub();
+  await expect(readFileIfExists("a.txt", root)).rejects.toThrow(/^Not found\. Connect GitHub/);
 });
 
 it("starts an empty repository", async () => {

@@ -22,6 +22,8 @@ const FORMATTER_PARSERS: Record<string, FormatterParser> = {
   yaml: "yaml",
 };
 
+export const canFormat = (language: string) => language in FORMATTER_PARSERS;
+
 /** Package managers write these anew, each list entry on a line of its own. */
 const MANAGED_FILES = /(?:^|\/)(?:package|package-lock|composer)\.json$/;
 

@@ -3,7 +3,8 @@ import type { editor } from "monaco-editor";
 import { baseName } from "../../lib/paths.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import type { FilePlace } from "../documents/textDocument.ts";
-import { readEditorConfig } from "./projectStyle.ts";
+import { canFormat } from "./formatter.ts";
+import { projectStyle, readEditorConfig } from "./projectStyle.ts";
 
 interface Indentation {
   useTabs: boolean;
@@ -19,7 +20,11 @@ function usualIndentation(language: string, path: string): Indentation {
 export async function applyIndentation(model: editor.ITextModel, place: FilePlace): Promise<void> {
   const usual = usualIndentation(model.getLanguageId(), place.path);
   model.detectIndentation(!usual.useTabs, usual.size);
-  const { useTabs, tabWidth } = await readEditorConfig(place);
+  const [config, style] = await Promise.all([
+    readEditorConfig(place),
+    canFormat(model.getLanguageId()) ? projectStyle(place, {}).catch(() => null) : null,
+  ]);
+  const { useTabs, tabWidth } = { ...config, ...style };
   if (model.isDisposed()) return;
   if (useTabs !== undefined) model.updateOptions({ insertSpaces: !useTabs });
   if (tabWidth) model.updateOptions({ tabSize: tabWidth, indentSize: tabWidth });

@@ -46,7 +46,7 @@ export async function readEditorConfig({ path, root }: FilePlace): Promise<Parti
 /** `fallback` holds where the project says nothing. */
 export async function projectStyle(
   { path, root }: FilePlace,
-  fallback: FormatterOptions,
+  fallback: Partial<FormatterOptions>,
 ): Promise<ProjectStyle> {
   // What isn't on a disk has nobody who could read its settings.
   if (isVirtualRoot(root)) return null;

@@ -166,11 +166,22 @@ it("indents a new file as its project does, else as its language usually is", as
     "empty.ts": "",
     "own/.editorconfig": "[*.py]\nindent_size = 3\n",
     "own/empty.py": "",
+    "styled/.prettierrc": '{"tabWidth": 3}',
+    "styled/empty.ts": "",
+    "styled/empty.py": "",
   })) {
     mkdirSync(path.dirname(at(name)), { recursive: true });
     writeFileSync(at(name), text);
   }
-  const cases = { "empty.py": 4, "narrow.py": 2, Makefile: "tabs", "empty.ts": 2, "own/empty.py": 3 };
+  const cases = {
+    "empty.py": 4,
+    "narrow.py": 2,
+    Makefile: "tabs",
+    "empty.ts": 2,
+    "own/empty.py": 3,
+    "styled/empty.ts": 3,
+    "styled/empty.py": 4,
+  };
   for (const [name, expected] of Object.entries(cases)) {
     const { model } = await open(name);
     await vi.waitFor(() => {

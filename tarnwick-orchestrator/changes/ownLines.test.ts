@@ -122,6 +122,31 @@ test("a new function may end with the line that only the last one had", () => {
   });
 });
 
+test("what a formatter has made of the agent's lines is taken whole, though a bracket has stayed among them", () => {
+  const file = (...methods: string[]) =>
+    ["const file = {", "  name: 'file',", ...methods, "  close() {", "    end();", "  },", "};"].join("\n");
+  const first = file("  all: readAll,", "  one: readOne,");
+  const made = file(
+    ...[
+      "  all() {",
+      "    return readAll()",
+      "  }",
+      "  one() { const [one] = readAll()",
+      "    return one",
+      "  },",
+    ],
+  );
+  const formatted = file(
+    ...["  all() {", "    return readAll();", "  },"],
+    ...["  one() {", "    const [one] = readAll();", "    return one;", "  },"],
+  );
+  const now = `${formatted}\n// mine`;
+  expect(withOwnLines(first, [{ before: first, after: made }], now)).toEqual({
+    text: formatted,
+    clashes: false,
+  });
+});
+
 test("a line that the agent removes and the user writes elsewhere leaves out its own place only", () => {
   const lines = (...[one, five, nine]: string[]) =>
     ["// 0", one, "// 2", "// 3", "// 4", five, "// 6", "// 7", "// 8", nine, "// 10"]

@@ -198,6 +198,26 @@ function withBrackets(hunks: readonly Hunk[], old: readonly string[]): Hunk[] {
   return whole;
 }
 
+/**
+ * A formatter writes the same words in another form. A bracket that has stayed may part what it has made into several places,
+ * of which some only add lines: each tells all places that belong to it.
+ */
+function formattedPlaces(hunks: readonly Hunk[], old: readonly string[]): Map<Hunk, readonly Hunk[]> {
+  const wordsOf = (texts: readonly string[]) => texts.join("").replace(/\W/g, "");
+  const places = new Map<Hunk, readonly Hunk[]>();
+  let run: Hunk[] = [];
+  for (const hunk of hunks) {
+    const last = run.at(-1);
+    if (last && old.slice(last.end, hunk.start).some(hasWord)) run = [];
+    run.push(hunk);
+    const words = wordsOf(run.flatMap(({ start, end }) => old.slice(start, end)));
+    if (!words || words !== wordsOf(run.flatMap(({ lines }) => lines))) continue;
+    for (const place of run) places.set(place, run);
+    run = [];
+  }
+  return places;
+}
+
 /** Notes what a writer has made of the text that stood there. */
 function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Version, compare: Compare): void {
   const present = lines.filter(({ isThere }) => isThere);
@@ -219,12 +239,14 @@ function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Versio
       .flatMap(({ start, end }) => present.slice(start, end))
       .flatMap(({ text, isCommitted, by }) => (!isCommitted && isUnique(text) ? [[text, by]] : [])),
   );
+  const formatted = writer === "others" ? formattedPlaces(hunks, old) : undefined;
   // What lies below the place, the nearest line last.
   const rest: Line[] = [];
   const putBelow = (some: readonly Line[]) => {
     for (const line of some.toReversed()) rest.push(line);
   };
-  for (const { start, end, lines: added } of hunks.toReversed()) {
+  for (const hunk of hunks.toReversed()) {
+    const { start, end, lines: added } = hunk;
     const [above, below] = [present[start - 1], present[end]];
     if (below) {
       putBelow(takeBehind(lines, below));
@@ -240,7 +262,10 @@ function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Versio
       (!isBelowOthers && isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));
     const isAmongOwn = writer !== "own" && [lines, rest].some((side) => isWithinOwn(side, wasUnique));
     const step = { writer, removed, added };
-    const by = isClear ? authorOf(step, (text) => isAmongOwn || wasUnique(text)) : "unclear";
+    const corrected = formatted?.get(hunk)?.flatMap((place) => present.slice(place.start, place.end));
+    const by = isClear
+      ? authorOf({ ...step, removed: corrected ?? removed }, (text) => isAmongOwn || wasUnique(text))
+      : "unclear";
     if (writer === "own")
       between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
     addLines(between, { ...step, by, isUndo }, movedFrom, (text) => after.get(text) === 1);

@@ -147,6 +147,13 @@ test("what a formatter has made of the agent's lines is taken whole, though a br
   });
 });
 
+test("a user's entry below the agent's last one isn't committed with it, nor is the comma between them", () => {
+  const list = (...names: string[]) => JSON.stringify({ names, version: 1 }, null, 2);
+  const [before, after] = [list("first"), list("first", "made")];
+  const now = list("first", "made", "mine");
+  expect(withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
+});
+
 test("a line that the agent removes and the user writes elsewhere leaves out its own place only", () => {
   const lines = (...[one, five, nine]: string[]) =>
     ["// 0", one, "// 2", "// 3", "// 4", five, "// 6", "// 7", "// 8", nine, "// 10"]

@@ -20,6 +20,8 @@ interface Line {
   isBack?: boolean | undefined;
   /** What was put in its place. */
   heirs?: readonly Line[];
+  /** How the writer had it before others went on below it, which took a comma: theirs isn't committed with it. */
+  written?: string;
   /** Others have removed it, and written an alike one: it may be the same. */
   isMoved?: boolean;
 }
@@ -198,12 +200,22 @@ function withBrackets(hunks: readonly Hunk[], old: readonly string[]): Hunk[] {
   return whole;
 }
 
+const wordsOf = (texts: readonly string[]) => texts.join("").replace(/\W/g, "");
+
+/** Whoever goes on below the last entry of a list gives that a comma, and corrects nothing. */
+function leaveAddition([last, ...others]: readonly Line[]): void {
+  const [same, ...news] = last?.heirs ?? [];
+  if (!last || !same || others.length > 0 || !news.some(({ text }) => hasWord(text))) return;
+  if (last.isCommitted || same.by !== "own" || wordsOf([last.text]) !== wordsOf([same.text])) return;
+  same.written = last.written ?? last.text;
+  for (const line of news) line.by = "others";
+}
+
 /**
  * A formatter writes the same words in another form. A bracket that has stayed may part what it has made into several places,
  * of which some only add lines: each tells all places that belong to it.
  */
 function formattedPlaces(hunks: readonly Hunk[], old: readonly string[]): Map<Hunk, readonly Hunk[]> {
-  const wordsOf = (texts: readonly string[]) => texts.join("").replace(/\W/g, "");
   const places = new Map<Hunk, readonly Hunk[]>();
   let run: Hunk[] = [];
   for (const hunk of hunks) {
@@ -269,6 +281,7 @@ function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Versio
     if (writer === "own")
       between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
     addLines(between, { ...step, by, isUndo }, movedFrom, (text) => after.get(text) === 1);
+    if (writer === "others" && !corrected) leaveAddition(removed);
     for (const line of removed) {
       line.isThere = false;
       if (line.isCommitted) line.by = writer;
@@ -304,7 +317,7 @@ function ownPlaces(lines: readonly Line[]): { places: Place[]; clashes: boolean 
     for (const line of run) {
       const isIn = isClear && line.by === "own" ? line.isThere : line.isCommitted;
       const place = places.at(-1) as Place;
-      if (isIn) place.texts.push(line.text);
+      if (isIn) place.texts.push(line.written ?? line.text);
       if (!line.isCommitted) continue;
       place.isKept = isIn;
       places.push({ texts: [], isKept: true });

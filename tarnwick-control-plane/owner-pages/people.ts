@@ -2,6 +2,7 @@
 import { html } from "hono/html";
 import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
+import { readNumber } from "../../src/lib/format/readNumber.ts";
 import { isRecord } from "../../src/lib/isRecord.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { App, Services, SignedIn } from "../group.ts";
@@ -47,7 +48,7 @@ export function peopleSection(db: Database, account: Account, unsaved?: UnsavedP
         ${field("title", "Job title", title)} ${field("department", "Department", department)}
         ${field("location", "Location", location)}
         <label>Manager <input name="manager" list="members" placeholder="Nobody" value="${manager ? nameWithAddress(manager) : ""}" autocomplete="off" /></label>
-        <label>Vacation days a year <input name="vacation_days" type="number" min="0" max="366" step="0.5" value="${vacation_days}" required /></label>
+        <label>Vacation days a year <input name="vacation_days" inputmode="decimal" value="${vacation_days}" required /></label>
         <button>Save</button>
       </form>
     </details>`;
@@ -84,7 +85,10 @@ const profile = z.object({
   department: text,
   location: text,
   manager: z.string().default(""),
-  vacation_days: z.coerce.number().min(0).max(366),
+  vacation_days: z
+    .string()
+    .transform(readNumber)
+    .pipe(z.number("Enter the vacation days as a number.").min(0).max(366)),
 });
 
 /** `render`: the whole page, for whoever has to save again. */

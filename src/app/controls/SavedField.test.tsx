@@ -2,6 +2,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { toasts } from "../notices/notices.ts";
 import { SavedField } from "./SavedField.tsx";
 
 afterEach(cleanup);
@@ -77,4 +78,26 @@ test("a text that wasn't saved says so until it is", async () => {
     ["12", "1"],
   ]);
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test.each([
+  ["70,50", "70.5", "70.5", undefined],
+  ["1,200", "1200", "1200", undefined],
+  ["-5", "-5", undefined, "Not saved. Enter at least 0."],
+  ["many", "many", undefined, "Not saved. Enter a number."],
+])("a number is saved as it was meant, or not at all: %s", async (typed, shown, saved, problem) => {
+  const onSave = vi.fn();
+  render(<SavedField of="amount" type="number" min={0} step="any" value="" onSave={onSave} />);
+  const field = screen.getByRole<HTMLInputElement>("spinbutton");
+  await userEvent.type(field, `${typed}{Enter}`);
+  expect([field.value, screen.queryByRole("alert")?.textContent]).toEqual([shown, problem]);
+  expect(onSave.mock.calls).toEqual(saved ? [[saved, ""]] : []);
+});
+
+test("what was refused is said too when its page is gone", async () => {
+  const field = <SavedField of="amount" label="Amount" type="number" min={0} value="1" onSave={vi.fn()} />;
+  const { unmount } = render(field);
+  await userEvent.type(screen.getByRole("spinbutton"), "{Backspace}-5");
+  unmount();
+  expect(toasts.get().at(-1)?.text).toBe("Amount: not saved. Enter at least 0.");
 });

@@ -1,10 +1,14 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { getDraft, setDraft } from "../../services/drafts.ts";
+import { showError } from "../notices/notices.ts";
 import { useLatest } from "../popup/dismiss.ts";
+import { NumberField, type NumberFieldProps } from "./NumberField.tsx";
 import { TextField, type TextFieldProps } from "./TextField.tsx";
 
-interface SavedFieldProps
-  extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue" | "ref"> {
+type OwnProps = "type" | "value" | "onChange" | "onBlur" | "onKeyDown" | "defaultValue" | "ref";
+
+interface SavedFieldProps extends Omit<NumberFieldProps, OwnProps> {
+  type?: TextFieldProps["type"] | "number";
   /** Names what is changed here by an id that stays: "amount of deal_5f0". */
   of: string;
   value: string;
@@ -25,7 +29,7 @@ interface Typed {
  * A field without a button: what was typed counts when it is left, also with its page. What a reload or a crash takes
  * from under the cursor counts when the field is shown again.
  */
-export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
+export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps) {
   const [leftBehind] = useState(() => getDraft<Typed>(of));
   const [text, setText] = useState(leftBehind?.text ?? value);
   /** What couldn't be saved, and why. */
@@ -34,56 +38,81 @@ export function SavedField({ of, value, onSave, ...rest }: SavedFieldProps) {
   const before = useRef(leftBehind?.read ?? null);
   /** What is being saved; `value` doesn't say it yet. */
   const saving = useRef<string | null>(null);
+  /** What to say when the field goes away before its user can have read it. */
+  const unsaid = useRef<string | null>(null);
+  const isGone = useRef(false);
   const latest = useLatest(value);
+  const refuse = (why: string) => {
+    const name = rest["aria-label"] ?? (typeof rest.label === "string" ? rest.label : "Your change");
+    unsaid.current = `${name}: not saved. ${why}`;
+    if (isGone.current) showError(unsaid.current);
+    else setRefused({ text, why });
+  };
   const save = async (read: string) => {
     saving.current = text;
     const answer = await onSave(text, read);
     // It may have been changed and left once more meanwhile.
     if (saving.current !== text) return;
     saving.current = null;
-    const why = answer === false ? "Press Enter to try again." : answer;
-    setRefused(typeof why === "string" ? { text, why } : null);
+    if (typeof answer === "string") refuse(answer);
+    else {
+      // The page has said why.
+      const isMissing = answer === false && latest.current !== text;
+      setRefused(isMissing ? { text, why: "Press Enter to try again." } : null);
+    }
     if (answer === true && before.current === null) setText(latest.current);
   };
   useEffect(() => {
     // What somebody else saves must not take the text from under the hands.
     if (before.current === null && saving.current === null) setText(value);
+    setRefused((now) => (now?.text === value ? null : now));
   }, [value]);
   const field = useRef<HTMLInputElement>(null);
   const leave = () => {
     const read = before.current ?? saving.current ?? value;
     before.current = null;
+    unsaid.current = null;
     setDraft(of, undefined);
-    if (text === read) setText(saving.current ?? value);
-    // Half a date or number reads as an empty field.
-    else if (field.current?.validity.badInput)
-      setRefused({ text, why: "Something is missing or wrong here." });
-    else void save(read);
+    // Half a date reads as an empty field.
+    if (field.current?.validity.badInput) refuse("Something is missing or wrong here.");
+    else if (field.current?.validity.customError) refuse(field.current.validationMessage);
+    else if (text !== read) void save(read);
+    else {
+      setText(saving.current ?? value);
+      setRefused(null);
+    }
   };
   const leaveNow = useLatest(leave);
   useEffect(() => {
     if (before.current !== null) leaveNow.current();
   }, [leaveNow]);
-  useLayoutEffect(
-    // A field that goes away with its page, as by a key, isn't told that it is left.
-    () => () => {
+  useLayoutEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+      // A field that goes away with its page, as by a key, isn't told that it is left.
       if (before.current !== null) leaveNow.current();
-    },
-    [leaveNow],
-  );
-  return (
-    <TextField
-      {...rest}
-      ref={field}
-      value={text}
-      error={refused?.text === text && text !== value ? `Not saved. ${refused.why}` : rest.error}
-      onChange={({ target }) => {
-        before.current ??= saving.current ?? value;
-        setDraft(of, { text: target.value, read: before.current } satisfies Typed);
-        setText(target.value);
-      }}
-      onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
-      onBlur={leave}
-    />
+      else if (unsaid.current) showError(unsaid.current);
+    };
+  }, [leaveNow]);
+
+  const write = (next: string) => {
+    before.current ??= saving.current ?? value;
+    setDraft(of, { text: next, read: before.current } satisfies Typed);
+    setText(next);
+  };
+  const shared = {
+    ...rest,
+    ref: field,
+    value: text,
+    error: refused?.text === text ? `Not saved. ${refused.why}` : rest.error,
+    onKeyDown: ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) =>
+      key === "Enter" && currentTarget.blur(),
+    onBlur: leave,
+  };
+  return type === "number" ? (
+    <NumberField {...shared} onChange={write} />
+  ) : (
+    <TextField {...shared} type={type} onChange={({ target }) => write(target.value)} />
   );
 }

@@ -12,6 +12,8 @@ interface FieldFrameProps {
 
 export interface TextFieldProps extends FieldFrameProps, ComponentPropsWithRef<"input"> {
   icon?: IconName;
+  /** For numbers there is `NumberField`. */
+  type?: "text" | "password" | "email" | "url" | "search" | "date" | "time";
 }
 
 export const TextField = ({ label, hint, error, icon, className, ...rest }: TextFieldProps) => (

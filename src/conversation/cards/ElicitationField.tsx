@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { NumberField } from "../../app/controls/NumberField.tsx";
 import { choicesOf, chosenOf, type FieldSchema } from "./elicitationContent.ts";
 
 interface Props {
@@ -9,13 +10,20 @@ interface Props {
   onChange(value: string): void;
 }
 
-const inputType = ({ type, format }: FieldSchema) =>
-  type === "number" || type === "integer" ? "number" : format === "email" ? "email" : "text";
-
 export function ElicitationField({ name, schema, required, value, onChange }: Props) {
   const id = useId();
-  const { title, description, type } = schema;
+  const { title, description, type, format } = schema;
   const choices = choicesOf(schema);
+  if (type === "number" || type === "integer")
+    return (
+      <NumberField
+        label={`${title || name}${required ? "*" : ""}`}
+        hint={description}
+        step={type === "integer" ? 1 : "any"}
+        value={value}
+        onChange={onChange}
+      />
+    );
   const common = { id, "aria-describedby": description ? `${id}-hint` : undefined };
   return (
     <div className={`form-field ${type === "boolean" ? "is-check" : ""}`}>
@@ -58,8 +66,7 @@ export function ElicitationField({ name, schema, required, value, onChange }: Pr
       ) : (
         <input
           {...common}
-          type={inputType(schema)}
-          step={type === "integer" ? 1 : "any"}
+          type={format === "email" ? "email" : "text"}
           value={value}
           onChange={(event) => onChange(event.target.value)}
         />

@@ -140,7 +140,7 @@ describe("a form", () => {
         properties: {
           name: { type: "string", title: "Name" },
           count: { type: "integer" },
-          share: { type: "number", default: 0.5 },
+          share: { type: "number" },
           urgent: { type: "boolean" },
           note: { type: "string" },
         },
@@ -151,7 +151,8 @@ describe("a form", () => {
     await userEvent.type(screen.getByLabelText("Name*"), "  ");
     expect(send.disabled).toBe(true);
     await userEvent.type(screen.getByLabelText("Name*"), "Ada");
-    await userEvent.type(screen.getByLabelText("count"), "3.7");
+    await userEvent.type(screen.getByLabelText("count"), "3");
+    await userEvent.type(screen.getByLabelText("share"), "0,25");
     await userEvent.click(send);
     expect((await screen.findByRole("alert")).textContent).toContain("The server is gone.");
     status = 200;
@@ -160,7 +161,7 @@ describe("a form", () => {
     expect(server.requests.at(-1)?.body).toEqual({
       id: "f",
       action: "accept",
-      content: { name: "  Ada", count: 3, share: 0.5, urgent: false },
+      content: { name: "  Ada", count: 3, share: 0.25, urgent: false },
     });
   });
 });

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { readNumber } from "../../lib/format/readNumber.ts";
 import {
   acknowledgeSpendLimit,
   setCloudSpendLimit,
@@ -41,8 +42,8 @@ export function CloudSpendLimitModal() {
 function SpendLimitDialog({ answer }: { answer: Answer }) {
   const [text, setText] = useState("50");
   const { busy, error, run } = useAction();
-  const amount = text.trim() ? Number(text) : Number.NaN;
-  const isValid = Number.isFinite(amount) && amount > 0;
+  const amount = readNumber(text) ?? 0;
+  const isValid = amount > 0;
   const save = (limit: number | null) =>
     run(async () => {
       await setCloudSpendLimit(limit);

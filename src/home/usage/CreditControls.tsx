@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { NumberField } from "../../app/controls/NumberField.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import type { UsagePools } from "../../services/controlPlane/usagePools.ts";
 import { formatUsdOrUnlimited } from "./money.ts";
@@ -102,14 +103,5 @@ interface AmountFieldProps {
 }
 
 const AmountField = ({ label, value, min, onChange }: AmountFieldProps) => (
-  <label>
-    {label}
-    <input
-      type="number"
-      min={min}
-      max={500}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-    />
-  </label>
+  <NumberField label={label} min={min} max={500} value={value} onChange={onChange} />
 );

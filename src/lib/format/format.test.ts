@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { formatMetricValue } from "./metric.ts";
 import { formatCurrency, formatUsd } from "./money.ts";
 import { initialsFor, personName } from "./person.ts";
+import { readNumber } from "./readNumber.ts";
 import { formatByteSize, formatFileSize } from "./size.ts";
 import {
   formatAge,
@@ -71,3 +72,24 @@ test("people", () => {
   ]).toEqual(["AL", "GH", "B", "?"]);
   expect([personName({ name: " ", email: "a@b.c" }), personName(null)]).toEqual(["a@b.c", "Someone"]);
 });
+
+test.each([
+  ["1200", 1200],
+  [" -70.50 ", -70.5],
+  ["70,50", 70.5],
+  ["0,125", 0.125],
+  ["1,200", 1200],
+  ["1.200", 1.2],
+  ["1,234,567.89", 1_234_567.89],
+  ["1.234.567,89", 1_234_567.89],
+  ["12.500,5", 12_500.5],
+  ["12 500,5", 12_500.5],
+  ["12’500", 12_500],
+  ["1e3", 1000],
+  ["", undefined],
+  ["ten", undefined],
+  ["1,2,3", undefined],
+  ["1 2", undefined],
+  ["0x10", undefined],
+  ["Infinity", undefined],
+])("%o as a number is %d", (text, number) => expect(readNumber(text)).toBe(number));

@@ -5,6 +5,7 @@ import { askTexts } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { readNumber } from "../../lib/format/readNumber.ts";
 import type { BudgetUse } from "../../lib/manage/finance.ts";
 import { createBudget, listBudgets } from "./client.ts";
 import "./finance.css";
@@ -14,8 +15,8 @@ export function BudgetsView() {
   const create = () =>
     askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }], {
       of: "new budget",
-      async send([name = "", monthly]) {
-        const amount = Number(monthly);
+      async send([name = "", monthly = ""]) {
+        const amount = readNumber(monthly) ?? 0;
         if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
         const known = data?.find((budget) => budget.name.toLowerCase() === name.toLowerCase());
         const read = { amount: known?.amount ?? null };

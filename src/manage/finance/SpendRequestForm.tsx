@@ -1,5 +1,6 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { NumberField } from "../../app/controls/NumberField.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
@@ -60,7 +61,14 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
       />
       <TextField {...textField("title", "What for")} className="is-wide" maxLength={200} spellCheck />
       <TextField {...textField("vendor", "Vendor")} maxLength={200} />
-      <TextField {...textField("amount", "Amount")} type="number" min={0} step={0.01} />
+      <NumberField
+        aria-label="Amount"
+        placeholder="Amount"
+        min={0}
+        step={0.01}
+        value={texts.amount}
+        onChange={(amount) => setTexts({ ...texts, amount })}
+      />
       <TextField
         type="date"
         label={kind === "bill" ? "Due date" : "Date"}

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
+import { NumberField } from "../../app/controls/NumberField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { useDraft, useRecordDraft } from "../../app/useDraft.ts";
@@ -136,14 +137,13 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
           {text("test_command", "Test command", "pnpm test")}
           {text("start_command", "Start command", "pnpm dev")}
           {text("preview_url", "Preview URL", "http://localhost:3000")}
-          <TextField
+          <NumberField
             label="Refresh warm build every (hours)"
-            type="number"
             min={1}
             max={MOST_HOURS}
             placeholder="off"
-            value={spec.rebuild_every_hours ?? ""}
-            onChange={({ target }) => change({ rebuild_every_hours: readHours(target.value) })}
+            value={String(spec.rebuild_every_hours ?? "")}
+            onChange={(text) => change({ rebuild_every_hours: readHours(text) })}
           />
           <CheckField
             checked={spec.rebuild_on_push ?? false}

@@ -32,13 +32,7 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
       (now) => now && { ...now, ...began },
     );
   const limit = settings.cloud_spend_limit_usd ?? null;
-  const readLimit = (text: string) => (text.trim() ? Number(text) : null);
-  const saveLimit = (text: string, read: string) => {
-    const amount = readLimit(text);
-    if (amount !== null && !Number.isFinite(amount)) return "Enter a number, such as 1000.";
-    if (amount === limit) return;
-    save({ cloud_spend_limit_usd: amount }, { cloud_spend_limit_usd: readLimit(read) });
-  };
+  const readLimit = (text: string) => ({ cloud_spend_limit_usd: text ? Number(text) : null });
   return (
     <SettingsSection title="Workspace">
       <SettingsRow label="Monthly cloud limit ($)">
@@ -47,9 +41,11 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
           className="set-short"
           aria-label="Monthly cloud limit ($)"
           placeholder="no limit"
-          inputMode="decimal"
+          type="number"
+          min={0}
+          step="any"
           value={limit === null ? "" : String(limit)}
-          onSave={saveLimit}
+          onSave={(text, read) => save(readLimit(text), readLimit(read))}
         />
       </SettingsRow>
       <SettingsRow

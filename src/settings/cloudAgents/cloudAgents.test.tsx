@@ -135,12 +135,12 @@ test("the monthly limit is saved when its field is left with another amount", as
   const user = open();
   const limit = await screen.findByLabelText<HTMLInputElement>("Monthly cloud limit ($)");
   const notes: (string | undefined)[] = [];
-  for (const text of ["25", "25", "1,000", " "]) {
+  for (const text of ["25", "25", "a lot", " "]) {
     await user.clear(limit);
     await user.type(limit, `${text}{Tab}`);
     notes.push(screen.queryByRole("alert")?.textContent);
   }
-  const refusal = "Not saved. Enter a number, such as 1000.";
+  const refusal = "Not saved. Enter a number.";
   expect(notes, "nobody takes it for a limit").toEqual([undefined, undefined, refusal, undefined]);
   expect(sent.map(({ body }) => (body as { cloud_spend_limit_usd: number }).cloud_spend_limit_usd)).toEqual([
     25,

@@ -1,7 +1,9 @@
 import { type FormEvent, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { NumberField } from "../../app/controls/NumberField.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { readNumber } from "../../lib/format/readNumber.ts";
 import type { CustomModel, ModelProvider } from "../../services/models/index.ts";
 
 const MODEL_PROVIDERS: ModelProvider[] = ["auto", "anthropic", "openai", "xai", "openrouter"];
@@ -53,7 +55,7 @@ export function CustomModelForm({ onAdd, onCancel }: CustomModelFormProps) {
     });
   };
   return (
-    <form noValidate className="lm-form" aria-labelledby={title} onInput={follow} onSubmit={submit}>
+    <form className="lm-form" aria-labelledby={title} onInput={follow} onSubmit={submit}>
       <h3 id={title}>Add a custom model</h3>
       <TextField name="id" label="ID" placeholder="my-model" autoFocus />
       <TextField name="label" label="Label" placeholder="My Model" />
@@ -96,7 +98,7 @@ function readForm(form: HTMLFormElement) {
   const text = (name: string) => String(data.get(name) ?? "").trim();
   return {
     text,
-    amount: (name: string) => Math.max(0, Number(text(name)) || 0),
+    amount: (name: string) => readNumber(text(name)) ?? 0,
     isChecked: (name: string) => data.has(name),
   };
 }
@@ -125,9 +127,10 @@ interface AmountFieldProps {
   name: string;
   label: string;
   start: number;
-  step?: number;
+  step?: number | "any";
 }
 
-const AmountField = ({ start, step, ...field }: AmountFieldProps) => (
-  <TextField {...field} type="number" min={0} step={step ?? "any"} defaultValue={start} />
-);
+function AmountField({ start, step = "any", ...field }: AmountFieldProps) {
+  const [text, setText] = useState(String(start));
+  return <NumberField {...field} min={0} step={step} value={text} onChange={setText} />;
+}

@@ -1,3 +1,4 @@
+import { LiveNumberField } from "../../app/controls/NumberField.tsx";
 import {
   SettingsChoiceRow,
   SettingsPageHeader,
@@ -10,7 +11,6 @@ import { isMac } from "../../lib/keyNames.ts";
 import { onModelsChange, visibleModelGroups } from "../../services/models/index.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { isVoiceInputSupported } from "../../services/voiceDictation.ts";
-import { AmountField } from "../controls/AmountField.tsx";
 import { TagInput } from "../controls/TagInput.tsx";
 import { ChoiceSetting, SwitchSetting, useSettings } from "../settingRows.tsx";
 import { RunModeSection } from "./RunModeSection.tsx";
@@ -141,8 +141,11 @@ function BudgetSection() {
         description="Show “Continue working?” after spending a set amount per prompt."
       />
       <SettingsRow label="Warning Threshold (USD)" description="Cost per prompt before the warning appears.">
-        <AmountField
-          label="Warning Threshold in dollars"
+        <LiveNumberField
+          className="set-amount"
+          aria-label="Warning Threshold in dollars"
+          min={0}
+          step="any"
           value={agentSpendWarningUsd}
           disabled={!agentSpendWarningEnabled}
           onChange={(amount) => updateSettings({ agentSpendWarningUsd: amount })}

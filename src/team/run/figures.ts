@@ -1,4 +1,5 @@
 import { formatUsd } from "../../lib/format/money.ts";
+import { readNumber } from "../../lib/format/readNumber.ts";
 
 /** "$1,250", "$12.50": cents don't matter in large sums. */
 export const formatUsdAmount = (amount: number): string => formatUsd(amount, Math.abs(amount) >= 100 ? 0 : 2);
@@ -11,10 +12,10 @@ export const formatBudgetAmount = (amount: number | null | undefined): string =>
 export const formatPercent = (ratio: number | null | undefined): string =>
   ratio == null || !Number.isFinite(ratio) ? "—" : `${Math.round(ratio * 100)}%`;
 
-/** Undefined for what is no amount of money: "1,000", "ten". null for nothing: no limit. */
+/** Undefined for what is no amount of money: "ten". null for nothing: no limit. */
 export function readAmount(text: string): number | null | undefined {
   if (!text.trim()) return null;
-  const amount = Number(text);
-  return Number.isFinite(amount) && amount >= 0 ? amount : undefined;
+  const amount = readNumber(text);
+  return amount !== undefined && amount >= 0 ? amount : undefined;
 }
 export const NO_AMOUNT = "Budget must be a positive number.";

@@ -28,7 +28,7 @@ test("amounts as people write and read them", () => {
     null,
     12.5,
     0,
-    undefined,
+    1000,
     undefined,
     undefined,
   ]);

@@ -51,7 +51,7 @@ test("hires from the catalog, talks, hands off a task, and sends it back once", 
   await userEvent.type(await screen.findByRole("searchbox"), "newsletter");
   await press("Hire Newsletter editor");
   await write("Name", "Nora");
-  await write(/Monthly budget/, "1,000");
+  await write(/Monthly budget/, "ten");
   await userEvent.click(screen.getByRole("checkbox"));
   // What was entered outlasts a look at something else.
   await press("Cancel");

@@ -33,7 +33,7 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
     setFields({ ...EMPTY, header_name });
     setHeaderValue("");
   };
-  const field = (id: keyof typeof EMPTY, label: string, hint: string, type = "text") => (
+  const field = (id: keyof typeof EMPTY, label: string, hint: string, type?: "url") => (
     <TextField
       label={label}
       placeholder={hint}

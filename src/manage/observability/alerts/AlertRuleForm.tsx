@@ -1,6 +1,7 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { NumberField } from "../../../app/controls/NumberField.tsx";
 import { type Choice, toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
@@ -117,25 +118,23 @@ export function AlertRuleForm({ edited, schedules, act, onDone }: AlertRuleFormP
         {choice("Comparison", rule.comparator, COMPARATORS, (id) =>
           change({ comparator: id as AlertRule["comparator"] }),
         )}
-        <TextField
+        <NumberField
           className="obs-number"
-          type="number"
           step="any"
           required
           aria-label="Threshold"
           value={rule.threshold}
-          onChange={({ target }) => change({ threshold: target.value })}
+          onChange={(threshold) => change({ threshold })}
         />
         over
-        <TextField
+        <NumberField
           className="obs-number"
-          type="number"
           min={1}
           max={MAX_WINDOW}
           required
           aria-label="Minutes"
           value={rule.window_minutes}
-          onChange={({ target }) => change({ window_minutes: target.value })}
+          onChange={(window_minutes) => change({ window_minutes })}
         />
         min
         {choice(

@@ -1,6 +1,7 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { NumberField } from "../../../app/controls/NumberField.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
@@ -75,15 +76,14 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
           groups={toOptions(SHIFTS)}
           onChange={setHours}
         />
-        <TextField
+        <NumberField
           className="obs-number"
-          type="number"
           min={1}
           required
           aria-label="Escalate after (minutes)"
           data-tip="Escalate after (minutes)"
           value={patience}
-          onChange={({ target }) => setPatience(target.value)}
+          onChange={setPatience}
         />
       </div>
       <p className="suite-hint">Rotation order (starts now with the first person):</p>

@@ -1,4 +1,5 @@
 import type { RunSettings } from "../../../lib/agentTeam/records.ts";
+import { readNumber } from "../../../lib/format/readNumber.ts";
 
 type Tools = RunSettings["replaced_tools"];
 
@@ -11,8 +12,7 @@ export function readTools(text: string): Tools {
   return lines.filter(Boolean).map((line) => {
     const colon = line.lastIndexOf(":");
     if (colon < 1) return { name: line, monthly_usd: null };
-    const cost = line.slice(colon + 1).replace(/[$,\s]/g, "");
-    const monthly_usd = cost && Number.isFinite(Number(cost)) ? Number(cost) : null;
+    const monthly_usd = readNumber(line.slice(colon + 1).replace("$", "")) ?? null;
     return { name: line.slice(0, colon).trim(), monthly_usd };
   });
 }

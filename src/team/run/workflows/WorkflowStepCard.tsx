@@ -1,5 +1,6 @@
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
+import { NumberField } from "../../../app/controls/NumberField.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import type {
@@ -112,7 +113,7 @@ const ApprovalFields = ({ step, onChange }: FieldsProps<ApprovalStep>) => (
       value={step.message}
       onChange={({ target }) => onChange({ ...step, message: target.value })}
     />
-    <NumberField
+    <AmountField
       label="Fail if nobody decides within (hours)"
       most={168}
       value={step.timeout_hours ?? 24}
@@ -122,7 +123,7 @@ const ApprovalFields = ({ step, onChange }: FieldsProps<ApprovalStep>) => (
 );
 
 const WaitFields = ({ step, onChange }: FieldsProps<WaitStep>) => (
-  <NumberField
+  <AmountField
     label="Minutes"
     most={10_080}
     value={step.minutes ?? 60}
@@ -130,7 +131,7 @@ const WaitFields = ({ step, onChange }: FieldsProps<WaitStep>) => (
   />
 );
 
-interface NumberFieldProps {
+interface AmountFieldProps {
   label: string;
   most: number;
   value: number;
@@ -138,15 +139,14 @@ interface NumberFieldProps {
 }
 
 /** An emptied field counts as 0, which can't be published. */
-const NumberField = ({ label, most, value, onChange }: NumberFieldProps) => (
-  <TextField
+const AmountField = ({ label, most, value, onChange }: AmountFieldProps) => (
+  <NumberField
     className="run-number"
     label={label}
-    type="number"
     min={1}
     max={most}
-    value={value || ""}
-    onChange={({ target }) => onChange(Number(target.value))}
+    value={value ? String(value) : ""}
+    onChange={(text) => onChange(Number(text))}
   />
 );
 

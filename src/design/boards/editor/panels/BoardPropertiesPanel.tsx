@@ -17,7 +17,7 @@ import type { BoardLayer } from "../../../../lib/design/records.ts";
 import { withKeyNames } from "../../../../lib/keyNames.ts";
 import { DEFAULT_FONT_SIZE, usualStrokeWidth } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { ColorField, ColorPicker, leaveByKey, NumberField } from "./fields.tsx";
+import { ColorField, ColorPicker, LayerNumber, leaveByKey } from "./fields.tsx";
 import { LayerFrameProps } from "./LayerFrameProps.tsx";
 import "./propertiesPanel.css";
 
@@ -105,27 +105,27 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
         <p className="suite-hint">Fields that are off follow the component. Change them there.</p>
       )}
       <div className="board-fields">
-        <NumberField label="X" disabled={followed.has("x")} value={layer.x} onChange={(x) => patch({ x })} />
-        <NumberField label="Y" disabled={followed.has("y")} value={layer.y} onChange={(y) => patch({ y })} />
-        <NumberField
+        <LayerNumber label="X" disabled={followed.has("x")} value={layer.x} onChange={(x) => patch({ x })} />
+        <LayerNumber label="Y" disabled={followed.has("y")} value={layer.y} onChange={(y) => patch({ y })} />
+        <LayerNumber
           label="Width"
           disabled={followed.has("w")}
           value={layer.w}
           onChange={(w) => patch({ w })}
         />
-        <NumberField
+        <LayerNumber
           label="Height"
           disabled={followed.has("h")}
           value={layer.h}
           onChange={(h) => patch({ h })}
         />
-        <NumberField
+        <LayerNumber
           label="Rotation"
           disabled={followed.has("rotation")}
           value={layer.rotation}
           onChange={(rotation) => patch({ rotation })}
         />
-        <NumberField
+        <LayerNumber
           label="Opacity"
           disabled={followed.has("opacity")}
           value={layer.opacity}
@@ -154,7 +154,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
             onKeyDown={leaveByKey}
           />
           <div className="board-fields">
-            <NumberField
+            <LayerNumber
               label="Size"
               disabled={followed.has("font_size")}
               value={layer.font_size}
@@ -201,7 +201,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
             onChange={(stroke) => patch({ stroke })}
           />
           <div className="board-fields">
-            <NumberField
+            <LayerNumber
               label="Stroke width"
               disabled={followed.has("stroke_width")}
               value={layer.stroke_width}
@@ -209,7 +209,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
               onChange={(stroke_width) => patch({ stroke_width })}
             />
             {type !== "ellipse" && type !== "line" && (
-              <NumberField
+              <LayerNumber
                 label="Corner radius"
                 disabled={followed.has("radius")}
                 value={layer.radius}

@@ -11,7 +11,7 @@ import {
   MAX_NAME,
 } from "../../../../lib/design/layers/index.ts";
 import type { BoardLayer, FrameLayout } from "../../../../lib/design/records.ts";
-import { NumberField } from "./fields.tsx";
+import { LayerNumber } from "./fields.tsx";
 
 interface LayerFramePropsProps {
   layer: BoardLayer;
@@ -65,14 +65,14 @@ export function LayerFrameProps({ layer, layers, patch, detach }: LayerFrameProp
           {layout && (
             <>
               <div className="board-fields">
-                <NumberField
+                <LayerNumber
                   label="Gap"
                   disabled={disabled}
                   min={0}
                   value={layout.gap}
                   onChange={(gap) => arrange({ gap })}
                 />
-                <NumberField
+                <LayerNumber
                   label="Padding"
                   disabled={disabled}
                   min={0}

@@ -1,7 +1,7 @@
 /** Fields of the panel beside the canvas. */
-import { type KeyboardEvent, useState } from "react";
+import type { KeyboardEvent } from "react";
 import { Button } from "../../../../app/controls/Button.tsx";
-import { TextField } from "../../../../app/controls/TextField.tsx";
+import { LiveNumberField } from "../../../../app/controls/NumberField.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
 import { isColor } from "../../../../lib/color.ts";
 import { useBoardSession } from "../SessionContext.ts";
@@ -11,7 +11,7 @@ export function leaveByKey({ key, currentTarget }: KeyboardEvent<HTMLInputElemen
   if (key === "Escape" || (key === "Enter" && currentTarget.tagName === "INPUT")) currentTarget.blur();
 }
 
-interface NumberFieldProps {
+interface LayerNumberProps {
   label: string;
   value: number | undefined;
   /** Shown for a value that is absent. */
@@ -22,25 +22,9 @@ interface NumberFieldProps {
   onChange(value: number): void;
 }
 
-export function NumberField({ value, otherwise = 0, step = 1, min, onChange, ...rest }: NumberFieldProps) {
-  /** Null while nobody types: "-" and an empty field are on their way to a number. */
-  const [draft, setDraft] = useState<string | null>(null);
-  return (
-    <TextField
-      {...rest}
-      type="number"
-      step={step}
-      min={min}
-      value={draft ?? String(value ?? otherwise)}
-      onChange={({ target }) => {
-        setDraft(target.value);
-        onChange(Math.max(min ?? Number.NEGATIVE_INFINITY, Number(target.value) || 0));
-      }}
-      onBlur={() => setDraft(null)}
-      onKeyDown={leaveByKey}
-    />
-  );
-}
+export const LayerNumber = ({ value, otherwise = 0, step, ...rest }: LayerNumberProps) => (
+  <LiveNumberField {...rest} value={value ?? otherwise} step={step ?? "any"} onKeyDown={leaveByKey} />
+);
 
 interface ColorPickerProps {
   label: string;

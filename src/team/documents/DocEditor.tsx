@@ -4,9 +4,9 @@ import { changeFields } from "../../app/changeFields.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { askTexts } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useFailure } from "../../app/useAction.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { withKeyNames } from "../../lib/keyNames.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { downloadTextFile } from "../../services/downloadTextFile.ts";
 import {
   addDocComment,
@@ -53,6 +53,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
   const isWriting = canEdit && !isReading;
 
   /** Answers whether it worked. */
+  const fail = useFailure(setError);
   const attempt = async (action: (open: DocSync) => Promise<unknown>): Promise<boolean> => {
     if (!sync) return false;
     setError(null);
@@ -60,7 +61,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
       await action(sync);
       return true;
     } catch (reason) {
-      setError(messageOf(reason));
+      fail(reason);
       return false;
     }
   };
@@ -169,7 +170,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
               setVersions(null);
             },
           })}
-          onError={(reason) => setError(messageOf(reason))}
+          onError={fail}
           onClose={() => setVersions(null)}
         />
       )}

@@ -1,7 +1,7 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
+import { SavedField } from "../../app/controls/SavedField.tsx";
 import { DOC_ASSIST_ACTIONS, type DocAssistAction, type DocRecord } from "./client.ts";
 
 interface DocHeaderProps {
@@ -32,7 +32,19 @@ export function DocHeader(props: DocHeaderProps) {
         <Button variant="quiet" aria-label="Back to Drive" onClick={props.onClose}>
           ‹ Drive
         </Button>
-        <TitleField title={meta?.title ?? ""} disabled={!canEdit} onRename={props.onRename} />
+        {meta && (
+          <SavedField
+            of={`title of ${meta.id}`}
+            className="doc-title"
+            aria-label="Title"
+            maxLength={200}
+            disabled={!canEdit}
+            value={meta.title}
+            onSave={(text, read) =>
+              text.trim() ? props.onRename(text.trim(), read) : "A document needs a title."
+            }
+          />
+        )}
       </div>
       <div className="doc-actions">
         {canEdit && (
@@ -66,34 +78,5 @@ export function DocHeader(props: DocHeaderProps) {
         {meta?.access === "owner" && <Button onClick={props.onShare}>Share</Button>}
       </div>
     </header>
-  );
-}
-
-interface TitleFieldProps {
-  title: string;
-  disabled: boolean;
-  onRename(title: string, read: string): Promise<boolean>;
-}
-
-function TitleField({ title, disabled, onRename }: TitleFieldProps) {
-  /** Null while nobody types: then the title is what it is for everybody. */
-  const [draft, setDraft] = useState<{ text: string; read: string } | null>(null);
-  const leave = async () => {
-    const next = draft?.text.trim();
-    if (!draft || !next || next === title || (await onRename(next, draft.read))) setDraft(null);
-  };
-  return (
-    <input
-      className="doc-title"
-      aria-label="Title"
-      maxLength={200}
-      disabled={disabled}
-      value={draft?.text ?? title}
-      onChange={({ target }) => setDraft({ text: target.value, read: draft?.read ?? title })}
-      onBlur={() => void leave()}
-      onKeyDown={({ key, currentTarget }) => {
-        if (key === "Enter") currentTarget.blur();
-      }}
-    />
   );
 }

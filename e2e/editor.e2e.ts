@@ -111,9 +111,17 @@ it("lists what the compiler finds, each once", async () => {
   await soon(found).toEqual(["An object literal cannot have multiple properties with the same name.[1:33]"]);
   await writeFile(coast, "export const coast = (1;\n");
   await soon(found).toEqual(["')' expected.[1:24]"]);
-  await press("1 errors, 0 warnings");
   git("checkout", "-q", "src/coast.ts");
   await keys("Control", "w");
+  // Rules that the build brings along are none of them.
+  const styles = path.join(project, "style.css");
+  await writeFile(styles, "@theme {\n  --lamp: red;\n}\n.lamp {\n  @apply lit;\n  colr: red;\n}\n");
+  await goToFile("style.css");
+  await inEditor();
+  await soon(found).toEqual(["Unknown property: 'colr'[6:3]"]);
+  await press("0 errors, 1 warnings");
+  await keys("Control", "w");
+  await rm(styles);
   await goToFile("readme");
   await inEditor();
 });

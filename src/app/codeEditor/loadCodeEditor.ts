@@ -24,6 +24,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   self.MonacoEnvironment = { getWorker: (_id, label) => languageWorker(label) };
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
+  allowOwnStyleRules(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -32,6 +33,15 @@ function setUp(editor: CodeEditor): CodeEditor {
   // A theme imported later becomes usable without a reload.
   onThemeChange(defineThemes);
   return editor;
+}
+
+/** Builds bring rules of their own, such as Tailwind's "@theme", and only they know which. */
+function allowOwnStyleRules({ css }: CodeEditor): void {
+  for (const defaults of [css.cssDefaults, css.scssDefaults, css.lessDefaults]) {
+    // The widget's types lack this one.
+    const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
+    defaults.setOptions({ ...defaults.options, lint });
+  }
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

@@ -43,6 +43,14 @@ it("keeps the cells of a table apart", async () => {
   expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
 });
 
+it("writes where a link leads, unless its words say it", async () => {
+  const links =
+    '<a href="https://x.example/a">Plan</a>, <a href="https://x.example/b">https://x.example/b</a> by &lt;<a href="mailto:ann@x.example">ann@x.example</a>&gt;';
+  expect((await parseMail(Buffer.from(html(links)))).text).toBe(
+    "Plan [https://x.example/a], https://x.example/b by <ann@x.example>",
+  );
+});
+
 it("reads a report of thousands of lines", async () => {
   const row = `<tr>${"<td>12.50</td>".repeat(10)}</tr>`;
   const mail = await parseMail(Buffer.from(html(`<table>${row.repeat(8000)}</table>The end`)));

@@ -133,6 +133,8 @@ async function readHtml(html: string): Promise<string> {
       },
       selectors: [
         { selector: "img", format: "skip" },
+        // Most programs make links of the addresses that somebody typed.
+        { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
         // Several, when a file stands between two pages.
         { selector: "body", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
         { selector: "td", format: "cell" },

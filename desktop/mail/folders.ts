@@ -25,7 +25,14 @@ export async function boxPath(client: ImapFlow, box: Box): Promise<string | null
     );
     if (flagged) return flagged.path;
   }
-  return folders.find((folder) => names.includes(folder.name.toLowerCase()))?.path ?? null;
+  const isNamed = (folder: ListResponse) => names.includes(folder.name.toLowerCase());
+  return folders.find((folder) => isNamed(folder) && isAtTop(client, folder))?.path ?? null;
+}
+
+/** Further down, one of these names means a customer's mails, or those of a colleague who shares his folders. */
+function isAtTop({ namespace }: ImapFlow, { parentPath, delimiter }: ListResponse): boolean {
+  const top = namespace?.prefix ?? "";
+  return ["", "INBOX", top].some((place) => place === parentPath || place === parentPath + delimiter);
 }
 
 /** Creates the folder when the server has none. */

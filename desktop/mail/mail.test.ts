@@ -185,6 +185,11 @@ describe("listing", () => {
   });
 
   it("sees mail that came while the folder stayed open, and nothing in a folder that isn't there", async () => {
+    const client = imapClient({ account: account(), password: PASSWORD });
+    await client.connect();
+    // A customer's, not the account's own.
+    await client.mailboxCreate(["Customers", "Acme", "Sent"]);
+    await client.logout();
     const { mail, id, inbox } = await connected();
     await inbox({ limit: 1 });
     deliver("Soeben", "da");

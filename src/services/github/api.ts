@@ -1,4 +1,5 @@
 /** GitHub's REST and GraphQL interfaces, by the page's own client and with the user's sign-in. */
+import { decodeBase64 } from "../../lib/base64.ts";
 import { type GithubRefusal, readGithubRefusal, refusalInWords } from "../../lib/githubRefusal.ts";
 import { getRequestToken } from "./ghCli.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
@@ -36,6 +37,12 @@ export async function readGitHub<T>(path: string): Promise<T | null> {
   const error = await githubError("GitHub", reply);
   if (error.refusal.kind === "notThere") return null;
   throw error;
+}
+
+/** The text of a file or a link, by its id. */
+export async function readGitHubBlob(repo: { owner: string; repo: string }, sha: string): Promise<string> {
+  const blob = await readGitHub<{ content: string }>(`${repoPath(repo)}/git/blobs/${sha}`);
+  return new TextDecoder().decode(decodeBase64(blob?.content ?? ""));
 }
 
 interface GraphqlReply<T> {

@@ -4,8 +4,8 @@ import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
 import { deleteGitHubFile, readGitHubText, writeGitHubFile } from "./files.ts";
-import { withoutLinks } from "./links.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
+import { placeEdits } from "./placeEdits.ts";
 import { createGitHubBranch, getBranchHeadSha, getShownCommit, readGitHubRepository } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
@@ -63,7 +63,7 @@ export async function commitPendingChanges(
       branch: newBranch ?? present,
       headline: headline?.trim() || "Update files",
       body: rest.join("\n").trim(),
-      edits: head ? await withoutLinks(parts, head, edits) : edits,
+      edits: head ? await placeEdits(parts, head, edits) : edits,
     };
     if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
     const oid = head ? await commitSurely(request, head) : null;

@@ -68,7 +68,7 @@ export async function readGitHubFile(
   parts: GitHubRootRef,
   path: string,
   commit: string,
-): Promise<FileContent> {
+): Promise<FileContent & { isLfs: boolean }> {
   const address = contentsAt(parts, path, commit);
   const reply = await githubFetch(address);
   if (!reply.ok) throw await githubError("readFile", reply);
@@ -77,7 +77,7 @@ export async function readGitHubFile(
   const text = decodeText(await contentBytes(entry, address), path);
   const pointer = parseLfsPointer(text);
   const object = pointer && (await downloadLfsObject(parts.owner, parts.repo, pointer));
-  return { path, content: object ?? text };
+  return { path, content: object ?? text, isLfs: pointer !== null };
 }
 
 /** Null where the commit has no such file. */

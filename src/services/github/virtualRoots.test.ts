@@ -144,6 +144,30 @@ it("brings what is changed by way of a link to the file that it leads to", async
   expect(listPendingChanges(root)).toEqual([]);
 });
 
+it("puts no text in place of a pointer of Git LFS", async () => {
+  const pointer = lfsPointer("the real text");
+  github.lfs = { [/sha256:(\w+)/.exec(pointer)?.[1] ?? ""]: "the real text" };
+  files()["data.csv"] = pointer;
+  await readFile("data.csv", root);
+  await expect(writeFile("data.csv", "my text", root)).rejects.toThrow("data.csv is kept by Git LFS");
+  // Since the user has begun, somebody else has put it there.
+  files()["a.txt"] = "one\n";
+  await edit();
+  files()["a.txt"] = pointer;
+  await bringInCommits(root);
+  await writeFile("a.txt", "two\n", root);
+  const error = expect.stringContaining("a.txt is kept by Git LFS");
+  expect(await commitPendingChanges(root, "Text")).toEqual({ ok: false, error });
+  expect([files()["a.txt"], files()["data.csv"]]).toEqual([pointer, pointer]);
+});
+
+it("refuses to save what it couldn't keep until the commit", async () => {
+  await edit();
+  await expect(writeFile("a.txt", "x".repeat(6_000_000), root)).rejects.toThrow("There is no room left");
+  expect((await readFile("a.txt", root)).content).toBe("two\n");
+  expect(listPendingChanges(root)).toHaveLength(2);
+});
+
 it("takes no file for gone because the user isn't signed in any more", async () => {
   github.repos["ada/engine"] = { private: true, branches: { "feature/x@2": { "a.txt": "one\n" } } };
   await disconnectGitHub();

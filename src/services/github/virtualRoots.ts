@@ -7,6 +7,7 @@ import { selectRepo } from "../repos/selection.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { listGitHubFiles, listGitHubTree, readGitHubFile } from "./files.ts";
 import { joinTexts } from "./joinTexts.ts";
+import { keptByLfs } from "./lfs.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
 import { makeGitHubRootUri, requireGitHubRoot } from "./rootUri.ts";
@@ -22,16 +23,16 @@ export function openGitHubRemote(owner: string, repo: string, ref = ""): string 
 }
 
 /** How each file was when somebody last looked at it; null where there was none. */
-const seen = new Map<string, { commit: string; text: string | null }>();
+const seen = new Map<string, { commit: string; text: string | null; isLfs?: boolean }>();
 const keyOf = (root: string, path: string) => `${root}\0${path}`;
 
 async function look(root: string, path: string): Promise<FileContent> {
   const parts = requireGitHubRoot(root);
   const commit = await getShownCommit(parts);
   try {
-    const file = await readGitHubFile(parts, path, commit);
-    seen.set(keyOf(root, path), { commit, text: file.content });
-    return file;
+    const { content, isLfs } = await readGitHubFile(parts, path, commit);
+    seen.set(keyOf(root, path), { commit, text: content, isLfs });
+    return { path, content };
   } catch (error) {
     if (isNotFound(error)) seen.set(keyOf(root, path), { commit, text: null });
     throw error;
@@ -47,6 +48,7 @@ provideVirtualFiles({
   },
   async writeFile(root, path, content, madeFrom) {
     const known = seen.get(keyOf(root, path));
+    if (known?.isLfs) throw keptByLfs(path);
     const present = getPendingContent(root, path) ?? known?.text ?? null;
     const base = known?.commit ?? (await getShownCommit(requireGitHubRoot(root)));
     const isOlder = madeFrom !== undefined && present !== null && madeFrom !== present;

@@ -174,15 +174,18 @@ function answerRest(
       ? void response.end(head)
       : { name: target, sha: head, ...made.get(head), commit: { sha: head, ...made.get(head)?.commit } };
   }
-  if (topic === "git" && path[0] === "trees" && path[1]?.includes(":")) {
+  if (topic === "git" && path[0] === "trees") {
     const [ref = "", folder = ""] = path.slice(1).join("/").split(":");
-    const entries = listFolder(filesOf(repo, ref), folder);
-    return {
-      tree: entries.map(({ name, type }) => ({ path: name, type: type === "dir" ? "tree" : "blob" })),
-    };
+    const files = filesOf(repo, ref);
+    const isWhole = url.searchParams.has("recursive");
+    const paths = isWhole ? Object.keys(files) : listFolder(files, folder).map(({ name }) => name);
+    return { tree: paths.map((file) => describeEntry(file, files[folder ? `${folder}/${file}` : file])) };
   }
-  if (topic === "git" && path[0] === "trees")
-    return { tree: Object.keys(filesOf(repo, path[1] ?? "")).map((file) => ({ path: file, type: "blob" })) };
+  if (topic === "git" && path[0] === "blobs") {
+    const branches = Object.values(repo.branches).flatMap((files) => Object.values(files));
+    const data = branches.find((file) => sha(file) === path[1]);
+    return { encoding: "base64", content: Buffer.from(data ?? "").toString("base64") };
+  }
   if (topic === "contents") return answerContents(repo, target, request, url, response);
   throw new Refusal(404, "Not Found");
 }
@@ -221,6 +224,12 @@ function answerContents(
     content: large ? "" : bytes.toString("base64").replace(/.{60}/g, "$&\n"),
   };
 }
+
+/** In a list of git's own; a folder has no content. */
+const describeEntry = (path: string, data?: string | Buffer) =>
+  data === undefined
+    ? { path, mode: "040000", type: "tree", sha: sha(path) }
+    : { path, mode: "100644", type: "blob", sha: sha(data), size: Buffer.byteLength(data) };
 
 function listFolder(files: Record<string, unknown>, folder: string) {
   const prefix = folder ? `${folder}/` : "";

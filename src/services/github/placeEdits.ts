@@ -1,6 +1,9 @@
-/** Links in a repository: GitHub shows the file that one leads to, but takes a change for one of the link itself. */
-import { decodeBase64 } from "../../lib/base64.ts";
-import { readGitHub, repoPath } from "./api.ts";
+/**
+ * What a repository holds may be another thing than what was shown. Of a link, GitHub shows the file that it leads to, but
+ * takes a change for one of the link itself; and Git LFS leaves nothing but a pointer there.
+ */
+import { readGitHub, readGitHubBlob, repoPath } from "./api.ts";
+import { isLfsFile, keptByLfs } from "./lfs.ts";
 import type { PendingEdit, PendingEdits } from "./pendingChanges.ts";
 import type { GitHubRootRef } from "./rootUri.ts";
 
@@ -9,12 +12,13 @@ interface Entry {
   mode: string;
   type: string;
   sha: string;
+  size?: number;
 }
 
 const LINK = "120000";
 
-/** The edits by the files that they belong to. */
-export async function withoutLinks(
+/** The edits by the files that they belong to. Rejects where one can't be committed as a text. */
+export async function placeEdits(
   root: GitHubRootRef,
   commit: string,
   { files, deletions }: PendingEdits,
@@ -29,7 +33,7 @@ export async function withoutLinks(
   const placeOf = async (path: string) => {
     const link = await findEntry(path);
     if (link?.mode !== LINK) return path;
-    const place = follow(path, await readLink(root, link));
+    const place = follow(path, await readGitHubBlob(root, link.sha));
     const target = await findEntry(place);
     // Of a link that leads to no file, its own text was shown.
     return target?.type === "blob" && target.mode !== LINK ? place : path;
@@ -42,17 +46,17 @@ export async function withoutLinks(
       throw new Error(`${place} was also changed through a link to it. Discard one of the two changes.`);
     placed.set(place, edit);
   }
+  const requireText = async (path: string) => {
+    const file = await findEntry(path);
+    if (file && (await isLfsFile(root, file))) throw keptByLfs(path);
+  };
+  await Promise.all([...placed.keys()].map(requireText));
   return { files: placed, deletions };
 }
 
 async function listFolder(root: GitHubRootRef, commit: string, folder: string): Promise<Entry[]> {
   const place = encodeURIComponent(folder ? `${commit}:${folder}` : commit);
   return (await readGitHub<{ tree: Entry[] }>(`${repoPath(root)}/git/trees/${place}`))?.tree ?? [];
-}
-
-async function readLink(root: GitHubRootRef, { sha }: Entry): Promise<string> {
-  const blob = await readGitHub<{ content: string }>(`${repoPath(root)}/git/blobs/${sha}`);
-  return new TextDecoder().decode(decodeBase64(blob?.content ?? ""));
 }
 
 function follow(link: string, target: string): string {

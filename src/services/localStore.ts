@@ -12,6 +12,8 @@ export interface LocalStore<T> {
   get(): T;
   /** Replaces the value and tells every listener. */
   set(next: T | ((current: T) => T)): void;
+  /** For what must not end with the window: changes nothing, and answers false, where the storage has no room for it. */
+  setSurely(next: T): boolean;
   /** Takes over what other windows have written, for a store that doesn't follow them. */
   refresh(): void;
   subscribe(listener: (value: T) => void): () => void;
@@ -95,13 +97,21 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
     current ??= { value: load(readStorage(key, storage)) };
     return current.value;
   };
+  const take = (value: T) => {
+    current = { value };
+    notify(value);
+  };
   return {
     get,
     set(next) {
       const value = typeof next === "function" ? (next as (current: T) => T)(get()) : next;
-      current = { value };
       writeStorage(key, encode(value), storage);
-      notify(value);
+      take(value);
+    },
+    setSurely(next) {
+      const isStored = writeStorage(key, encode(next), storage);
+      if (isStored) take(next);
+      return isStored;
     },
     refresh() {
       current = { value: load(readStorage(key, storage)) };

@@ -46,12 +46,19 @@ const store = createLocalStore<readonly Entry[]>({
 const entriesOf = (root: string) => store.get().filter((entry) => entry.root === root);
 const find = (root: string, path: string) => entriesOf(root).find((entry) => entry.path === path);
 
+function keep(entries: readonly Entry[]): void {
+  if (store.setSurely(entries)) return;
+  throw new Error(
+    "There is no room left to keep this change until it is committed. Commit the others first, or clone the repository.",
+  );
+}
+
 /** Puts what `next` makes of each entry of the root in its place; null gives it up. */
 function change(root: string, next: (entry: Entry) => Entry | null): void {
   const entries = store.get();
   const changed = entries.flatMap((entry) => (entry.root === root ? (next(entry) ?? []) : entry));
   const isSame = changed.length === entries.length && changed.every((entry, at) => entry === entries[at]);
-  if (!isSame) store.set(changed);
+  if (!isSame) keep(changed);
 }
 
 /** An edit of a path that has one already goes on from it, and so from the same commit. */
@@ -61,7 +68,7 @@ export function stagePendingEdit(root: string, path: string, { text, base, inCon
   const edit = { text, base: before?.edit?.base ?? base, inConflict: isMarked || undefined };
   const entry: Entry = { root, path, edit };
   if (before) change(root, (other) => (other === before ? entry : other));
-  else store.set((entries) => [...entries, entry]);
+  else keep([...store.get(), entry]);
 }
 
 export const getPendingContent = (root: string, path: string): string | null =>

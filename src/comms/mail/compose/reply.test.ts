@@ -57,7 +57,7 @@ it("keeps the thread together, with its newest part when it is long", () => {
   expect(draft.references).toEqual([...references.slice(-19), "<own@example.com>"]);
   expect(draft.inReplyTo).toBe("<own@example.com>");
   expect(draft.text).toMatch(/^\n\nOn .+, ann wrote:\n> line 0\n/);
-  expect(draft.text.endsWith("\n> line 399")).toBe(true);
+  expect(draft.text.endsWith("\n> line 399\n> […]")).toBe(true);
 });
 
 it("never makes a recipient of a part of somebody's name", () => {

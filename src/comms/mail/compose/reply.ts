@@ -57,7 +57,9 @@ export function replySubject(subject: string, kind: "reply" | "forward"): string
 }
 
 function quoteForReply({ date, from, text }: Pick<MailMessage, "date" | "from" | "text">): string {
-  const quoted = text.trimEnd().split("\n").slice(0, MAX_QUOTED_LINES);
+  const lines = text.trimEnd().split("\n");
+  const quoted = lines.slice(0, MAX_QUOTED_LINES);
+  if (lines.length > quoted.length) quoted.push("[…]");
   const intro = `On ${formatDateTime(date)}, ${addressDisplayName(from)} wrote:`;
   return ["", "", intro, ...quoted.map((line) => `> ${line}`)].join("\n");
 }

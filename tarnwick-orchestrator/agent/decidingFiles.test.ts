@@ -43,6 +43,12 @@ test.each([
   ["", "node_modules/typescript/lib/typescript.js", true],
   ["", ".vscode/tasks.json", true],
   ["", ".vscode/settings.json", false],
+  ["", ".vscode/mcp.json", true],
+  ["", ".mcp.json", true],
+  ["", ".claude/hooks/format.sh", true],
+  ["", ".claude/agents/reviewer.md", false],
+  ["", ".yarn/releases/yarn-4.9.1.cjs", true],
+  ["", ".yarn/versions/change.yml", false],
 ])("with the hooks in %j, writing %s asks: %s", async (hooksPath, file, asks) => {
   const root = repository(hooksPath);
   expect(await decidesWhatRuns(path.join(root, file), root)).toBe(asks);

@@ -15,13 +15,15 @@ const HOOK_LIST =
 /** Every repository has a file HEAD, also one that hides among plain files. */
 const BY_NAME =
   /\/\.(git|husky|lefthook(-local)?|git-hooks)(\/|$)|\/HEAD$|\/\.cursor\/((permissions|hooks|mcp)\.json$|hooks\/)/i;
-/** Other programs for the same project start what stands there as soon as they open it. */
-const OF_OTHER_PROGRAMS = /\/\.vscode\/tasks\.json$|\/\.claude\/settings(\.local)?\.json$/i;
+/** Other programs for the same project start what stands there as soon as they open it, or on their own occasions. */
+const OF_OTHER_PROGRAMS =
+  /\/\.vscode\/(tasks|mcp)\.json$|\/\.mcp\.json$|\/\.claude\/(settings(\.local)?\.json$|hooks\/)/i;
 /** Texts and agents' copies of a project. Whatever else Tarnwick keeps in a project may have commands run: its tasks do. */
 const OWN_SETTINGS =
   /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i;
 /** They say where programs are loaded from, or which ones run in place of the usual. */
-const PROGRAM_SOURCES = /\/(\.npmrc|\.yarnrc\.yml|\.pnpmfile\.cjs|bunfig\.toml|\.cargo\/config(\.toml)?)$/;
+const PROGRAM_SOURCES =
+  /\/(\.npmrc|\.yarnrc(\.yml)?|\.pnpmfile\.[cm]js|bunfig\.toml|\.cargo\/config(\.toml)?)$|\/\.yarn\/(releases|plugins)\//;
 /** Language servers start from there by themselves. */
 const SERVER_PROGRAMS = /\/(\.?venv|node_modules\/(\.bin|typescript|(based)?pyright))\//;
 

@@ -173,10 +173,9 @@ export async function testRule({ db, telemetry }: Services, rule: Rule, after = 
   const now = Date.now();
   const current = await read(now);
   if (current.would_fire && !isBelow) return current;
+  // What comes late only adds: whether it is "too few", only the finished window says.
   const complete = await read(now - MINUTE);
-  // What comes late only adds: "too few" holds when the finished window is too low as well.
-  if (isBelow) return { ...current, would_fire: current.would_fire && complete.would_fire };
-  return complete.would_fire ? complete : current;
+  return complete.would_fire ? complete : { ...current, would_fire: false };
 }
 
 const CHECK = "observability-check";

@@ -436,6 +436,13 @@ test("too few counts only where all could have come", async () => {
     would_fire: false,
   });
 
+  await deliver("logs", logsOf("blinking", ["earlier"], now - 600 * SECOND));
+  await deliver("logs", logsOf("blinking", ["1", "2", "3", "4", "5"], now - 20 * SECOND));
+  expect(await measure("blinking", { query: { service: "blinking" } }), "it was silent all the same").toEqual({
+    value: 0,
+    would_fire: true,
+  });
+
   const sale = (minutesAgo: number) => ({
     timeUnixNano: `${now - minutesAgo * 60 * SECOND}000000`,
     asInt: "7",

@@ -33,6 +33,7 @@ export type DashboardChange = Partial<Pick<Dashboard, "title" | "shared"> & { wi
 export const updateDashboard = (id: string, changes: DashboardChange, read: DashboardChange) =>
   request<Dashboard>(pathOf(id), { method: "PATCH", body: { ...changes, read } });
 export const deleteDashboard = (id: string) => request(pathOf(id), { method: "DELETE" });
+export const takeBackDashboard = (id: string) => request(`${pathOf(id)}/restore`, { method: "POST" });
 
 export function getDashboardData(id: string, days: number) {
   const whole = Math.min(MOST_DAYS, Math.max(1, Math.floor(days)));

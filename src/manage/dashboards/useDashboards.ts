@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { showUndo } from "../../app/notices/notices.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import type { Dashboard, DashboardWidget } from "../../lib/manage/dashboards.ts";
@@ -13,6 +14,7 @@ import {
   restoreDashboardVersion,
   setDashboardReport,
   stripWidgetIds,
+  takeBackDashboard,
   updateDashboard,
 } from "./client.ts";
 
@@ -106,8 +108,10 @@ export function useDashboards() {
     setReport: ({ id }: Dashboard, report: Dashboard["report"]) =>
       change(id, { report }, () => setDashboardReport(id, report)),
     restore: ({ id }: Dashboard, version: number) => list.act(() => restoreDashboardVersion(id, version)),
-    remove: async ({ id }: Dashboard) => {
-      if (await list.act(() => deleteDashboard(id))) setEditing(false);
+    remove: async ({ id, title }: Dashboard) => {
+      if (!(await list.act(() => deleteDashboard(id)))) return;
+      setEditing(false);
+      showUndo(`“${title}” deleted`, () => void list.act(() => takeBackDashboard(id)).then(() => select(id)));
     },
   };
 }

@@ -44,6 +44,7 @@ export const updateAlertRule = (id: string, rule: AlertRule, read: AlertRule) =>
     throw new CloudError(conflict.detail, 409, detail);
   });
 export const deleteAlertRule = (id: string) => send("DELETE", `/alerts/${part(id)}`);
+export const restoreAlertRule = (id: string) => send("POST", `/alerts/${part(id)}/restore`);
 export const testAlertRule = (id: string) =>
   send<{ value: number | null; would_fire: boolean }>("POST", `/alerts/${part(id)}/test`);
 
@@ -51,6 +52,7 @@ export const listOnCallSchedules = async () =>
   (await read<{ schedules: OnCallSchedule[] }>("/schedules")).schedules;
 export const createOnCallSchedule = (rotation: NewRotation) => send("POST", "/schedules", rotation);
 export const deleteOnCallSchedule = (id: string) => send("DELETE", `/schedules/${part(id)}`);
+export const restoreOnCallSchedule = (id: string) => send("POST", `/schedules/${part(id)}/restore`);
 export const listShifts = async (id: string, days = 14) =>
   (await read<{ shifts: OnCallShift[] }>(`/schedules/${part(id)}/shifts?days=${days}`)).shifts;
 

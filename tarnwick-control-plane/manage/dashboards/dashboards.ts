@@ -5,6 +5,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { applyChange, mayOpenRecord } from "../../shared/joinChanges.ts";
+import { deleteForNow, takeBack } from "../../shared/takeBack.ts";
 import { listVersions, readVersion, removeVersions, saveVersion } from "../../shared/versions.ts";
 import { METRICS, mayRead } from "./metrics.ts";
 import type { WidgetQuestion } from "./widgetData.ts";
@@ -29,6 +30,7 @@ export const dashboardMigrations: Migrations = {
        cadence TEXT NOT NULL,
        PRIMARY KEY (dashboard_id, account_id)
      );`,
+    "ALTER TABLE manage_dashboards ADD COLUMN deleted_at INTEGER;",
   ],
 };
 
@@ -49,7 +51,7 @@ interface Row {
 
 const VISIBLE = `SELECT d.id, d.title, d.widgets, d.shared, d.account_id = ?2 AS isOwn, r.cadence AS report
   FROM manage_dashboards d LEFT JOIN manage_reports r ON r.dashboard_id = d.id AND r.account_id = ?2
-  WHERE d.tenant_id = ?1 AND (d.account_id = ?2 OR d.shared = 1)`;
+  WHERE d.deleted_at IS NULL AND d.tenant_id = ?1 AND (d.account_id = ?2 OR d.shared = 1)`;
 
 const toDashboard = ({ isOwn, shared, widgets, ...row }: Row): Dashboard => ({
   ...row,
@@ -85,7 +87,8 @@ export const createDashboard = (db: Database, account: Account, content: Dashboa
   db.transaction(() => {
     const id = newId("dash");
     db.run(
-      "INSERT INTO manage_dashboards VALUES (?, ?, ?, ?, ?, 0, ?)",
+      `INSERT INTO manage_dashboards (id, tenant_id, account_id, title, widgets, created_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
       id,
       account.tenantId,
       account.id,
@@ -156,9 +159,14 @@ export const inheritDashboards = (db: Database, personId: string, heir: Account)
 export const deleteDashboard = (db: Database, account: Account, id: string): Dashboard =>
   db.transaction(() => {
     const dashboard = requireOwnDashboard(db, account, id);
-    db.run("DELETE FROM manage_dashboards WHERE id = ?", id);
-    removeVersions(db, VERSIONS, id);
+    for (const old of deleteForNow(db, "manage_dashboards", id)) removeVersions(db, VERSIONS, old);
     return dashboard;
+  });
+
+export const takeBackDashboard = (db: Database, account: Account, id: string): Dashboard =>
+  db.transaction(() => {
+    takeBack(db, "manage_dashboards", account, id);
+    return requireOwnDashboard(db, account, id);
   });
 
 /** Newest first; the first one is what is there now. */

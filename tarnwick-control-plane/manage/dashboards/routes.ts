@@ -16,6 +16,7 @@ import {
   overviewWidgets,
   requireDashboard,
   restoreDashboard,
+  takeBackDashboard,
 } from "./dashboards.ts";
 import { designDashboard } from "./designer.ts";
 import { listCatalog, METRICS } from "./metrics.ts";
@@ -96,6 +97,9 @@ export const dashboardsGroup: Group = {
       audit(db, c.var.account, "deleted", nameInLog("dashboard", title, shared));
       return c.body(null, 204);
     });
+    app.post("/v1/manage/dashboards/:id/restore", (c) =>
+      c.json(takeBackDashboard(db, c.var.account, c.req.param("id"))),
+    );
     app.get("/v1/manage/dashboards/:id/data", valid("query", z.object({ days })), (c) => {
       const { widgets } = requireDashboard(db, c.var.account, c.req.param("id"));
       const period = lastDays(c.req.valid("query").days);

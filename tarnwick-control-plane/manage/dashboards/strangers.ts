@@ -16,6 +16,7 @@ export const dashboardSubjects: Record<string, Subject> = {
       "GET /v1/manage/dashboards/:id/history": {},
       "POST /v1/manage/dashboards/:id/history/:version/restore": {},
       "DELETE /v1/manage/dashboards/:id": {},
+      "POST /v1/manage/dashboards/:id/restore": {},
     },
   },
 };

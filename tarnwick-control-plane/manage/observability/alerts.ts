@@ -8,6 +8,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
+import { deleteForNow } from "../../shared/takeBack.ts";
 import { addEntry, openIncident, reopenIncident } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
@@ -27,6 +28,7 @@ export const alertMigrations: Migrations = {
      );
      CREATE INDEX obs_alerts_by_tenant ON obs_alerts (tenant_id);
      CREATE INDEX obs_alerts_by_schedule ON obs_alerts (schedule_id);`,
+    "ALTER TABLE obs_alerts ADD COLUMN deleted_at INTEGER;",
   ],
 };
 
@@ -53,7 +55,9 @@ interface Rule extends NewRule {
   last_value: number | null;
 }
 
-const RULE = "SELECT * FROM obs_alerts";
+const RULE = `SELECT a.id, a.tenant_id, a.creator_id, a.rule, s.id AS schedule_id, a.state, a.last_value
+  FROM obs_alerts a LEFT JOIN obs_schedules s ON s.id = a.schedule_id AND s.deleted_at IS NULL
+  WHERE a.deleted_at IS NULL`;
 const toRule = ({ rule, ...row }: Omit<Rule, keyof StoredRule> & { rule: string }): Rule => ({
   ...(JSON.parse(rule) as StoredRule),
   ...row,
@@ -86,7 +90,7 @@ function describeRule({ query, comparator, threshold, window_minutes }: StoredRu
 }
 
 export const listRules = (db: Database, { tenantId }: Account) =>
-  withMembers(db, tenantId, db.all<Row>(`${RULE} WHERE tenant_id = ? ORDER BY rowid`, tenantId)).map(
+  withMembers(db, tenantId, db.all<Row>(`${RULE} AND a.tenant_id = ? ORDER BY a.rowid`, tenantId)).map(
     ({ tenant_id: _, creator_id: __, query, ...rule }) => {
       const { source, ...rest } = query;
       return { ...rule, source, query: rest, description: describeRule({ ...rule, query }) };
@@ -97,7 +101,7 @@ export function requireRule(db: Database, { tenantId }: Account, id: string): Ru
   const [rule] = withMembers(
     db,
     tenantId,
-    db.all<Row>(`${RULE} WHERE tenant_id = ? AND id = ?`, tenantId, id),
+    db.all<Row>(`${RULE} AND a.tenant_id = ? AND a.id = ?`, tenantId, id),
   );
   if (!rule) throw failure(404, "This alert doesn't exist any more.");
   return rule;
@@ -143,7 +147,7 @@ export function changeRule(
 
 export function deleteRule(db: Database, account: Account, id: string): void {
   requireRule(db, account, id);
-  db.run("DELETE FROM obs_alerts WHERE id = ?", id);
+  deleteForNow(db, "obs_alerts", id);
 }
 
 /** Whether more data never makes it less: then "too much" of a part is too much of the whole. */

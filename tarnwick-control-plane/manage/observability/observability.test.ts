@@ -312,8 +312,16 @@ test("an alert opens one incident, pages who is on call, and goes on until someb
     value: 2,
     would_fire: false,
   });
+  const rules = async () => (await get<{ alerts: object[] }>("/alerts")).alerts;
+  const before = await rules();
+  for (const path of [`schedules/${schedules[0]?.id}`, `alerts/${first?.id}`])
+    await ada.json(`${BASE}/${path}`, undefined, "DELETE");
+  expect(await rules()).toEqual(before.slice(1));
+  await ada.json(`${BASE}/alerts/${first?.id}/restore`, undefined, "POST");
+  expect((await rules())[0]).toMatchObject({ schedule_id: null });
+  await ada.json(`${BASE}/schedules/${schedules[0]?.id}/restore`, undefined, "POST");
+  expect(await rules(), "as if nothing had been deleted").toEqual(before);
   await ada.json(`${BASE}/schedules/${schedules[0]?.id}`, undefined, "DELETE");
-  expect((await get<{ alerts: object[] }>("/alerts")).alerts[0]).toMatchObject({ schedule_id: null });
 });
 
 test("an incident that nobody has answered pages the owner once its rotation is gone", async () => {
@@ -438,10 +446,12 @@ test("too few counts only where all could have come", async () => {
 
   await deliver("logs", logsOf("blinking", ["earlier"], now - 600 * SECOND));
   await deliver("logs", logsOf("blinking", ["1", "2", "3", "4", "5"], now - 20 * SECOND));
-  expect(await measure("blinking", { query: { service: "blinking" } }), "it was silent all the same").toEqual({
-    value: 0,
-    would_fire: true,
-  });
+  expect(await measure("blinking", { query: { service: "blinking" } }), "it was silent all the same").toEqual(
+    {
+      value: 0,
+      would_fire: true,
+    },
+  );
 
   const sale = (minutesAgo: number) => ({
     timeUnixNano: `${now - minutesAgo * 60 * SECOND}000000`,

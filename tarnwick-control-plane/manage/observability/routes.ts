@@ -13,6 +13,7 @@ import type { App, Group, Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import { withRead } from "../../shared/joinChanges.ts";
+import { takeBack } from "../../shared/takeBack.ts";
 import { timeZone } from "../../shared/timeZones.ts";
 import { valid } from "../../shared/validation.ts";
 import {
@@ -269,6 +270,11 @@ function mountAlerts(app: App, services: Services): void {
     deleteRule(db, c.var.account, c.req.param("id"));
     return c.json({});
   });
+  app.post(`${BASE}/alerts/:id/restore`, (c) => {
+    requireRole(db, c.var.account, "manager");
+    takeBack(db, "obs_alerts", c.var.account, c.req.param("id"));
+    return c.json({});
+  });
   app.post(`${BASE}/alerts/:id/test`, async (c) =>
     c.json(await testRule(services, requireRule(db, c.var.account, c.req.param("id")))),
   );
@@ -282,6 +288,11 @@ function mountAlerts(app: App, services: Services): void {
   app.delete(`${BASE}/schedules/:id`, (c) => {
     requireRole(db, c.var.account, "manager");
     deleteRotation(db, c.var.account, c.req.param("id"));
+    return c.json({});
+  });
+  app.post(`${BASE}/schedules/:id/restore`, (c) => {
+    requireRole(db, c.var.account, "manager");
+    takeBack(db, "obs_schedules", c.var.account, c.req.param("id"));
     return c.json({});
   });
   const range = z.object({ days: z.coerce.number().int().min(1).max(90).default(14) });

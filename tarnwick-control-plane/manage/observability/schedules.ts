@@ -5,6 +5,7 @@ import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { deleteForNow } from "../../shared/takeBack.ts";
 import { zoned } from "../../shared/timeZones.ts";
 
 export const scheduleMigrations: Migrations = {
@@ -22,6 +23,7 @@ export const scheduleMigrations: Migrations = {
      );
      CREATE INDEX obs_schedules_by_tenant ON obs_schedules (tenant_id);`,
     "ALTER TABLE obs_schedules ADD COLUMN time_zone TEXT;",
+    "ALTER TABLE obs_schedules ADD COLUMN deleted_at INTEGER;",
   ],
 };
 
@@ -34,7 +36,7 @@ export interface Rotation extends NewRotation {
 type Row = Omit<Rotation, "member_ids" | "overrides"> & { member_ids: string; overrides: string };
 const ROTATION = `SELECT id, name, member_ids, rotation_hours, escalate_after_minutes, handoff_at, time_zone,
     overrides
-  FROM obs_schedules WHERE tenant_id = ?`;
+  FROM obs_schedules WHERE deleted_at IS NULL AND tenant_id = ?`;
 
 /** Whoever has left the workspace has no shifts any more. */
 function toRotation(row: Row, members: readonly Account[]): Rotation {
@@ -153,5 +155,5 @@ export function createRotation(db: Database, account: Account, rotation: NewRota
 /** Its alerts page their creators from now on. */
 export function deleteRotation(db: Database, account: Account, id: string): void {
   requireRotation(db, account, id);
-  db.run("DELETE FROM obs_schedules WHERE id = ?", id);
+  deleteForNow(db, "obs_schedules", id);
 }

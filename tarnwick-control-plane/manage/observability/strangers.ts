@@ -71,6 +71,7 @@ export const observabilitySubjects = (cloud: () => TestControlPlane): Record<str
       [`POST ${BASE}/alerts/:id/test`]: { forTeammates: true },
       [`PUT ${BASE}/alerts/:id`]: { body: ruleOf("renamed") },
       [`DELETE ${BASE}/alerts/:id`]: {},
+      [`POST ${BASE}/alerts/:id/restore`]: {},
     },
   },
   rotations: {
@@ -86,6 +87,7 @@ export const observabilitySubjects = (cloud: () => TestControlPlane): Record<str
       [`GET ${BASE}/schedules`]: { forTeammates: true },
       [`GET ${BASE}/schedules/:id/shifts`]: { forTeammates: true },
       [`DELETE ${BASE}/schedules/:id`]: {},
+      [`POST ${BASE}/schedules/:id/restore`]: {},
     },
   },
   "ingest keys": {

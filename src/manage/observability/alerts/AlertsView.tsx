@@ -1,11 +1,12 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { ListedAlertRule, OnCallSchedule } from "../../../lib/manage/alerts.ts";
 import { SeverityTag } from "../SeverityTag.tsx";
-import { deleteAlertRule, listAlertRules, testAlertRule } from "../setupClient.ts";
+import { deleteAlertRule, listAlertRules, restoreAlertRule, testAlertRule } from "../setupClient.ts";
 import { roundForDisplay } from "../texts.ts";
 import { AlertRuleForm } from "./AlertRuleForm.tsx";
 
@@ -30,8 +31,10 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
       const text = `${roundForDisplay(value, 3)} → ${would_fire ? "would fire" : "ok"}`;
       setTests((now) => ({ ...now, [id]: text }));
     });
-  const remove = async (id: string) => {
-    if (await act(() => deleteAlertRule(id))) onChange();
+  const remove = async ({ id, name }: ListedAlertRule) => {
+    if (!(await act(() => deleteAlertRule(id)))) return;
+    onChange();
+    showUndo(`“${name}” deleted`, () => void act(() => restoreAlertRule(id)).then(onChange));
   };
   return (
     <>
@@ -58,7 +61,7 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
                 <Button variant="quiet" onClick={() => setEditedId(rule.id)}>
                   Edit
                 </Button>
-                <Button variant="quiet" onClick={() => void remove(rule.id)}>
+                <Button variant="quiet" onClick={() => void remove(rule)}>
                   Delete
                 </Button>
               </>

@@ -1,9 +1,15 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { NewRotation, OnCallSchedule } from "../../../lib/manage/alerts.ts";
-import { createOnCallSchedule, deleteOnCallSchedule, listShifts } from "../setupClient.ts";
+import {
+  createOnCallSchedule,
+  deleteOnCallSchedule,
+  listShifts,
+  restoreOnCallSchedule,
+} from "../setupClient.ts";
 import { formatObsDateTime, formatShiftLength } from "../texts.ts";
 import { RotationForm } from "./RotationForm.tsx";
 
@@ -26,6 +32,10 @@ export function OnCallView({ canConfigure, schedules, members, onChange }: OnCal
     if (isDone) onChange();
     return isDone;
   };
+  const remove = async ({ id, name }: OnCallSchedule) => {
+    if (await run(() => deleteOnCallSchedule(id)))
+      showUndo(`“${name}” deleted`, () => void run(() => restoreOnCallSchedule(id)));
+  };
   return (
     <>
       <SuiteError text={error} />
@@ -36,7 +46,7 @@ export function OnCallView({ canConfigure, schedules, members, onChange }: OnCal
             key={schedule.id}
             schedule={schedule}
             members={members}
-            onDelete={canConfigure ? () => void run(() => deleteOnCallSchedule(schedule.id)) : undefined}
+            onDelete={canConfigure ? () => void remove(schedule) : undefined}
           />
         ))}
       </ul>

@@ -13,7 +13,7 @@ import {
 } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
-import { addIssueComment, createIssue, listIssueComments } from "./issues.ts";
+import { addIssueComment, createIssue, listIssueComments, listIssues } from "./issues.ts";
 import {
   addPullRequestLabels,
   checkoutPullRequest,
@@ -56,6 +56,12 @@ afterAll(() => {
 
 const PULL = "https://github.com/o/renamed/pull/7";
 const TRICKY = `it's "$(touch owned)" \`x\`\n@file`;
+
+it("finds what is the user's own by the word “me”", async () => {
+  gh.answer("issue list", []);
+  await listIssues("open", root, "label:me assignee:me -author:me author:melanie");
+  expect(gh.calls()[0]).toContain("label:me assignee:@me -author:@me author:melanie");
+});
 
 it("has no pull request where gh fails, and tells details where there is one", async () => {
   expect(await getCurrentPullRequest()).toEqual({ exists: false });

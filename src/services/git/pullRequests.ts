@@ -207,8 +207,11 @@ export async function getPullRequestTemplate(root?: string): Promise<string> {
   return "";
 }
 
+/** GitHub's own word for whoever asks is "@me": "me" is somebody's login. */
+const BY_ME = /\b(assignee|author|commenter|involves|mentions|review-requested|reviewed-by):me(?=\s|$)/gi;
+
 export const searchFlag = (search: string): string =>
-  search.trim() ? ` --search ${quoteShellArg(search)}` : "";
+  search.trim() ? ` --search ${quoteShellArg(search.replace(BY_ME, "$1:@me"))}` : "";
 
 const toPullRequest = (pr: GhPullRequest): PullRequest => ({
   exists: true,

@@ -56,7 +56,7 @@ test.each<
   expect(withoutChanges(lines(now), changesOf(changes))).toEqual({ text: lines(undone), clashes });
 });
 
-test("an edit is committed in its own block, though others have added blocks above", () => {
+test("an edit is committed in its own block, though others have added blocks above", async () => {
   const block = (name: string, more = "") =>
     `  "${name}": {\n    "type": "text",\n    "label": "",\n    "help": "",\n    "width": 1,\n${more}  },\n`;
   const names = ["name", "mail", "street", "city", "zip", "company", "phone", "fax", "web", "notes"];
@@ -66,7 +66,7 @@ test("an edit is committed in its own block, though others have added blocks abo
   for (let count = 0; count < 5; count++) {
     const added = ["one", "two", "three", "four"].slice(0, count);
     const change = { before: form(added), after: form(added, required) };
-    expect(withOwnLines(form([]), [change], change.after)).toEqual({
+    expect(await withOwnLines(form([]), [change], change.after)).toEqual({
       text: form([], required),
       clashes: false,
     });

@@ -5,12 +5,12 @@ import { correctByHand, writeTogether } from "./testing/writers.ts";
 const isAgent = (by: string) => by === "agent";
 const byAgent = ({ by }: { by: string }) => isAgent(by);
 
-test("of all that several write, exactly one writer's lines are taken, or some whole places are left out", () => {
+test("of all that several write, exactly one writer's lines are taken, or some whole places are left out", async () => {
   const RUNS = 5000;
   const left = { all: 0, some: 0 };
   for (let seed = 1; seed <= RUNS; seed++) {
     const { first, now, steps, expected, isPart } = writeTogether(seed);
-    const { text, clashes } = withOwnLines(first, steps.filter(byAgent), now);
+    const { text, clashes } = await withOwnLines(first, steps.filter(byAgent), now);
     if (text === expected(isAgent)) continue;
     expect([clashes, isPart(text, isAgent)], `seed ${seed}`).toEqual([true, true]);
     left[text === first ? "all" : "some"]++;
@@ -20,13 +20,13 @@ test("of all that several write, exactly one writer's lines are taken, or some w
   expect(left.some).toBeGreaterThan(0);
 });
 
-test("what the user has made of an agent's lines is taken as it stands now", () => {
+test("what the user has made of an agent's lines is taken as it stands now", async () => {
   const RUNS = 4000;
   let clashes = 0;
   for (let seed = 1; seed <= RUNS; seed++) {
     const hasAlike = seed % 2 === 0;
     const { first, now, steps, committed } = correctByHand(seed, hasAlike);
-    const made = withOwnLines(first, steps.filter(byAgent), now);
+    const made = await withOwnLines(first, steps.filter(byAgent), now);
     const known = new Set(`${first}\n${now}`.split("\n"));
     const wrong = made.text?.split("\n").filter((line) => line.startsWith("user") || !known.has(line));
     expect(wrong, `seed ${seed}`).toEqual([]);
@@ -37,12 +37,12 @@ test("what the user has made of an agent's lines is taken as it stands now", () 
   expect(clashes).toBeLessThan(RUNS / 100);
 });
 
-test("what follows a commit of a part is taken, and nothing that was there is lost", () => {
+test("what follows a commit of a part is taken, and nothing that was there is lost", async () => {
   const RUNS = 4000;
   let clashes = 0;
   for (let seed = 1; seed <= RUNS; seed++) {
     const { earlier, now, steps } = correctByHand(seed);
-    const made = withOwnLines(earlier, steps.filter(byAgent), now);
+    const made = await withOwnLines(earlier, steps.filter(byAgent), now);
     const [texts, present] = [made.text?.split("\n") ?? [], now.split("\n")];
     const known = new Set([...earlier.split("\n"), ...present]);
     const wrong = texts.filter((line) => line.startsWith("user") || !known.has(line));
@@ -55,7 +55,7 @@ test("what follows a commit of a part is taken, and nothing that was there is lo
   expect(clashes).toBeLessThan(RUNS / 8);
 });
 
-test("a value changed in one of many alike blocks is taken, though others add such blocks above", () => {
+test("a value changed in one of many alike blocks is taken, though others add such blocks above", async () => {
   const form = (names: string, required = "") =>
     [...names]
       .map((name) => `  {\n    "name": "${name}",\n    "required": ${name === required}\n  },\n`)
@@ -63,7 +63,7 @@ test("a value changed in one of many alike blocks is taken, though others add su
   const [before, after] = [form("abcdef"), form("abcdef", "d")];
   for (const news of ["w", "wx", "wxyz"]) {
     const now = form(`${news}abcdef`, "d");
-    expect(withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
+    expect(await withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
   }
 });
 
@@ -71,18 +71,25 @@ test.each([
   ["the undone line", { 3: "agent" }],
   ["later lines as well", { 3: "agent", 7: "later" }],
   ["all but the user's line", { 7: "later" }],
-])("whoever writes where an undo was corrects no agent, when the last commit has %s", (_, committed) => {
-  const text = (changed: Record<number, string> = {}) =>
-    [1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => changed[line] ?? `line ${line}`).join("\n");
-  const [first, last] = [text({ 3: "mine" }), text({ 3: "mine", 7: "later" })];
-  const changes = [
-    { before: text(), after: text({ 3: "agent" }) },
-    { before: text({ 3: "agent" }), after: text(), isUndo: true },
-    { before: first, after: last },
-  ];
-  expect(withOwnLines(text(committed), changes, last).text).toBe(text({ ...committed, 7: "later" }));
-  expect(withOwnLines(text(committed), changes.slice(1), last).text).toBe(text({ ...committed, 7: "later" }));
-});
+])(
+  "whoever writes where an undo was corrects no agent, when the last commit has %s",
+  async (_, committed) => {
+    const text = (changed: Record<number, string> = {}) =>
+      [1, 2, 3, 4, 5, 6, 7, 8, 9].map((line) => changed[line] ?? `line ${line}`).join("\n");
+    const [first, last] = [text({ 3: "mine" }), text({ 3: "mine", 7: "later" })];
+    const changes = [
+      { before: text(), after: text({ 3: "agent" }) },
+      { before: text({ 3: "agent" }), after: text(), isUndo: true },
+      { before: first, after: last },
+    ];
+    expect((await withOwnLines(text(committed), changes, last)).text).toBe(
+      text({ ...committed, 7: "later" }),
+    );
+    expect((await withOwnLines(text(committed), changes.slice(1), last)).text).toBe(
+      text({ ...committed, 7: "later" }),
+    );
+  },
+);
 
 test.each<[string, change: (text: string) => string, own: (text: string) => string]>([
   [
@@ -101,7 +108,7 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
     (text) => text.replace("teh;\n}\n", "the;\n}\n\nfunction mine() {\n  return 1;\n}\n"),
     (text) => text.replace("teh", "the"),
   ],
-])("alike lines around don't hide whose a function is when the user %s", (_how, change, own) => {
+])("alike lines around don't hide whose a function is when the user %s", async (_how, change, own) => {
   const made =
     "function made(a) {\n  if (a) {\n    return null;\n  }\n  if (!a) {\n    return null;\n  }\n  return teh;\n}\n";
   const first = "function first() {\n  return 1;\n}\n";
@@ -109,20 +116,20 @@ test.each<[string, change: (text: string) => string, own: (text: string) => stri
   const after = `${first}\n${made}${last}`;
   const changes = [{ before: first + last, after }];
   const now = change(after);
-  expect(withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
+  expect(await withOwnLines(first + last, changes, now)).toEqual({ text: own(after), clashes: false });
 });
 
-test("a new function may end with the line that only the last one had", () => {
+test("a new function may end with the line that only the last one had", async () => {
   const first = "function first() {\n  const user = read();\n  log(user);\n  return user;\n}\n";
   const made = `${first}\nfunction made() {\n  const user = write();\n  return user;\n}\n`;
   const byUser = (text: string) => text.replace("read()", "readAgain()");
-  expect(withOwnLines(first, [{ before: first, after: made }], byUser(made))).toEqual({
+  expect(await withOwnLines(first, [{ before: first, after: made }], byUser(made))).toEqual({
     text: made,
     clashes: false,
   });
 });
 
-test("what a formatter has made of the agent's lines is taken whole, though a bracket has stayed among them", () => {
+test("what a formatter has made of the agent's lines is taken whole, though a bracket has stayed among them", async () => {
   const file = (...methods: string[]) =>
     ["const file = {", "  name: 'file',", ...methods, "  close() {", "    end();", "  },", "};"].join("\n");
   const first = file("  all: readAll,", "  one: readOne,");
@@ -141,27 +148,31 @@ test("what a formatter has made of the agent's lines is taken whole, though a br
     ...["  one() {", "    const [one] = readAll();", "    return one;", "  },"],
   );
   const now = `${formatted}\n// mine`;
-  expect(withOwnLines(first, [{ before: first, after: made }], now)).toEqual({
+  expect(await withOwnLines(first, [{ before: first, after: made }], now)).toEqual({
     text: formatted,
     clashes: false,
   });
 });
 
-test("a user's entry below the agent's last one isn't committed with it, nor is the comma between them", () => {
+test("a user's entry below the agent's last one isn't committed with it, nor is the comma between them", async () => {
   const list = (...names: string[]) => JSON.stringify({ names, version: 1 }, null, 2);
   const [before, after] = [list("first"), list("first", "made")];
   const now = list("first", "made", "mine");
-  expect(withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
+  expect(await withOwnLines(before, [{ before, after }], now)).toEqual({ text: after, clashes: false });
 });
 
-test("a line that the agent removes and the user writes elsewhere leaves out its own place only", () => {
+test("a line that the agent removes and the user writes elsewhere leaves out its own place only", async () => {
   const lines = (...[one, five, nine]: string[]) =>
     ["// 0", one, "// 2", "// 3", "// 4", five, "// 6", "// 7", "// 8", nine, "// 10"]
       .filter((line) => line !== "")
       .join("\n");
   const first = lines("one", "five", "");
   const made = lines("made", "", "");
-  const { text, clashes } = withOwnLines(first, [{ before: first, after: made }], lines("made", "", "five"));
+  const { text, clashes } = await withOwnLines(
+    first,
+    [{ before: first, after: made }],
+    lines("made", "", "five"),
+  );
   expect([text, clashes]).toEqual([lines("made", "five", ""), true]);
 });
 
@@ -173,7 +184,7 @@ test.each<[string, edit: (text: string) => string]>([
   ["edits it", (text) => text.replace("return made", "return edited")],
 ])(
   "no bracket of a user's unfinished function is ever committed with an agent's above it, which then %s",
-  (_how, edit) => {
+  async (_how, edit) => {
     const file = (...names: string[]) =>
       names.map((name) => `function ${name}() {\n  return ${name};\n}\n`).join("\n");
     const [start, made] = [file("first", "mine", "last"), file("first", "made", "mine", "last")];
@@ -185,8 +196,21 @@ test.each<[string, edit: (text: string) => string]>([
     // Whoever commits once more, though nothing has come, changes nothing.
     for (const count of [1, 1, 2, 2]) {
       const after = count === 1 ? made : edit(made);
-      committed = withOwnLines(committed, changes.slice(0, count), after).text;
+      committed = (await withOwnLines(committed, changes.slice(0, count), after)).text;
       expect(committed).toBe(after.replace(`${file("mine")}\n`, ""));
     }
   },
 );
+
+test("others go on while a file that was changed often is read", async () => {
+  const texts = Array.from({ length: 20 }, (_, count) => `first\n${"more\n".repeat(count)}`);
+  const changes = texts.slice(1).map((after, index) => ({ before: texts[index] ?? "", after }));
+  let turns = 0;
+  let turn = setImmediate(function next() {
+    turns++;
+    turn = setImmediate(next);
+  });
+  await withOwnLines(texts[0] ?? "", changes, texts.at(-1) ?? "");
+  clearImmediate(turn);
+  expect(turns).toBeGreaterThan(changes.length);
+});

@@ -1,4 +1,6 @@
 /** Which lines of a text, of all that several have written since the last commit, are one writer's own. */
+// All versions of a long file take a while, in which agents and windows would wait.
+import { setImmediate as letOthersGoOn } from "node:timers/promises";
 import { type Hunk, hunksBetween, hunksFromBelow, sameEnds } from "../../src/lib/lineHunks.ts";
 import type { FileText, MergedText } from "../../src/lib/mergeText.ts";
 import type { Change } from "./history.ts";
@@ -367,12 +369,16 @@ function halfMoved(texts: readonly string[], committed: Text, versions: readonly
 }
 
 /** All that was written since the last commit, in its order. */
-function versionsOf(committed: Text, first: FileText, changes: readonly Change[], now: FileText): Version[] {
-  const versions: Version[] = [];
+async function versionsOf(
+  committed: Text,
+  first: FileText,
+  changes: readonly Change[],
+  now: FileText,
+): Promise<Version[]> {
+  const written: (Omit<Version, "text"> & { text: FileText })[] = [];
   let last = first;
   const add = (text: FileText, writer: Writer, isUndo?: boolean) => {
-    if (text === last) return;
-    versions.push({ text: readText(text, versions.at(-1)?.text ?? committed), writer, isUndo });
+    if (text !== last) written.push({ text, writer, isUndo });
     last = text;
   };
   for (const [index, { before, after, isUndo }] of changes.entries()) {
@@ -380,21 +386,28 @@ function versionsOf(committed: Text, first: FileText, changes: readonly Change[]
     add(after, "own", isUndo);
   }
   add(now, "others");
+  const versions: Version[] = [];
+  for (const { text, ...version } of written) {
+    versions.push({ ...version, text: readText(text, versions.at(-1)?.text ?? committed) });
+    await letOthersGoOn();
+  }
   return versions;
 }
 
 /** What one way to compare the texts makes of them. */
-function readPlaces(
+async function readPlaces(
   committed: Text,
   versions: readonly Version[],
   compare: Compare,
   unclear: ReadonlySet<string>,
-): { places: Place[]; clashes: boolean } {
+): Promise<{ places: Place[]; clashes: boolean }> {
   const lines = committed.lines.map(
     (text): Line => ({ text, isCommitted: true, isThere: true, by: "before" }),
   );
-  for (const [index, version] of versions.entries())
+  for (const [index, version] of versions.entries()) {
     write(lines, versions[index - 1]?.text ?? committed, version, compare);
+    await letOthersGoOn();
+  }
   for (const line of lines) if (unclear.has(line.text)) line.isMoved = true;
   return ownPlaces(lines);
 }
@@ -428,16 +441,20 @@ function surePlaces(
  * The committed text with one writer's changes as others have left them: what they have corrected is in it as corrected, and
  * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
  */
-export function withOwnLines(committed: FileText, changes: readonly Change[], now: FileText): MergedText {
+export async function withOwnLines(
+  committed: FileText,
+  changes: readonly Change[],
+  now: FileText,
+): Promise<MergedText> {
   const born = changes.findLast(({ before, after }) => before === null || after === null);
   if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
   if (now === null) return { text: committed, clashes: true };
   const old = readText(committed);
-  const versions = versionsOf(old, committed, changes, now);
+  const versions = await versionsOf(old, committed, changes, now);
   const unclear = new Set<string>();
   for (;;) {
-    const above = readPlaces(old, versions, hunksBetween, unclear);
-    const below = readPlaces(old, versions, hunksFromBelow, unclear);
+    const above = await readPlaces(old, versions, hunksBetween, unclear);
+    const below = await readPlaces(old, versions, hunksFromBelow, unclear);
     const { texts, clashes } = surePlaces(old, above.places, below.places);
     const moved = halfMoved(texts, old, versions);
     if (moved.length === 0)

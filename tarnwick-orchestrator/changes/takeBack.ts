@@ -185,7 +185,7 @@ export async function planCommit(
   else if (own.length > 0) {
     const [present, text, texts] = [textOf(now), textOf(base), await readTexts(own, kept)];
     if (present === undefined || text === undefined || !texts) return none;
-    const merged = withOwnLines(text, texts, present);
+    const merged = await withOwnLines(text, texts, present);
     result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
   }
   const isMixed = nameOf(result) !== nameOf(now);

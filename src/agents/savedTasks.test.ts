@@ -37,11 +37,11 @@ test("a file that is no list of tasks is not written over", async () => {
   expect(readFileSync(file(), "utf8")).toBe('[{"command": "make"},');
 });
 
-test("an agent's own copy has the project's tasks until it has a file of its own", async () => {
+test("an agent's own copy has the project's tasks as they stand now", async () => {
   const copy = path.join(workspace.folder, ".tarnwick/worktrees/one");
   writeFiles(workspace.folder, {
     ".tarnwick/tasks.json": JSON.stringify([task("Note", "echo ran >> log")]),
-    ".tarnwick/worktrees/one/a.txt": "",
+    ".tarnwick/worktrees/one/.tarnwick/tasks.json": "[]",
   });
   await registerRoot(copy);
   await runOnCreateTasks(copy);

@@ -2,9 +2,9 @@
  * Shell commands that the user keeps at hand: those of a project in a file that travels with it, the user's
  * own in the page's storage.
  */
+import { projectOf } from "../lib/agentWorktrees.ts";
 import { createListeners } from "../lib/listeners.ts";
 import type { CommandResult } from "../lib/orchestratorApi.ts";
-import { placeOfProjectFile } from "../services/configFiles.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import { changeFile, readFileIfExists } from "../services/orchestrator/index.ts";
 import { runUserCommand } from "../services/userCommands.ts";
@@ -66,25 +66,22 @@ function workspaceTasksIn(text: string | null): SavedTask[] {
   throw new Error(`${WORKSPACE_TASKS_FILE} is not a list of tasks, so it was left as it is. Mend it first.`);
 }
 
-const tasksPlace = async (root = getWorkspaceRoot()): Promise<string> =>
-  placeOfProjectFile(WORKSPACE_TASKS_FILE, root);
-
 async function changeWorkspaceTasks(
-  root: string | undefined,
+  root = getWorkspaceRoot(),
   change: (tasks: SavedTask[]) => SavedTask[],
 ): Promise<void> {
   await changeFile(
     WORKSPACE_TASKS_FILE,
-    await tasksPlace(root),
+    projectOf(root),
     (text) => `${JSON.stringify(change(workspaceTasksIn(text)), null, 2)}\n`,
   );
   fileChanges.notify();
 }
 
-export async function listSavedTasks(root?: string): Promise<SavedTask[]> {
+/** In an agent's own copy those of the project hold as they stand now. */
+export async function listSavedTasks(root = getWorkspaceRoot()): Promise<SavedTask[]> {
   return [
-    ...(await tasksPlace(root)
-      .then((place) => readFileIfExists(WORKSPACE_TASKS_FILE, place))
+    ...(await readFileIfExists(WORKSPACE_TASKS_FILE, projectOf(root))
       .then(workspaceTasksIn)
       .catch(() => [])),
     ...userTasks.get(),

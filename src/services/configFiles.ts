@@ -6,7 +6,7 @@ import { projectOf } from "../lib/agentWorktrees.ts";
 import type { UserFsEntry } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { isVirtualRoot } from "./orchestrator/virtualFiles.ts";
-import { listTree, readFile, readFileIfExists } from "./orchestrator/workspace.ts";
+import { listTree, readFile } from "./orchestrator/workspace.ts";
 
 export type ConfigSource = "user" | "project";
 export interface ConfigFile {
@@ -33,34 +33,21 @@ async function readProjectFile(path: string, root?: string): Promise<ConfigFile 
   return { source: "project", path, text: file.content, ...(file.leads_out && { leadsOut: true }) };
 }
 
-/** An agent's own copy of a project has what is committed; until then the project's own file counts there, too. */
-export async function placeOfProjectFile(path: string, root: string): Promise<string> {
-  const hasOwn = projectOf(root) === root || (await readFileIfExists(path, root)) !== null;
-  return hasOwn ? root : projectOf(root);
-}
-
 /** All at once, in the order of the requests; what is missing or can't be read is left out. */
 const readAll = async (requests: Promise<ConfigFile | null>[]): Promise<ConfigFile[]> =>
   (await Promise.all(requests)).filter((file) => file !== null);
 
-/** The user's files, then the project's. A `github://` root has none: they would act on this computer. */
+/**
+ * The user's files, then the project's as they stand now: an agent's own copy has only what was committed. A `github://`
+ * root has none: they would act on this computer.
+ */
 export function readConfigFiles(name: string, root: string): Promise<ConfigFile[]> {
   const paths = CONFIG_FOLDERS.map((folder) => `${folder}/${name}`);
   const hasProject = root !== "" && !isVirtualRoot(root);
   return readAll([
     ...paths.map(readUserFile),
-    ...(hasProject ? paths.map((path) => readProjectFile(path, root)) : []),
+    ...(hasProject ? paths.map((path) => readProjectFile(path, projectOf(root))) : []),
   ]);
-}
-
-/** The same, each from where `placeOfProjectFile` finds it. */
-export async function readCountingFiles(name: string, root: string): Promise<ConfigFile[]> {
-  const project = projectOf(root);
-  const [own, others] = await Promise.all([
-    readConfigFiles(name, root),
-    project === root ? [] : readConfigFiles(name, project),
-  ]);
-  return [...own, ...others.filter(({ path }) => !own.some((file) => file.path === path))];
 }
 
 /** The entries of a folder below the user's home; none outside the desktop shell. */

@@ -6,7 +6,7 @@ import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { testFolders } from "../testing/testService.ts";
 import { loadServers } from "./serverConfig.ts";
 
-test("what the user has switched off is off in an agent's own copy of the project, too", async () => {
+test("an agent's own copy of a project has its servers as they stand now, committed or not", async () => {
   const { base, root, remove } = testFolders();
   vi.stubEnv("HOME", base);
   onTestFinished(() => {
@@ -18,21 +18,12 @@ test("what the user has switched off is off in an agent's own copy of the projec
     mkdirSync(path.join(folder, ".tarnwick"), { recursive: true });
     writeFileSync(path.join(folder, ".tarnwick/mcp.json"), JSON.stringify({ mcpServers }));
   };
-  declare(copy, {
-    shop: { command: "shop", args: ["committed"] },
-    mail: { command: "mail", disabledTools: ["send"] },
-    maps: { command: "maps" },
-    own: { command: "own", disabledTools: ["a"] },
-  });
-  declare(root, {
+  const committed = { shop: { command: "shop", args: ["old"] }, gone: { command: "gone" } };
+  const present = {
     shop: { command: "shop", args: ["new"], disabledTools: ["pay"] },
-    mail: { command: "mail" },
-    maps: { command: "maps", disabled: true },
-  });
-  expect((await loadServers(copy)).map(({ def }) => def)).toEqual([
-    { command: "shop", args: ["committed"], disabledTools: ["pay"] },
-    { command: "mail" },
-    { command: "maps", disabled: true },
-    { command: "own", disabledTools: ["a"] },
-  ]);
+    added: { command: "a" },
+  };
+  declare(copy, committed);
+  declare(root, present);
+  expect(Object.fromEntries((await loadServers(copy)).map(({ name, def }) => [name, def]))).toEqual(present);
 });

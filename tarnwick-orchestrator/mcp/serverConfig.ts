@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { projectOf, settingPlaces } from "../../src/lib/agentWorktrees.ts";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import {
   addMcpServer,
   faultOfMcpName,
@@ -42,13 +42,9 @@ export async function writeOrganizationServer(name: string, def: McpServerDef | 
   );
 }
 
-async function readDeclared(file: string, folder: string): Promise<string | null> {
-  for (const place of settingPlaces(folder)) {
-    const text = await readFile(path.join(place, file), "utf8").catch(() => null);
-    if (text !== null) return text;
-  }
-  return null;
-}
+/** In an agent's own copy, too, the project's file counts as it stands now: the copy has only what was committed. */
+const readDeclared = (file: string, folder: string): Promise<string | null> =>
+  readFile(path.join(projectOf(folder), file), "utf8").catch(() => null);
 
 /** Files that are being written, in conflict or broken, as the user knows them: what they name isn't known then. */
 export async function listUnreadFiles(root: string): Promise<string[]> {
@@ -62,21 +58,8 @@ export async function listUnreadFiles(root: string): Promise<string[]> {
   return (await Promise.all(files)).flat();
 }
 
-/** The user's files, then the project's. What is off there now is off in agents' own copies, committed or not. */
+/** The user's files, then the project's. */
 export async function loadServers(root: string): Promise<ConfiguredServer[]> {
-  const servers = await loadDeclared(root);
-  const project = projectOf(root);
-  if (project === root) return servers;
-  const present = new Map((await loadDeclared(project)).map((server) => [server.name, server]));
-  return servers.map((server) => {
-    const now = present.get(server.name);
-    if (server.fault || !now || now.fault) return server;
-    const { disabledTools, disabled, enabled } = now.def;
-    return { ...server, def: { ...server.def, disabledTools, disabled, enabled } };
-  });
-}
-
-async function loadDeclared(root: string): Promise<ConfiguredServer[]> {
   const servers = new Map<string, ConfiguredServer>();
   for (const folder of [homedir(), root]) {
     for (const file of MCP_FILES) {

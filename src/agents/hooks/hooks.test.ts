@@ -61,6 +61,15 @@ test("hooks get the event on their input, run in the folder, the user's first, a
   });
 });
 
+test("the project's hooks follow an agent in its own copy, committed or not", async () => {
+  trustRoot(project.root);
+  const copy = path.join(project.root, ".tarnwick/worktrees/one");
+  writeFiles(copy, { ".tarnwick/hooks.json": "{}" });
+  await registerRoot(copy);
+  projectHooks({ postToolUse: [{ command: "pwd" }] });
+  expect(await runHooks("postToolUse", {}, { cwd: copy })).toMatchObject({ additionalContext: copy });
+});
+
 test.each([
   ["exit 2 refuses", { command: "exit 2" }, false, "Blocked by hook (beforeShellExecution)."],
   ["a reply refuses", { command: `echo '{"decision":"block","reason":"No."}'` }, false, "No."],

@@ -38,7 +38,7 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   expect(await loadPermissionRules()).toEqual(both);
   // An agent's own copy, which has only what is committed.
   const copy = path.join(project.root, ".tarnwick/worktrees/one");
-  writeFiles(copy, { "a.txt": "" });
+  writeFiles(copy, { [FILE]: '{"terminal":{"deny":[]}}' });
   await registerRoot(copy);
   expect(await loadPermissionRules({ root: copy })).toEqual(both);
   expect((await loadPermissionRules({ root: "" })).deny).toEqual([]);

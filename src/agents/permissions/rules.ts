@@ -5,7 +5,7 @@ import { judgeCommand } from "../../lib/commandRules.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
-import { type ConfigSource, readCountingFiles } from "../../services/configFiles.ts";
+import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { allowCommands } from "../../services/orchestrator/index.ts";
 import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -59,7 +59,7 @@ interface SourcedFile {
 }
 
 const readFiles = async (root: string): Promise<SourcedFile[]> =>
-  (await readCountingFiles("permissions.json", root)).flatMap(({ source, text }) => {
+  (await readConfigFiles("permissions.json", root)).flatMap(({ source, text }) => {
     const file = parsePermissions(text);
     return file ? [{ source, file }] : [];
   });

@@ -1,7 +1,7 @@
 /** The MCP servers that the user and the project have declared. */
 import { addMcpServer, type McpServerDef, readMcpFile } from "../../lib/mcp/config.ts";
 import { mcpTransport } from "../../lib/mcp/launch.ts";
-import { type ConfigFile, readCountingFiles } from "../configFiles.ts";
+import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 const RISING_PRECEDENCE = ["user-cursor", "user", "project-cursor", "project"] as const;
@@ -32,7 +32,7 @@ const sourceOf = ({ source, path }: ConfigFile): McpConfigSource =>
 
 /** A name in two files takes the later file's definition whole, and keeps its place in the list. */
 export async function loadMergedMcpConfig(root = getWorkspaceRoot()): Promise<MergedMcpConfig> {
-  const files = (await readCountingFiles("mcp.json", root))
+  const files = (await readConfigFiles("mcp.json", root))
     .map((file) => ({ source: sourceOf(file), text: file.text }))
     .sort((a, b) => RISING_PRECEDENCE.indexOf(a.source) - RISING_PRECEDENCE.indexOf(b.source));
   const servers = new Map<string, { def: McpServerDef; source: McpConfigSource }>();

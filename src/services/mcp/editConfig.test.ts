@@ -41,17 +41,14 @@ test("servers are saved side by side, changed and removed", async () => {
   expect(validateMcpServerDef({ type: "local", command: "a" })).toBeNull();
 });
 
-test("an agent's own copy has the project's servers until it has a file of its own", async () => {
+test("an agent's own copy has the project's servers as they stand now", async () => {
   const copy = file(".tarnwick/worktrees/one");
-  mkdirSync(copy, { recursive: true });
+  mkdirSync(path.join(copy, ".tarnwick"), { recursive: true });
+  writeFileSync(path.join(copy, ".tarnwick/mcp.json"), '{"mcpServers":{"committed":{"command":"old"}}}');
   await registerRoot(copy);
   await saveMcpServer("late", { command: "late" }, copy);
   expect(Object.keys(saved().mcpServers)).toContain("late");
-  const names = async () => Object.keys((await loadMergedMcpConfig(copy)).mcpServers);
-  expect(await names()).toEqual(Object.keys(saved().mcpServers));
-  mkdirSync(path.join(copy, ".tarnwick"));
-  writeFileSync(path.join(copy, ".tarnwick/mcp.json"), '{"mcpServers":{"own":{"command":"own"}}}');
-  expect(await names()).toEqual(["own"]);
+  expect((await loadMergedMcpConfig(copy)).mcpServers).toEqual(saved().mcpServers);
   await removeMcpServer("late");
 });
 

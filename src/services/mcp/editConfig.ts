@@ -1,9 +1,9 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { faultOfMcpName, faultOfMcpServer } from "../../lib/mcp/config.ts";
 import { changeMcpFile, type McpServers } from "../../lib/mcp/editFile.ts";
-import { placeOfProjectFile } from "../configFiles.ts";
 import { changeFile } from "../orchestrator/changeFile.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -18,8 +18,9 @@ async function changeServers(
 ): Promise<void> {
   if (!root || isVirtualRoot(root))
     throw new Error("Open a folder on this computer first: the servers are kept with it.");
-  const place = await placeOfProjectFile(PROJECT_MCP_CONFIG, root);
-  await changeFile(PROJECT_MCP_CONFIG, place, (stored) => changeMcpFile(PROJECT_MCP_CONFIG, stored, change));
+  await changeFile(PROJECT_MCP_CONFIG, projectOf(root), (stored) =>
+    changeMcpFile(PROJECT_MCP_CONFIG, stored, change),
+  );
 }
 
 /** Pages also show an entry without the braces around it. */

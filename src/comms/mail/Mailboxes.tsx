@@ -30,9 +30,9 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
   const [isConnecting, setConnecting] = useState(false);
   const [renewing, setRenewing] = useState<MailAccount | null>(null);
   const searchBox = useRef<HTMLInputElement>(null);
-  const showFailure = (error: unknown) => setNote({ text: messageOf(error), isFailure: true });
-  const forgetFailure = useCallback(() => setNote((now) => (now?.isFailure ? null : now)), []);
-  const mailbox = useMailbox(accounts, showFailure, forgetFailure);
+  const showFailure = (error: unknown) => setNote({ text: messageOf(error), isOfMessage: true });
+  const moveOn = useCallback(() => setNote((now) => (now?.isOfMessage ? null : now)), []);
+  const mailbox = useMailbox(accounts, showFailure, moveOn);
   const { messages, message, selected, readingError } = mailbox;
   const drafts = useDrafts(accounts, message);
   const { startMailReply } = drafts;
@@ -106,14 +106,14 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
           onOpen={mailbox.open}
         />
         <div className="mail-main">
-          {note && !(readingError && note.isFailure) && (
+          {note && !(readingError && note.isOfMessage) && (
             <NoteLine note={note} onDismiss={() => setNote(null)} />
           )}
           {readingError && (
             <NoteLine
               note={{ text: messageOf(readingError) }}
               onDismiss={() => {
-                forgetFailure();
+                moveOn();
                 mailbox.close();
               }}
             />
@@ -164,7 +164,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               message={message}
               starred={selected.flagged}
               address={accounts.find(({ id }) => id === message.account)?.email ?? ""}
-              onNote={(text, target) => setNote({ text, target })}
+              onNote={(text, target) => setNote({ text, target, isOfMessage: true })}
               onReply={startMailReply}
               onArchive={mailbox.archive}
               onMarkUnread={mailbox.markUnread}

@@ -9,8 +9,8 @@ export interface Note {
   undo?(): void;
   /** It says that all went well, and needn't stay. */
   isPassing?: boolean;
-  /** Of the open message. Above the next one it would be read as one of that. */
-  isFailure?: boolean;
+  /** It speaks of the open message. Above the next one it would be read as one of that. */
+  isOfMessage?: boolean;
   /** What the text speaks of. */
   target?: Target | undefined;
 }

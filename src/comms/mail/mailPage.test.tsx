@@ -137,6 +137,26 @@ it("says once that a message is gone, and no more above the next one", async () 
   await screen.findByText("Nothing here.");
 });
 
+it("says above no other message what became of one that was handed on", async () => {
+  for (const subject of ["last", "next", "handed on"])
+    await deliver(imap.maildir, { from: "ann@example.com", subject });
+  const answer = { status: 422, statusText: "", headers: {}, body: '{"detail":"The CRM is full."}' };
+  vi.stubGlobal("tarnwick", { mail, fetch: async () => answer });
+  showPage();
+  await userEvent.click(await screen.findByText("handed on"));
+  for (const [key, next] of Object.entries({ j: "next", e: "last" })) {
+    await userEvent.click(await screen.findByRole("button", { name: "Add to CRM" }));
+    expect((await screen.findByRole("status")).textContent).toBe("The CRM is full.");
+    await press(key);
+    await shows(next);
+    expect(screen.queryByRole("status")).toBeNull();
+  }
+  await press("e");
+  await shows("handed on");
+  await press("e");
+  await screen.findByText("Nothing here.");
+});
+
 it("calls no mailbox empty before it knows the accounts", async () => {
   const accounts = vi.fn().mockRejectedValueOnce(new Error("The disk doesn't answer."));
   vi.stubGlobal("tarnwick", { mail: { ...mail, accounts } });

@@ -90,6 +90,7 @@ export function useMailbox(
     if (!selected || selected.box === "archive") return;
     const key = mailMessageKey(selected);
     const next = place < 0 ? undefined : (messages[place + 1] ?? messages[place - 1]);
+    onMoveOn();
     setLeaving((now) => new Set(now).add(key));
     if (next) show(next);
     else close();

@@ -51,9 +51,10 @@ async function readStyle(file: string, root: string): Promise<FileStyle> {
     const settings = await resolveConfigFile(file);
     const folder = settings ? path.dirname(settings) : "";
     const ignorePath = [root, folder].filter(Boolean).map((place) => path.join(place, ".prettierignore"));
-    const { ignored } = await getFileInfo(file, { ignorePath, resolveConfig: false });
+    const { ignored, inferredParser } = await getFileInfo(file, { ignorePath, resolveConfig: false });
     const isOthers = nearestWith(OTHER_FORMATTERS, file).length > folder.length;
-    if (ignored || isOthers) return LEFT_ALONE;
+    // The editor colours some languages as a similar one, whose rules would break them.
+    if (ignored || isOthers || !inferredParser) return LEFT_ALONE;
     const found = await resolveConfig(file, { editorconfig: true, useCache: false });
     const { plugins = [], ...options } = found ?? {};
     if (plugins.length > 0) return LEFT_ALONE;

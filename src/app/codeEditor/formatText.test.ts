@@ -8,6 +8,11 @@ test.each<[FormatterParser, string, string]>([
   ["json-stringify", '{"files":["a"]}', '{\n  "files": [\n    "a"\n  ]\n}\n'],
   ["scss", "a{b{c:d}}", "a {\n  b {\n    c: d;\n  }\n}\n"],
   ["html", "<p><script>f( 1)</script>", "<p>\n  <script>\n    f(1);\n  </script>\n</p>\n"],
+  [
+    "vue",
+    '<script lang="ts">let a:number</script>\n<template><Img/></template>',
+    '<script lang="ts">\nlet a: number;\n</script>\n<template><Img /></template>\n',
+  ],
   ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],
   ["yaml", "a:   [1,2]", "a: [1, 2]\n"],
 ])("formats %s", async (parser, code, formatted) => {

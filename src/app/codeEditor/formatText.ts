@@ -2,7 +2,17 @@ import type { Options, Plugin } from "prettier";
 import { format } from "prettier/standalone";
 
 export type FormatterParser =
-  "typescript" | "babel" | "json" | "json-stringify" | "css" | "scss" | "less" | "html" | "markdown" | "yaml";
+  | "typescript"
+  | "babel"
+  | "json"
+  | "json-stringify"
+  | "css"
+  | "scss"
+  | "less"
+  | "html"
+  | "vue"
+  | "markdown"
+  | "yaml";
 export type FormatterOptions = Pick<
   Options,
   "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
@@ -17,6 +27,8 @@ export interface FormatterRequest {
 const scripts = () => [import("prettier/plugins/babel"), import("prettier/plugins/estree")];
 const styles = () => [import("prettier/plugins/postcss")];
 
+const pages = () => [import("prettier/plugins/html"), ...scripts(), ...styles()];
+
 /** What each parser needs; pages and texts hold code of the other languages. */
 const PLUGINS: Record<FormatterParser, () => Promise<unknown>[]> = {
   typescript: () => [import("prettier/plugins/typescript"), import("prettier/plugins/estree")],
@@ -26,7 +38,8 @@ const PLUGINS: Record<FormatterParser, () => Promise<unknown>[]> = {
   css: styles,
   scss: styles,
   less: styles,
-  html: () => [import("prettier/plugins/html"), ...scripts(), ...styles()],
+  html: pages,
+  vue: () => [import("prettier/plugins/typescript"), ...pages()],
   markdown: () => [import("prettier/plugins/markdown"), ...scripts(), ...styles()],
   yaml: () => [import("prettier/plugins/yaml")],
 };

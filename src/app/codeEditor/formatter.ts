@@ -24,8 +24,12 @@ const FORMATTER_PARSERS: Record<string, FormatterParser> = {
 
 export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 
-/** Package managers write these anew, each list entry on a line of its own. */
-const MANAGED_FILES = /(?:^|\/)(?:package|package-lock|composer)\.json$/;
+/** Files that have rules of their own within their language. */
+const PARSERS_BY_NAME: [RegExp, FormatterParser][] = [
+  // Package managers write these anew, each list entry on a line of its own.
+  [/(?:^|\/)(?:package|package-lock|composer)\.json$/, "json-stringify"],
+  [/\.vue$/i, "vue"],
+];
 
 export function registerDocumentFormatter(editor: CodeEditor): void {
   const { languages } = editor;
@@ -35,7 +39,7 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
       async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();
         const place = placeOfFile(fileOfUri(model.uri));
-        const parser = MANAGED_FILES.test(place.path) ? "json-stringify" : usual;
+        const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
         const [options, inConflict] = await Promise.all([
           projectStyle(place, formatterOptions(indentation)),
           isInConflict(place.path, place.root).catch(() => false),

@@ -55,4 +55,6 @@ test("the nearest settings of a project decide how its files are formatted", asy
   expect(await style("other/src/a.ts")).toBeNull();
   expect(await style("plain/notes.md")).toEqual({ ...fallback, tabWidth: 8, useTabs: true });
   expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });
+  for (const unknown of ["Page.svelte", "page.html.erb", "old.sass"])
+    expect(await style(unknown), unknown).toBeNull();
 });

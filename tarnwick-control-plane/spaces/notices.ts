@@ -6,7 +6,7 @@ import type { Database } from "../shared/database.ts";
 import { type Channel, hasUnread, placeOf, readersOf } from "./channels.ts";
 import { SPACES } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
-import type { Message } from "./messages.ts";
+import { listMessages, type Message } from "./messages.ts";
 
 const UNSEEN = "spaces-unseen-message";
 /** Whoever has Spaces open and sees a message there has read it by then. */
@@ -31,24 +31,40 @@ function ring(db: Database, { accountId, said }: Unseen): void {
 export const defineNotices = ({ db, clock }: Services): void =>
   clock.define<Unseen>(UNSEEN, ({ payload }) => ring(db, payload));
 
+function readersBeside({ db }: Services, { id, tenantId }: Account, channelId: string): Account[] {
+  const readers = readersOf(db, tenantId, channelId);
+  return listMembers(db, tenantId).filter((member) => member.id !== id && readers.includes(member.id));
+}
+
 export function tellOthers(services: Services, account: Account, channel: Channel, message: Message): void {
-  const { db, live, clock } = services;
-  const readers = readersOf(db, account.tenantId, channel.id);
-  const others = listMembers(db, account.tenantId).filter(
-    ({ id }) => id !== account.id && readers.includes(id),
-  );
+  const { db } = services;
+  const others = readersBeside(services, account, channel.id);
   const mentioned = findMentioned(message.body, others);
   for (const { id } of mentioned) {
     notify(db, id, { title: `${account.name} mentioned you in ${placeOf(channel)}`, ...noticeOf(message) });
   }
+  const unnamed = others.filter((person) => !mentioned.includes(person));
+  if (channel.kind === "dm") ringFor(services, unnamed, message);
+}
+
+/** With a deleted message its notice goes, which has spoken for what came after it. */
+export function tellOfRest(services: Services, account: Account, channel: Channel, deletedId: number): void {
   if (channel.kind !== "dm") return;
+  const told = readersBeside(services, account, channel.id).filter(({ id }) =>
+    unreadTargets(services.db, id, "message").includes(String(deletedId)),
+  );
+  const last = listMessages(services.db, account, channel.id).findLast(
+    ({ author_user_id, deleted }) => author_user_id === account.id && !deleted,
+  );
+  if (last) ringFor(services, told, last);
+}
+
+function ringFor({ db, live, clock }: Services, people: readonly Account[], message: Message): void {
   const { id, channel_id, author, body } = message;
-  const online = live.online(SPACES, account.tenantId);
-  for (const person of others) {
-    if (mentioned.includes(person)) continue;
+  for (const person of people) {
     const unseen: Unseen = { accountId: person.id, said: { id, channel_id, author, body } };
     // Spaces may be open behind other windows, or on a computer that nobody sits at.
-    if (online.includes(person.id))
+    if (live.online(SPACES, person.tenantId).includes(person.id))
       clock.at(UNSEEN, `${person.id} ${id}`, new Date(Date.now() + SEEN_MS), unseen);
     else ring(db, unseen);
   }

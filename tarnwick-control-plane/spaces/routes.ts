@@ -26,7 +26,7 @@ import {
   requireMessage,
   requirePresent,
 } from "./messages.ts";
-import { defineNotices, tellOthers } from "./notices.ts";
+import { defineNotices, tellOfRest, tellOthers } from "./notices.ts";
 import { searchMessages } from "./search.ts";
 import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
@@ -162,6 +162,7 @@ export const spacesGroup: Group = {
       const id = messageOf(c);
       const { channel_id } = requireMessage(db, account, id);
       for (const file of deleteMessage(db, account, id)) files.remove(file, SPACES_FILES);
+      tellOfRest(services, account, requireChannel(db, account, channel_id), id);
       tellChange(services, account.tenantId, channel_id);
       return c.body(null, 204);
     });

@@ -236,7 +236,7 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   const draft = { draft_id: "one of Ada's" };
   const first = await post(ada, dm, "prod is down", draft);
   expect(await post(ada, dm, "prod is down", draft)).toMatchObject({ id: first.id });
-  await post(ada, dm, "hurry");
+  const hurry = await post(ada, dm, "hurry");
   expect(bodies(await list(bob, `channels/${dm.id}/messages`)).slice(-2)).toEqual(["prod is down", "hurry"]);
   const { items } = await bob.json<{ items: { title: string; link: string }[] }>("/v1/notifications");
   const rings = items.filter(({ title }) => title === "Ada wrote to you");
@@ -250,9 +250,13 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   const linkTo = ({ id }: { id: number }) => `tarnwick://show?module=spaces&kind=message&id=${id}`;
   const wrong = await post(ada, dm, "please cal");
   expect(await rung()).toEqual([linkTo(wrong)]);
-  await ada.json(`/v1/spaces/messages/${wrong.id}`, undefined, "DELETE");
+  const remove = ({ id }: { id: number }) => ada.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
+  await remove(wrong);
+  expect(await rung(), "nothing else told of what is left").toEqual([linkTo(hurry)]);
+  await bob.json(`/v1/spaces/channels/${dm.id}/read`, { last_id: hurry.id });
+  await remove(await post(ada, dm, "please cal"));
   const last = await post(ada, dm, "please call");
-  expect(await rung()).toEqual([linkTo(last)]);
+  expect(await rung()).toEqual([linkTo(last), linkTo(hurry)]);
 });
 
 test("a direct message that somebody with Spaces open doesn't read rings after a while", async () => {

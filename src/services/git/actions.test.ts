@@ -403,6 +403,28 @@ it("pushes a new branch under its own name, whatever the user's branches follow"
   expect(git(server, "log", "--format=%s", "main..topic")).toBe("Two\n");
 });
 
+it.each(["post-commit", "pre-push"])(
+  "pushes a task's branch alone, though the user switches to another at %s",
+  async (when) => {
+    const root = createTrustedRepository(workspace, `switching ${when}`, { "a.txt": "1\n" });
+    const server = path.join(workspace.folder, `switching ${when}.git`);
+    git(workspace.folder, "clone", "-q", "--bare", root, server);
+    git(root, "remote", "add", "origin", server);
+    git(root, "push", "-qu", "origin", "main");
+    git(root, "commit", "-q", "--allow-empty", "-m", "kept here");
+    const hook = path.join(root, ".git/hooks", when);
+    writeFileSync(hook, "#!/bin/sh\ngit switch -q main\n", { mode: 0o755 });
+    writeFiles(root, { "a.txt": "2\n" });
+    expect(await branchCommitPush("topic", "Two", await getGitStatus(root), root)).toMatchObject({
+      ok: true,
+    });
+    expect(git(root, "branch", "--show-current")).toBe("main\n");
+    expect(git(server, "log", "-1", "--format=%s", "topic")).toBe("Two\n");
+    const followed = git(root, "for-each-ref", "--format=%(refname:short) %(upstream:short)", "refs/heads");
+    expect(followed).toBe("main origin/main\ntopic origin/topic\n");
+  },
+);
+
 it("gives a pull request's commit a branch of its own, where it would go into itself", async () => {
   const root = createRepository(workspace, "own branch", { "a.txt": "1\n" });
   const commit = async (text: string) => {

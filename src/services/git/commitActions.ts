@@ -90,7 +90,8 @@ async function pushCommit(
   const notPushed = (reason: string) => `Committed${place}. Not pushed: ${reason}`;
   if ((await listRemotes(root)).length === 0)
     return { ok: true, note: notPushed("this repository has no remote.") };
-  const { ok, output } = await pushCurrentBranch(root);
+  // Where none is checked out, git's status says "HEAD".
+  const { ok, output } = await pushCurrentBranch(root, undefined, branch === "HEAD" ? undefined : branch);
   return ok ? { ok, note } : { ok, note: notPushed(whyNotPushed(output)), output };
 }
 

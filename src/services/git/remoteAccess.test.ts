@@ -86,7 +86,7 @@ it.each(["github", "account"] as const)(
     expect(await fetchPrune(root)).toMatchObject({ ok: true });
     expect(await pullCurrentBranch(root)).toMatchObject({ ok: true });
     const told = readFileSync(seen, "utf8");
-    expect(told).toContain(".husky/pre-push origin\nHEAD ");
+    expect(told).toContain(".husky/pre-push origin\nrefs/heads/main ");
     expect(told).toContain("reference-transaction committed");
     expect(told).not.toMatch(/SIGN_IN|password/);
     expect(told).toContain("user.nickname=own setting");
@@ -140,8 +140,8 @@ it.each([
     vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
     expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
     vi.unstubAllEnvs();
-    expect(readFileSync(sent, "utf8")).toMatch(/^HEAD [\s\S]*SIGN_IN/);
-    expect(readFileSync(seen, "utf8")).toMatch(/^HEAD /);
+    expect(readFileSync(sent, "utf8")).toMatch(/^refs\/heads\/main [\s\S]*SIGN_IN/);
+    expect(readFileSync(seen, "utf8")).toMatch(/^refs\/heads\/main /);
     expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
   },
 );

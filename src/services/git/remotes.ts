@@ -30,6 +30,8 @@ export function runRemoteGit(args: string, root?: string): Promise<GitActionResu
 export const nameWithRemote = (remote: string, branch: string): string => `${remote}-${branch}`;
 
 interface BranchRemotes {
+  /** The branch; "" where none is checked out. */
+  name: string;
   /** Where the branch is pushed to: a remote, or an address. "" where nothing tells. */
   push: string;
   /** Where its upstream is; "" without one on a server. */
@@ -81,7 +83,7 @@ git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]p
       PUSHES_TO_UPSTREAM.includes(settings.get("push.default")));
   const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || goesToUpstream);
   const pushedAs = goesToUpstream ? followed : name;
-  return { push, upstream, keepsUpstream, pushedAs, home, names };
+  return { name, push, upstream, keepsUpstream, pushedAs, home, names };
 }
 
 /** Where the branch is pushed to; "" where there is no remote, or nothing to choose one by. `branch`: a new one. */
@@ -100,16 +102,23 @@ const noRemote = (names: readonly string[]): GitActionResult => ({
       : `Nothing says which remote this branch goes to: ${names.join(", ")}. Choose one with “git config remote.pushDefault NAME”.`,
 });
 
-/** `to`: a remote to push to whatever is set. */
-export async function pushCurrentBranch(root?: string, to?: string): Promise<GitActionResult> {
-  const { push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, undefined, to);
+/**
+ * `to`: a remote to push to whatever is set. `branch`: the one that is meant, though the user may have switched to another.
+ */
+export async function pushCurrentBranch(
+  root?: string,
+  to?: string,
+  branch?: string,
+): Promise<GitActionResult> {
+  const { name, push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, branch, to);
   if (!push) return noRemote(names);
   if (!pushedAs)
     return unlessWaiting(root, async () => ({
       ok: false,
       output: "No branch is checked out. Create one, then push it.",
     }));
-  const target = `${quoteShellArg(push)} ${quoteShellArg(`HEAD:${branchRef(pushedAs)}`)}`;
+  // By its name: a push may last, and would change what "HEAD" follows at its end.
+  const target = `${quoteShellArg(push)} ${quoteShellArg(`${branchRef(name)}:${branchRef(pushedAs)}`)}`;
   return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
 }
 

@@ -154,6 +154,15 @@ test("what a formatter has made of the agent's lines is taken whole, though a br
   });
 });
 
+test("a line that the agent changes is taken, though the user had changed the one above the blank line before", async () => {
+  const text = (...[title, line]: string[]) => `${title}\n\n${line}\n\nlast\n`;
+  const [before, after] = [text("mine", "line"), text("mine", "made")];
+  expect(await withOwnLines(text("title", "line"), [{ before, after }], after)).toEqual({
+    text: text("title", "made"),
+    clashes: false,
+  });
+});
+
 test("a user's entry below the agent's last one isn't committed with it, nor is the comma between them", async () => {
   const list = (...names: string[]) => JSON.stringify({ names, version: 1 }, null, 2);
   const [before, after] = [list("first"), list("first", "made")];

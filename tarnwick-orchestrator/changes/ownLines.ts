@@ -270,7 +270,7 @@ function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Versio
     const removed = present.slice(start, end);
     const isSureBeside = (line: Line | undefined, side: readonly Line[]) =>
       (line && isMark(line.text)) || isSure(side, writer, isUnique);
-    const isBelowOthers = above && !above.isCommitted && above.by !== "own";
+    const isBelowOthers = above && !above.isCommitted && above.by !== "own" && !removed[0]?.isCommitted;
     const isClear =
       writer !== "own" ||
       (!isBelowOthers && isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));

@@ -27,6 +27,12 @@ beforeAll(async () => {
   project = path.join(host.home, "code", "shop");
   await mkdir(path.join(project, ".git"), { recursive: true });
   await writeFile(path.join(project, "prices.txt"), "apples 2\n");
+  // As most distributions have it: what follows is for the user's own shell.
+  const startUp = "case $- in *i*) ;; *) return;; esac\nexport PATH=$PATH:$HOME/tools SEASON=autumn\n";
+  await writeFile(path.join(host.home, ".bashrc"), startUp);
+  await writeFile(path.join(host.home, ".profile"), ". ~/.bashrc\n");
+  await mkdir(path.join(host.home, "tools"));
+  await writeFile(path.join(host.home, "tools/season"), "#!/bin/sh\necho $SEASON\n", { mode: 0o755 });
   app = await startTarnwick({ env: { PATH: host.path, TARNWICK_MODELS_URL: "practice" } });
   await signIn(app);
   // Nothing below can work without it.
@@ -70,7 +76,7 @@ async function openOnHost(folder?: string): Promise<void> {
 
 it("lets an agent in a folder of the host go on while the connection is lost", async () => {
   const { page } = app;
-  await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; echo $HOME > ended.txt`');
+  await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; season > ended.txt`');
   await press("Yes, trust folder");
   await page.locator("aria/Allow").click();
   await expect.poll(() => read("begun")).toBe("");
@@ -80,7 +86,7 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
     false,
   );
   host.disappear();
-  await expect.poll(() => read("ended.txt")).toBe(`${host.home}\n`);
+  await expect.poll(() => read("ended.txt")).toBe("autumn\n");
   await host.comeBack();
   await shows(/exit 0|ran without an error/, 60_000);
   await page.waitForFunction(() => !document.querySelector('[aria-label="Stop the agent"]'), {

@@ -5,7 +5,7 @@ import { isAlive } from "../system/processes.ts";
 import { goThroughProxy } from "../system/wayOut.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
-import { takeLoginPath } from "./workspace/loginPath.ts";
+import { takeLoginEnvironment } from "./workspace/loginEnvironment.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
 
 /** The shell waits no longer for the end. */
@@ -33,8 +33,9 @@ try {
   await takeSecrets();
   goThroughProxy();
   const settings = readSettings(process.env);
-  // Nobody waits for it: until it is known, programs are found as before.
-  if (settings.parentPid) void takeLoginPath();
+  const loginKnown = takeLoginEnvironment();
+  // On the user's own computer most is known without it; over SSH nothing is.
+  if (!settings.parentPid) await loginKnown;
   const service = await startService(settings);
   let isStopping = false;
   const stop = () => {

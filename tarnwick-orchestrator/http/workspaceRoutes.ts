@@ -25,7 +25,7 @@ import { watchFolder } from "../workspace/folderWatch.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isPartOf } from "../workspace/gitFolders.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
-import { findInReach } from "../workspace/loginPath.ts";
+import { findInReach } from "../workspace/loginEnvironment.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { runShell } from "../workspace/shell.ts";

@@ -6,7 +6,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
-import { takeLoginPath } from "../workspace/loginPath.ts";
+import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { harmlessPython } from "./projectPython.ts";
 import { findServerCommand } from "./serverCommands.ts";
@@ -364,14 +364,19 @@ test("servers are found in the project and on the PATH of the user's login shell
   vi.stubEnv("TARNWICK_CLOUD_TOKEN", "of the account");
   const shell = program(
     "shell",
-    `env >'${file("seen")}'; PATH=$PATH:${tools}; echo Welcome; shift; eval "$1"`,
+    `env >'${file("seen")}'; export PATH=$PATH:${tools} JAVA_HOME=/opt/java LANG=C BANK_TOKEN=x; echo Welcome; shift; eval "$1"`,
   );
-  const env = { PATH: "/usr/bin", SHELL: shell };
-  await takeLoginPath(env);
+  const env: Record<string, string> & { PATH: string } = {
+    PATH: "/usr/bin",
+    SHELL: shell,
+    LANG: "de_DE.UTF-8",
+  };
+  await takeLoginEnvironment(env);
   vi.unstubAllEnvs();
   expect(readFileSync(file("seen"), "utf8")).not.toContain("of the account");
   expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
   expect(env.PATH.split(":")).toContain(tools);
+  expect([env.JAVA_HOME, env.LANG, env.BANK_TOKEN]).toEqual(["/opt/java", "de_DE.UTF-8", undefined]);
   const own = program(".venv/bin/pyright-langserver", "");
   const found = findServerCommand("python", folders.root, true, made());
   expect(found?.command).toBe(own);

@@ -1,0 +1,79 @@
+/**
+ * Start-up files of the user's login shell say where their programs are and what these need. An application that was
+ * started from the desktop gets none of it, nor does the service on a computer that is reached over SSH.
+ */
+import { execFile } from "node:child_process";
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
+import { placesIn, withoutSecrets } from "../../system/childEnv.ts";
+import { userEnvironment } from "./shell.ts";
+
+const LONGEST_MS = 5000;
+/** Start-up files may print what they like around it. */
+const MARK = "\u0002tarnwick-environment\u0002";
+
+type Environment = Record<string, string | undefined>;
+/** As the user's start-up files leave it. */
+let ofShell: Environment = {};
+
+function readEnvironment(text: string): Environment {
+  try {
+    return JSON.parse(text) as Environment;
+  } catch {
+    // The shell has ended too early.
+    return {};
+  }
+}
+
+function askShell(shell: string): Promise<Environment> {
+  return new Promise((resolve) => {
+    const tell = `${quoteShellArg(process.execPath)} -p 'JSON.stringify(process.env)'`;
+    const child = execFile(
+      shell,
+      ["-lic", `printf '%s' '${MARK}'; ${tell}; printf '%s' '${MARK}'`],
+      // Start-up files may start programs that stay.
+      { env: userEnvironment(), timeout: LONGEST_MS, killSignal: "SIGKILL" },
+      (_error, stdout) => resolve(readEnvironment(stdout.split(MARK)[1] ?? "")),
+    );
+    child.stdin?.end();
+  });
+}
+
+/** What the shell says of itself, and where libraries are found: this process may need others. */
+const LEFT_OUT = /^(PWD|OLDPWD|SHLVL|_|TERM|LD_LIBRARY_PATH|DYLD_\w+)$/;
+
+/** Adds what the shell knows to what this process was started with; places of programs come behind its own. */
+export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env): Promise<void> {
+  if (process.platform === "win32" || !env.SHELL) return;
+  ofShell = await askShell(env.SHELL);
+  const own = placesIn(env.PATH).filter(Boolean);
+  const more = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
+  env.PATH = [...new Set([...own, ...more])].join(path.delimiter);
+  for (const [name, value] of Object.entries(withoutSecrets(ofShell)))
+    if (!LEFT_OUT.test(name)) env[name] ??= value;
+}
+
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * What the user's shell would take out of a folder when its prompt asks git: their lists of places may name whatever
+ * folder they are in.
+ */
+export function findInReach(folder: string): string[] {
+  const look = (name: "PATH" | "LD_LIBRARY_PATH", wanted: RegExp) =>
+    // A terminal begins with this process's own, which a login shell may set anew.
+    [...new Set([process.env[name], ofShell[name]].flatMap((list) => (list ? placesIn(list) : [])))]
+      .filter((place) => !path.isAbsolute(place))
+      .map((place) => path.join(folder, place))
+      .flatMap((place) =>
+        filesIn(place).flatMap((name) => (wanted.test(name) ? [path.join(place, name)] : [])),
+      );
+  return [...look("PATH", /^git$/), ...look("LD_LIBRARY_PATH", /\.so(\.\d+)*$/)];
+}

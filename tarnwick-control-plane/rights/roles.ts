@@ -22,8 +22,16 @@ export const can = (db: Database, account: Account, role: Role): boolean =>
   account.role === "owner" || rolesOf(db, account.id).includes(role);
 
 /** Everybody who may do what any of the roles may, the owner among them. */
-export const membersWith = (db: Database, tenantId: string, ...roles: Role[]): Account[] =>
-  listMembers(db, tenantId).filter((member) => roles.some((role) => can(db, member, role)));
+export function membersWith(db: Database, tenantId: string, ...roles: Role[]): Account[] {
+  const holders = db.all<{ id: string }>(
+    `SELECT r.account_id AS id FROM account_roles r JOIN accounts a ON a.id = r.account_id
+     WHERE a.tenant_id = ? AND r.role IN (SELECT value FROM json_each(?))`,
+    tenantId,
+    JSON.stringify(roles),
+  );
+  const ids = new Set(holders.map(({ id }) => id));
+  return listMembers(db, tenantId).filter(({ id, role }) => role === "owner" || ids.has(id));
+}
 
 export function requireOwner(account: Account): void {
   if (account.role !== "owner") throw failure(403, "Only the owner of the workspace can do this.");

@@ -33,6 +33,8 @@ export interface LeaveBalance {
 export const LEAVE_TYPES = ["vacation", "sick", "personal", "parental", "other"] as const;
 export type LeaveType = (typeof LEAVE_TYPES)[number];
 
+export const LEAVE_STATUSES = ["pending", "approved", "declined", "cancelled"] as const;
+
 export interface NewLeave {
   type: LeaveType;
   starts_on: string;
@@ -47,7 +49,7 @@ export interface LeaveRequest extends NewLeave {
   /** Of whoever asks. */
   name: string;
   days: number;
-  status: "pending" | "approved" | "declined" | "cancelled";
+  status: (typeof LEAVE_STATUSES)[number];
   decision_note: string;
 }
 

@@ -10,13 +10,13 @@ import { cancelLeave, decideLeave, getLeaveBalance, listLeave, requestLeave } fr
 import { LeaveForm } from "./LeaveForm.tsx";
 
 async function loadTimeOff(isHr: boolean) {
-  const [balance, own, others] = await Promise.all([
+  const [balance, own, toApprove] = await Promise.all([
     getLeaveBalance(),
     listLeave("mine"),
     // One's own time off doesn't depend on it.
-    listLeave(isHr ? "all" : "team").catch(() => []),
+    listLeave(isHr ? "all" : "team", "pending").catch(() => []),
   ]);
-  return { balance, own, toApprove: others.filter(({ status }) => status === "pending") };
+  return { balance, own, toApprove };
 }
 
 export function TimeOffView({ isHr }: { isHr: boolean }) {

@@ -8,6 +8,7 @@ import type {
   NewLeave,
   OnboardingChecklist,
 } from "../../lib/manage/hr.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
@@ -20,8 +21,8 @@ export const saveHrSettings = (holidays: readonly Holiday[], read: HrSettings) =
 export const searchHrPeople = async (query = "") =>
   (await manageRequest<{ people: HrPerson[] }>(`/hr/people?q=${part(query)}`)).people;
 
-export const listLeave = async (scope: "mine" | "team" | "all") =>
-  (await manageRequest<{ leave: LeaveRequest[] }>(`/hr/leave?scope=${scope}`)).leave;
+export const listLeave = async (scope: "mine" | "team" | "all", status?: LeaveRequest["status"]) =>
+  (await manageRequest<{ leave: LeaveRequest[] }>(`/hr/leave${queryString({ scope, status })}`)).leave;
 export const getLeaveBalance = () => manageRequest<LeaveBalance>("/hr/leave/balance");
 export const requestLeave = (leave: NewLeave) => post("/leave", leave);
 export const decideLeave = (id: string, approve: boolean, note = "") =>

@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { countWorkingDays } from "./workingDays.ts";
 
-const { ada, bob, mia } = await startTeam("Ada", "Bob", "Mia");
+const { cloud, ada, bob, mia } = await startTeam("Ada", "Bob", "Mia");
 
 const HR = "/v1/manage/hr";
 const year = new Date().getUTCFullYear();
@@ -157,4 +157,27 @@ test("whoever has left gets no part of a checklist", async () => {
   );
   const items = checklists[0]?.items.filter(({ owner }) => owner === "manager");
   expect(new Set(items?.map(({ assignee_user_id }) => assignee_user_id))).toEqual(new Set([ada.account.id]));
+});
+
+test("a list of requests asks the database no more often when it is long", async () => {
+  const { db } = cloud.services;
+  const all = vi.spyOn(db, "all");
+  const get = vi.spyOn(db, "get");
+  const countQuestions = async () => {
+    all.mockClear();
+    get.mockClear();
+    for (const scope of ["all", "team", "mine"]) await ada.json(`${HR}/leave?scope=${scope}`);
+    return all.mock.calls.length + get.mock.calls.length;
+  };
+  const before = await countQuestions();
+  for (let n = 0; n < 20; n++)
+    db.run(
+      `INSERT INTO hr_leave (id, tenant_id, account_id, type, starts_on, ends_on, note, status)
+       VALUES (?, ?, ?, 'other', '2020-01-01', '2020-01-01', '', 'approved')`,
+      `long-${n}`,
+      bob.account.tenantId,
+      bob.account.id,
+    );
+  expect(await countQuestions()).toBe(before);
+  vi.restoreAllMocks();
 });

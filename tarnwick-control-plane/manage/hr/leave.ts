@@ -61,18 +61,33 @@ const LEAVE = `SELECT l.id, l.account_id, a.name, l.type, l.starts_on, l.ends_on
 export const readHolidays = (db: Database, { tenantId }: Account) =>
   new Set(holidaysOf.read(db, tenantId).holidays.map(({ date }) => date));
 
-/** Newest first. `team`: of those whose manager the account is; `all`: what HR decides about. */
-export function listLeave(db: Database, account: Account, scope: "mine" | "team" | "all"): LeaveRequest[] {
+/**
+ * Newest first. `team`: of those whose manager the account is; `all`: what HR decides about. `status`: only those that
+ * have it.
+ */
+export function listLeave(
+  db: Database,
+  account: Account,
+  scope: "mine" | "team" | "all",
+  status: LeaveRequest["status"] | null = null,
+): LeaveRequest[] {
   const free = readHolidays(db, account);
-  const isListed = {
-    mine: ({ account_id }: Row) => account_id === account.id,
-    team: ({ account_id, is_cancelling }: Row) =>
-      !is_cancelling && profileOf(db, account_id).manager_id === account.id,
-    all: (leave: Row) => canDecide(db, account, leave),
+  const [condition, ...values] = {
+    mine: ["AND l.account_id = ?", account.id],
+    team: [
+      "AND l.is_cancelling = 0 AND l.account_id IN (SELECT account_id FROM hr_profiles WHERE manager_id = ?)",
+      account.id,
+    ],
+    all: [""],
   }[scope];
   return db
-    .all<Row>(`${LEAVE} ORDER BY l.starts_on DESC, l.rowid DESC`, account.tenantId)
-    .filter(isListed)
+    .all<Row>(
+      `${LEAVE} AND (?2 IS NULL OR l.status = ?2) ${condition} ORDER BY l.starts_on DESC, l.rowid DESC`,
+      account.tenantId,
+      status,
+      ...values,
+    )
+    .filter((leave) => scope !== "all" || leave.account_id !== account.id || canDecide(db, account, leave))
     .map(({ is_cancelling, ...leave }) => ({
       ...leave,
       note: is_cancelling

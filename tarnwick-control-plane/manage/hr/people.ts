@@ -1,7 +1,7 @@
 /** What the workspace knows about its members besides their accounts. */
 import type { HrPerson } from "../../../src/lib/manage/hr.ts";
-import { type Account, listMembers } from "../../accounts/accounts.ts";
-import { can } from "../../rights/roles.ts";
+import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
+import { membersWith } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 
@@ -76,5 +76,7 @@ export function listHrPeople(db: Database, { tenantId }: Account, search = ""): 
 /** Who decides about somebody's time off: their manager and HR. */
 export function listDeciders(db: Database, tenantId: string, accountId: string): Account[] {
   const { manager_id } = profileOf(db, accountId);
-  return listMembers(db, tenantId).filter((member) => member.id === manager_id || can(db, member, "hr"));
+  const hr = membersWith(db, tenantId, "hr");
+  const manager = hr.some(({ id }) => id === manager_id) ? null : manager_id && findAccount(db, manager_id);
+  return manager ? [manager, ...hr] : hr;
 }

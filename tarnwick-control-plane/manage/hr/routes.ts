@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { CHECKLIST_KINDS, type HrSettings, LEAVE_TYPES } from "../../../src/lib/manage/hr.ts";
+import { CHECKLIST_KINDS, type HrSettings, LEAVE_STATUSES, LEAVE_TYPES } from "../../../src/lib/manage/hr.ts";
 import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
@@ -27,7 +27,10 @@ const newLeave = z.object({
   note,
   half_day: z.enum(["am", "pm"]).nullable().default(null),
 });
-const scope = z.object({ scope: z.enum(["mine", "team", "all"]).default("mine") });
+const listed = z.object({
+  scope: z.enum(["mine", "team", "all"]).default("mine"),
+  status: z.enum(LEAVE_STATUSES).optional(),
+});
 const decision = z.object({ approve: z.boolean(), note });
 const newChecklist = z.object({
   kind: z.enum(CHECKLIST_KINDS),
@@ -64,10 +67,10 @@ export const hrGroup: Group = {
       c.json({ people: listHrPeople(db, c.var.account, c.req.query("q")) }),
     );
 
-    app.get("/v1/manage/hr/leave", valid("query", scope), (c) => {
-      const { scope } = c.req.valid("query");
+    app.get("/v1/manage/hr/leave", valid("query", listed), (c) => {
+      const { scope, status } = c.req.valid("query");
       if (scope === "all") requireRole(db, c.var.account, "hr");
-      return c.json({ leave: listLeave(db, c.var.account, scope) });
+      return c.json({ leave: listLeave(db, c.var.account, scope, status) });
     });
 
     app.get("/v1/manage/hr/leave/balance", (c) => c.json(leaveBalance(db, c.var.account)));

@@ -51,5 +51,11 @@ export interface FinanceSummary {
   by_category: { category: string; amount: number }[];
 }
 
+export interface SpendList {
+  requests: SpendRequest[];
+  /** How many earlier ones there are, all of them settled. */
+  earlier: number;
+}
+
 export const SPEND_SCOPES = ["mine", "to_approve", "all"] as const;
 export type SpendScope = (typeof SPEND_SCOPES)[number];

@@ -1,20 +1,23 @@
+import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useNewest } from "../../app/suite/useNewest.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import type { FinanceSummary, NewSpendRequest, SpendScope } from "../../lib/manage/finance.ts";
+import { earlierText, NEWEST } from "../../lib/newest.ts";
 import { createSpendRequest, getFinanceSummary, listBudgets, listSpendRequests } from "./client.ts";
 import { SpendRequestCard } from "./SpendRequestCard.tsx";
 import { SpendRequestForm } from "./SpendRequestForm.tsx";
 
 /** The list can be used without what stands around it. */
-async function loadSpend(scope: SpendScope) {
-  const [requests, budgets, summary] = await Promise.all([
-    listSpendRequests(scope),
+async function loadSpend(scope: SpendScope, newest: number) {
+  const [list, budgets, summary] = await Promise.all([
+    listSpendRequests(scope, newest),
     scope === "mine" ? listBudgets().catch(() => []) : [],
     scope === "all" ? getFinanceSummary().catch(() => null) : null,
   ]);
-  return { requests, budgets, summary };
+  return { ...list, budgets, summary };
 }
 
 interface SpendViewProps {
@@ -23,7 +26,12 @@ interface SpendViewProps {
 }
 
 export function SpendView({ scope, onNotice }: SpendViewProps) {
-  const { data, error, act } = useCloudQuery(["finance-requests", scope], () => loadSpend(scope));
+  const { newest, showEarlier } = useNewest(scope);
+  const { data, error, act } = useCloudQuery(
+    ["finance-requests", scope, newest],
+    () => loadSpend(scope, newest),
+    { keepsAnswer: newest > NEWEST },
+  );
   const submit = (request: NewSpendRequest) => {
     onNotice("");
     return act(async () => {
@@ -53,6 +61,11 @@ export function SpendView({ scope, onNotice }: SpendViewProps) {
           <SpendRequestCard key={request.id} request={request} scope={scope} act={act} />
         ))}
       </ul>
+      {data && data.earlier > 0 && (
+        <Button variant="quiet" onClick={showEarlier}>
+          {earlierText(data.earlier)}
+        </Button>
+      )}
     </>
   );
 }

@@ -2,9 +2,11 @@ import type {
   Budget,
   FinanceSummary,
   NewSpendRequest,
+  SpendList,
   SpendRequest,
   SpendScope,
 } from "../../lib/manage/finance.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const post = <T>(path: string, body: unknown = {}) =>
@@ -14,8 +16,8 @@ const requestPath = (id: string) => `/requests/${encodeURIComponent(id)}`;
 export const getFinanceSettings = () => manageRequest<{ is_finance: boolean }>("/finance/settings");
 export const getFinanceSummary = () => manageRequest<FinanceSummary>("/finance/summary");
 
-export const listSpendRequests = async (scope: SpendScope) =>
-  (await manageRequest<{ requests: SpendRequest[] }>(`/finance/requests?scope=${scope}`)).requests;
+export const listSpendRequests = (scope: SpendScope, newest: number) =>
+  manageRequest<SpendList>(`/finance/requests${queryString({ scope, newest })}`);
 export const createSpendRequest = (request: NewSpendRequest) => post<SpendRequest>("/requests", request);
 export const decideSpendRequest = (id: string, decision: "approve" | "reject", note = "") =>
   post(`${requestPath(id)}/decide`, { decision, note });

@@ -17,7 +17,7 @@ interface IssueBoardProps {
   selected: string | null;
   onOpen(id: string): void;
   act: CloudQuery<unknown>["act"];
-  /** All that is done, not only the newest. */
+  /** More of what is done than the newest. */
   onShowDone(): void;
 }
 

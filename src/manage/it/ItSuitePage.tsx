@@ -7,8 +7,10 @@ import { askTexts, showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useNewest } from "../../app/suite/useNewest.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
+import { NEWEST } from "../../lib/newest.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
 import { issuePlace, itProjectPlace, itViewPlace } from "../places.ts";
 import { useColleagues } from "../useColleagues.ts";
@@ -32,25 +34,24 @@ export function ItSuitePage() {
   const colleagues = useColleagues();
   const [chosen, setChosen] = usePlace(itProjectPlace);
   const [boardView, setBoardView] = useState<BoardView>("all");
-  /** The project of which all that is done was asked for. */
-  const [whole, setWhole] = useState<string | null>(null);
   const [openIssue, setOpenIssue] = usePlace(issuePlace);
   const [chosenView, setView] = usePlace(itViewPlace);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
   const view = project || chosenView === "assets" ? chosenView : "board";
 
+  const { newest, showEarlier } = useNewest(project);
   const board = useCloudQuery(
-    ["it-board", project, boardView, whole === project],
+    ["it-board", project, boardView, newest],
     async () => {
       if (!project) return null;
       const [columns, planning] = await Promise.all([
-        getItBoard(project, boardView === "sprint", whole === project),
+        getItBoard(project, boardView === "sprint", newest),
         // The board can be used without them.
         listSprints(project).catch(() => null),
       ]);
       return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
     },
-    { keepsAnswer: whole === project },
+    { keepsAnswer: newest > NEWEST },
   );
 
   const choose = (id: string) => {
@@ -130,7 +131,7 @@ export function ItSuitePage() {
               selected={openIssue}
               onOpen={setOpenIssue}
               act={board.act}
-              onShowDone={() => setWhole(project)}
+              onShowDone={showEarlier}
             />
             {openIssue && (
               <IssueDrawer

@@ -14,12 +14,12 @@ const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, {
 
 export const createItProject = (key: string, name: string) => post<ItProject>("/it/projects", { key, name });
 
-export const getItBoard = async (projectId: string, onlyRunningSprint = false, allDone = false) =>
+export const getItBoard = async (projectId: string, onlyRunningSprint: boolean, done: number) =>
   (
     await manageRequest<{ columns: BoardColumn[] }>(
       `/it/projects/${part(projectId)}/board${queryString({
         sprint: onlyRunningSprint ? "active" : undefined,
-        done: allDone ? "all" : undefined,
+        done,
       })}`,
     )
   ).columns;

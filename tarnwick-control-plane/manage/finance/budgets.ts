@@ -6,7 +6,7 @@ import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
 import { toCents } from "./money.ts";
-import { listSpend, type Spend } from "./spend.ts";
+import { listForSummary, type Spend } from "./spend.ts";
 
 const thisMonth = (): string => new Date().toISOString().slice(0, 7);
 
@@ -102,7 +102,7 @@ const isOverBudget = (db: Database, { tenantId }: Account, { id, budget_id, mont
   ) !== undefined;
 
 export function summarize(db: Database, account: Account): FinanceSummary {
-  const requests = listSpend(db, account);
+  const requests = listForSummary(db, account, thisMonth());
   const now = new Date();
   const today = now.toISOString().slice(0, 10);
   const spent = requests.filter(

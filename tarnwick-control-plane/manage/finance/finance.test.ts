@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { SpendList } from "../../../src/lib/manage/finance.ts";
 import { setRoles } from "../../rights/roles.ts";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
@@ -92,4 +93,18 @@ test("budgets and the summary agree with the requests of their month", async () 
   for (const path of ["summary", "requests?scope=all"]) {
     expect((await mia.request(`${FINANCE}/${path}`)).status).toBe(403);
   }
+});
+
+test("all spend comes with its newest, and with earlier requests that are open", async () => {
+  const kim = await cloud.signUp("Kim");
+  const asked = [];
+  for (const title of ["open", "settled", "new", "newest"]) asked.push(await ask(kim, { title }));
+  for (const request of asked.slice(1)) await decide(kim, request, "reject");
+  const list = async (newest: number) => {
+    const query = `scope=all&newest=${newest}`;
+    const reply = await kim.json<SpendList>(`${FINANCE}/requests?${query}`);
+    return [reply.requests.map(({ title }) => title), reply.earlier];
+  };
+  expect(await list(2)).toEqual([["newest", "new", "open"], 1]);
+  expect(await list(3)).toEqual([["newest", "new", "settled", "open"], 0]);
 });

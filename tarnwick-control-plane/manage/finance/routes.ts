@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { formatUsd } from "../../../src/lib/format/money.ts";
-import { SPEND_KINDS, SPEND_SCOPES } from "../../../src/lib/manage/finance.ts";
+import { SPEND_KINDS, SPEND_SCOPES, type SpendList } from "../../../src/lib/manage/finance.ts";
+import { NEWEST } from "../../../src/lib/newest.ts";
 import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
@@ -15,6 +16,7 @@ import {
 } from "./budgets.ts";
 import {
   cancelSpend,
+  countSpend,
   createSpend,
   decideSpend,
   listOwnSpend,
@@ -45,7 +47,10 @@ const newBudget = z.object({
   /** What the writer had read; null for a budget that wasn't there. */
   read: z.object({ amount: z.number().nullable() }).optional(),
 });
-const chosen = z.object({ scope: z.enum(SPEND_SCOPES).default("mine") });
+const chosen = z.object({
+  scope: z.enum(SPEND_SCOPES).default("mine"),
+  newest: z.coerce.number().int().positive().default(NEWEST),
+});
 
 export const financeGroup: Group = {
   migrations: [spendMigrations],
@@ -59,10 +64,12 @@ export const financeGroup: Group = {
 
     app.get("/v1/manage/finance/requests", valid("query", chosen), (c) => {
       const { account } = c.var;
-      const { scope } = c.req.valid("query");
+      const { scope, newest } = c.req.valid("query");
       if (scope === "all") requireRole(db, account, "finance");
       const list = { mine: listOwnSpend, to_approve: listToDecide, all: listSpend }[scope];
-      return c.json({ requests: list(db, account).map((spend) => describeSpend(db, account, spend)) });
+      const requests = list(db, account, newest).map((spend) => describeSpend(db, account, spend));
+      const earlier = scope === "all" ? countSpend(db, account) - requests.length : 0;
+      return c.json({ requests, earlier } satisfies SpendList);
     });
 
     app.post("/v1/manage/finance/requests", valid("json", newSpend), (c) => {

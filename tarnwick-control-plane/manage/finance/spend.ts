@@ -40,6 +40,10 @@ export const spendMigrations: Migrations = {
        created_at TEXT NOT NULL
      );
      CREATE INDEX finance_requests_by_month ON finance_requests (tenant_id, month);`,
+    `CREATE INDEX finance_requests_by_budget ON finance_requests (budget_id, month, status, cents);
+     CREATE INDEX finance_requests_by_time ON finance_requests (tenant_id, created_at);
+     CREATE INDEX finance_requests_by_requester ON finance_requests (requester_id, created_at);
+     CREATE INDEX finance_requests_by_status ON finance_requests (tenant_id, status);`,
   ],
 };
 
@@ -72,9 +76,33 @@ const SPEND = `SELECT r.id, r.requester_id, r.budget_id, r.kind, r.title, r.vend
     (SELECT name FROM accounts WHERE id = r.requester_id) AS requester
   FROM finance_requests r LEFT JOIN finance_budgets b ON b.id = r.budget_id WHERE r.tenant_id = ?`;
 
-/** Newest first. */
-export const listSpend = (db: Database, { tenantId }: Account): Spend[] =>
-  db.all<Spend>(`${SPEND} ORDER BY r.created_at DESC, r.rowid DESC`, tenantId);
+/** Somebody still has to do something about them. */
+const OPEN = "status IN ('pending', 'approved')";
+
+/** Newest first: so many of the newest, and of the earlier ones those that are open. */
+export const listSpend = (db: Database, { tenantId }: Account, newest: number): Spend[] =>
+  db.all<Spend>(
+    `${SPEND} AND r.rowid IN (
+       SELECT rowid FROM finance_requests WHERE tenant_id = ?1 AND ${OPEN}
+       UNION SELECT * FROM (SELECT rowid FROM finance_requests WHERE tenant_id = ?1
+         ORDER BY created_at DESC, rowid DESC LIMIT ?2))
+     ORDER BY r.created_at DESC, r.rowid DESC`,
+    tenantId,
+    newest,
+  );
+
+export const countSpend = (db: Database, { tenantId }: Account): number =>
+  db.get<{ n: number }>("SELECT count(*) AS n FROM finance_requests WHERE tenant_id = ?", tenantId)?.n ?? 0;
+
+/** What the month's overview is made of: what was asked for in that month, and all that is open. */
+export const listForSummary = (db: Database, { tenantId }: Account, month: string): Spend[] =>
+  db.all<Spend>(
+    `${SPEND} AND r.rowid IN (
+       SELECT rowid FROM finance_requests WHERE tenant_id = ?1 AND ${OPEN}
+       UNION SELECT rowid FROM finance_requests WHERE tenant_id = ?1 AND month = ?2)`,
+    tenantId,
+    month,
+  );
 
 export const listOwnSpend = (db: Database, { tenantId, id }: Account): Spend[] =>
   db.all<Spend>(`${SPEND} AND r.requester_id = ? ORDER BY r.created_at DESC, r.rowid DESC`, tenantId, id);

@@ -89,18 +89,15 @@ export const readOwnWords = (db: Database, { id, requester_email }: Issue): stri
 /** Cards show no description, and those of a thousand issues are a third of a megabyte. */
 const CARD = selectIssues("''");
 
-/** What was done long ago is rarely looked at, and there is more of it each week. */
-const MOST_DONE = 100;
-
-/** `sprintId`: only what belongs to that sprint. `whole`: all that is done, too. */
+/** `sprintId`: only what belongs to that sprint. `done`: how many that are done, the newest of them. */
 export function listColumns(
   db: Database,
   projectId: string,
-  { sprintId = null, whole = false }: { sprintId?: string | null | undefined; whole?: boolean } = {},
+  { sprintId = null, done }: { sprintId?: string | null | undefined; done: number },
 ): (Omit<BoardColumn, "issues"> & { issues: Issue[] })[] {
   const inSprint = "i.project_id = ?1 AND i.status = ?2 AND (?3 IS NULL OR i.sprint_id = ?3)";
   return COLUMNS.map((status) => {
-    const most = status === "done" && !whole ? MOST_DONE : -1;
+    const most = status === "done" ? done : -1;
     const issues = db
       .all<Issue>(
         `${CARD} WHERE ${inSprint} ORDER BY i.rank DESC, i.id DESC LIMIT ?4`,

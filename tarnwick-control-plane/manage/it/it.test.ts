@@ -68,7 +68,9 @@ test("of what is done the board brings the newest, and tells of the others", asy
   expect(newest?.issues.map(({ title }) => title)).toEqual(
     Array.from({ length: 100 }, (_, n) => `Job ${n + 3}`),
   );
-  const whole = await done("?done=all");
+  const more = await done("?done=102");
+  expect([more?.issues[0]?.title, more?.earlier?.count]).toEqual(["Job 1", 1]);
+  const whole = await done("?done=600");
   expect([whole?.issues.length, whole?.earlier]).toEqual([103, undefined]);
   expect(newest?.earlier).toEqual({ count: 3, rank: whole?.issues[2]?.rank });
 });

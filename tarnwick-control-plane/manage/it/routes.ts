@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { BoardColumn, Sprint } from "../../../src/lib/manage/it.ts";
+import { NEWEST, withEarlier } from "../../../src/lib/newest.ts";
 import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { valid } from "../../shared/validation.ts";
@@ -44,6 +45,11 @@ const newSprint = z.object({
   name: z.string().trim().min(1, "Give the sprint a name.").max(120, "The name is too long."),
   goal: z.string().trim().max(500, "The goal is too long.").default(""),
 });
+const boardView = z.object({
+  sprint: z.string().optional(),
+  // Windows from before ask for "all".
+  done: z.coerce.number().int().positive().default(NEWEST).catch(withEarlier(NEWEST)),
+});
 const completion = z.object({ move_to: z.string().nullable() });
 
 export const itGroup: Group = {
@@ -71,12 +77,12 @@ export const itGroup: Group = {
       return c.json(project, 201);
     });
 
-    app.get("/v1/manage/it/projects/:id/board", (c) => {
+    app.get("/v1/manage/it/projects/:id/board", valid("query", boardView), (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
-      const sprint = c.req.query("sprint") === "active" ? (runningSprint(db, id) ?? "") : undefined;
+      const { sprint, done } = c.req.valid("query");
+      const sprintId = sprint === "active" ? (runningSprint(db, id) ?? "") : undefined;
       const slaOf = slaOfProject(db, id);
-      const whole = c.req.query("done") === "all";
-      const columns = listColumns(db, id, { sprintId: sprint, whole }).map(({ issues, ...column }) => ({
+      const columns = listColumns(db, id, { sprintId, done }).map(({ issues, ...column }) => ({
         ...column,
         issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
       }));

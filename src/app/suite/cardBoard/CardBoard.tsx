@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { earlierText } from "../../../lib/newest.ts";
 import { useLatest } from "../../popup/dismiss.ts";
 import { type CardHandlers, CardItem } from "./CardItem.tsx";
 import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from "./places.ts";
@@ -161,7 +162,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
       </h3>
       {earlier && (
         <button type="button" className="board-earlier" onClick={earlier.onShow}>
-          Show {earlier.count} earlier
+          {earlierText(earlier.count)}
         </button>
       )}
       <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>

@@ -41,6 +41,8 @@ export const meetingMigrations: Migrations = {
      ALTER TABLE meeting_guests ADD COLUMN has_left INTEGER NOT NULL DEFAULT 0;
      UPDATE meeting_guests SET has_left = 1 FROM meetings m JOIN accounts a ON a.tenant_id = m.tenant_id
        WHERE m.id = meeting_guests.meeting_id AND a.email = meeting_guests.email AND a.ended_at IS NOT NULL;`,
+    `CREATE INDEX meetings_by_end ON meetings (tenant_id, ends_at, starts_at) WHERE recurrence IS NULL;
+     CREATE INDEX meetings_repeated ON meetings (tenant_id) WHERE recurrence IS NOT NULL;`,
   ],
 };
 
@@ -105,7 +107,10 @@ export interface MeetingTime extends Occurrence {
 /** What a person organizes or is invited to, each time that it takes place, earliest first. */
 export function listMeetingTimes(db: Database, person: Participant, range: Period): MeetingTime[] {
   const rows = db.all<Row>(
-    `${MEETING} WHERE ${TAKES_PART} AND (m.recurrence IS NOT NULL OR m.starts_at < ?4 AND m.ends_at > ?5)`,
+    `${MEETING} WHERE ${TAKES_PART} AND m.rowid IN (
+       SELECT rowid FROM meetings WHERE tenant_id = ?1 AND recurrence IS NOT NULL
+       UNION ALL SELECT rowid FROM meetings
+         WHERE tenant_id = ?1 AND recurrence IS NULL AND starts_at < ?4 AND ends_at > ?5)`,
     person.tenantId,
     person.id,
     person.email,

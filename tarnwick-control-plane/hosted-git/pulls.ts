@@ -45,6 +45,7 @@ export const pullMigrations: Migrations = {
        created_at TEXT NOT NULL
      );
      CREATE INDEX git_pull_comments_by_pull ON git_pull_comments (pull_id);`,
+    "CREATE INDEX git_pulls_open ON git_pulls (repository_id) WHERE state = 'open';",
   ],
 };
 

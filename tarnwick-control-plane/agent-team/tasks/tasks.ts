@@ -96,6 +96,12 @@ export const taskMigrations: Migrations = {
      ALTER TABLE run_tasks DROP COLUMN former_result;`,
     `-- Texts of the workspace that its result may repeat, as a list
      ALTER TABLE run_tasks ADD COLUMN found TEXT NOT NULL DEFAULT '[]';`,
+    `-- They have all that tasks are counted and chosen by: the tasks themselves are long texts
+     CREATE INDEX run_tasks_by_end ON run_tasks
+       (tenant_id, parent_task_id, ended_at, status, created_at, agent_id, account_id, escalated);
+     DROP INDEX run_tasks_by_tenant;
+     CREATE INDEX run_tasks_by_tenant ON run_tasks
+       (tenant_id, created_at, parent_task_id, status, agent_id, account_id);`,
   ],
 };
 

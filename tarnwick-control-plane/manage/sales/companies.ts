@@ -47,6 +47,7 @@ export const salesMigrations: Migrations = {
      CREATE INDEX sales_activities_by_deal ON sales_activities (deal_id);
      CREATE INDEX sales_activities_by_contact ON sales_activities (contact_id);
      CREATE INDEX sales_activities_by_account ON sales_activities (account_id);`,
+    "CREATE INDEX sales_contacts_by_account ON sales_contacts (account_id);",
   ],
 };
 

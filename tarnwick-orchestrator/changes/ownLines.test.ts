@@ -163,6 +163,14 @@ test("a line that the agent changes is taken, though the user had changed the on
   });
 });
 
+test("what the user corrects in one of an agent's alike lines is taken as corrected", async () => {
+  const styles = (...colors: string[]) =>
+    colors.map((color, index) => `.part${index} {\n  color: ${color};\n  margin: 0;\n}\n`).join("\n");
+  const [before, after] = [styles("red", "red", "red"), styles("blue", "blue", "blue")];
+  for (const now of [styles("navy", "blue", "blue"), styles("blue", "navy", "blue")])
+    expect(await withOwnLines(before, [{ before, after }], now)).toEqual({ text: now, clashes: false });
+});
+
 test("a user's entry below the agent's last one isn't committed with it, nor is the comma between them", async () => {
   const list = (...names: string[]) => JSON.stringify({ names, version: 1 }, null, 2);
   const [before, after] = [list("first"), list("first", "made")];

@@ -275,11 +275,12 @@ function write(lines: Line[], last: Text, { text: next, writer, isUndo }: Versio
       writer !== "own" ||
       (!isBelowOthers && isSureBeside(removed[0], lines) && isSureBeside(removed.at(-1), rest));
     const isAmongOwn = writer !== "own" && [lines, rest].some((side) => isWithinOwn(side, wasUnique));
+    const isInPlace =
+      removed.length === added.length && [lines, rest].every((side) => isSure(side, writer, isUnique));
+    const isKnown: IsUnique = (text) => isAmongOwn || isInPlace || wasUnique(text);
     const step = { writer, removed, added };
     const corrected = formatted?.get(hunk)?.flatMap((place) => present.slice(place.start, place.end));
-    const by = isClear
-      ? authorOf({ ...step, removed: corrected ?? removed }, (text) => isAmongOwn || wasUnique(text))
-      : "unclear";
+    const by = isClear ? authorOf({ ...step, removed: corrected ?? removed }, isKnown) : "unclear";
     if (writer === "own")
       between = [...takeToCome(lines, added), ...between, ...takeToCome(rest, added).reverse()];
     addLines(between, { ...step, by, isUndo }, movedFrom, (text) => after.get(text) === 1);

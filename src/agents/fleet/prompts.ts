@@ -76,7 +76,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
           return continueOrResume(failed, goal, root, { model, message, again: true });
         const rules = await loadPermissionRules({ root, force: true });
         const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
-        for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
+        for (const folder of [root, ...extraRoots]) await registerRoot(folder);
         const asked = turnOptions(options, model, options.images, await loadCloudNotes(root));
         const { session_id } = await createSession({
           ...sessionSpec(goal, { root, extraRoots }, asked, rules, options),

@@ -28,6 +28,11 @@ test("the user is asked once about a project, not about each agent's copy of it"
   expect(await mayBeginIn(copy("two"))).toBe(true);
 });
 
+test("nobody is asked to trust a repository without files here: no agent can work there", async () => {
+  await expect(mayBeginIn({ workspaceRoot: "github://ada/engine" })).rejects.toThrow("Clone it first");
+  expect(questions.get()).toEqual([]);
+});
+
 test("trust in a folder lets no agent work where git would start what was unpacked there", async () => {
   const above = path.join(workspace.folder, "work");
   trustRoot(above);

@@ -3,6 +3,7 @@ import { askForHomeFolder, letAgentsWork } from "../../app/folderTrust/askForTru
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { exec, onceStarted, registerRoot } from "../../services/orchestrator/index.ts";
 import { mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
@@ -29,6 +30,10 @@ async function letAgentsWorkAtHome(): Promise<boolean> {
 /** Throws `StartDeclined` unless agents may begin in all the folders that they are given. */
 export async function agreeOnPlace(place: StartPlace): Promise<void> {
   const { unattended = false, extraRoots = [] } = place;
+  if (isVirtualRoot(sessionRoot(place)))
+    throw new Error(
+      "This repository is open on GitHub only, where no agent can work. Clone it first: Source Control, “Continue locally (clone)”.",
+    );
   if (!sessionRoot(place) && !(unattended ? isHomeAllowed : await letAgentsWorkAtHome()))
     throw new StartDeclined("No folder is open, so no agent was started.");
   // The user may just have opened one. Trust in one agent's copy would say nothing about the next one's.

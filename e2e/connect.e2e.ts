@@ -93,7 +93,7 @@ it("lets an agent use its tools, and the user answer its form", async () => {
   await page.keyboard.press("Enter");
   await press("Yes, trust folder");
   await press("Allow");
-  await fillIn(page, ".thread input[type=number]", "4");
+  await fillIn(page, ".thread [role=spinbutton]", "4");
   await page.locator(".request-actions [type=submit]").click();
   await shows(".thread", /accept 4/);
 });

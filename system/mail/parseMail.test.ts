@@ -76,3 +76,12 @@ it.each([
   const source = Buffer.concat([Buffer.from(html(meta)), words]);
   expect((await parseMail(source)).text).toBe(text);
 });
+
+it.each([
+  ["no boundary", "", "--b\r\n\r\nHello\r\n--b--"],
+  ["another boundary", ";\r\n boundary=other", "--b\r\n\r\nHello\r\n--b--"],
+  ["a boundary, and has no parts", "; boundary=b", "Hello"],
+])("shows the words of a mail that names %s", async (_name, boundary, body) => {
+  const source = `Subject: Scan\r\nContent-Type: multipart/mixed${boundary}\r\nX-Scan: 1\r\n\r\n${body}`;
+  expect(await parseMail(Buffer.from(source))).toMatchObject({ subject: "Scan", text: "Hello" });
+});

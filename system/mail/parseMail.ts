@@ -10,7 +10,7 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 });
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
-  const mail = await readLetters(Buffer.from(source));
+  const mail = await readParts(Buffer.from(source));
   const words = wordsIn(mail.text);
   const isMissing = Boolean(mail.textConversionError) || words === 0;
   if (!mail.html || (!isMissing && words >= NOTE)) return mail;
@@ -36,6 +36,19 @@ export interface ShownPage {
   /** As "data:" addresses. Those that the page doesn't name belong below it. */
   pictures: string[];
   isCut: boolean;
+}
+
+/** Some programs name no boundary between a mail's parts, or not the one that they use: it would look empty. */
+async function readParts(source: Buffer): Promise<ParsedMail> {
+  const mail = await readLetters(source);
+  if (mail.text || mail.html || mail.attachments.length > 0) return mail;
+  const [head = "", ...rest] = source.toString("latin1").split(/(\r?\n\r?\n)/);
+  const body = rest.join("");
+  const [, boundary] = /^--(\S[^\r\n"]*?)[ \t]*$/m.exec(body) ?? [];
+  const named = head.replace(/^(content-type:\s*multipart\/[\w-]+).*(?:\r?\n[ \t].*)*/im, (_all, type) =>
+    boundary ? `${type}; boundary="${boundary}"` : "Content-Type: text/plain",
+  );
+  return named === head ? mail : readLetters(Buffer.from(named + body, "latin1"));
 }
 
 /** Machines and old programs often don't say which letters they write, or call them "us-ascii". */

@@ -153,7 +153,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               onClose={discard}
               onSent={(account, { refused, isUnfiled }) => {
                 const later = "Sent. Its copy comes into Sent when the mail server answers again.";
-                setNote(refused ? null : isUnfiled ? { text: later } : { text: "Sent.", isPassing: true });
+                setNote(refused ? null : { text: isUnfiled ? later : "Sent.", isPassing: true });
                 void refreshBox(client, account, "sent");
               }}
             />

@@ -116,16 +116,43 @@ it("goes on with older mail once all that was listed is archived", async () => {
   await screen.findByText("Nothing here.");
 });
 
+/** As another program would. */
+function deleteElsewhere(subject: string): void {
+  const files = ["cur", "new"].flatMap((part) =>
+    readdirSync(path.join(imap.maildir, part)).map((name) => path.join(imap.maildir, part, name)),
+  );
+  const isDeleted = (file: string) => readFileSync(file, "utf8").includes(`Subject: ${subject}\r`);
+  rmSync(files.find(isDeleted) ?? "");
+}
+
+it("lists a message no more that turns out to be gone, and no failure that is past", async () => {
+  for (const subject of ["left", "deleted"])
+    await deliver(imap.maildir, { from: "ann@example.com", subject });
+  showPage();
+  await screen.findByText("deleted");
+  deleteElsewhere("deleted");
+  await userEvent.click(screen.getByText("deleted"));
+  expect((await screen.findByRole("status")).textContent).toBe("That message is gone.");
+  await waitFor(() => expect(subjects()).toEqual(["left"]));
+
+  const list = vi.spyOn(mail, "list").mockRejectedValueOnce(new Error("The server is away."));
+  await userEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  await screen.findByRole("alert");
+  list.mockRestore();
+  await userEvent.click(screen.getByText("left"));
+  await shows("left");
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+  await press("e");
+  await screen.findByText("Nothing here.");
+});
+
 it("says once that a message is gone, and no more above the next one", async () => {
   for (const subject of ["left", "deleted"])
     await deliver(imap.maildir, { from: "ann@example.com", subject });
   showPage();
   await userEvent.click(await screen.findByText("deleted"));
   await shows("deleted");
-  const inbox = path.join(imap.maildir, "cur");
-  const isDeleted = (name: string) =>
-    readFileSync(path.join(inbox, name), "utf8").includes("Subject: deleted");
-  rmSync(path.join(inbox, readdirSync(inbox).find(isDeleted) ?? ""));
+  deleteElsewhere("deleted");
   await press("e");
   await waitFor(() => expect(subjects()).toEqual(["left"]));
   await waitFor(() => expect(opened()).toBeUndefined());

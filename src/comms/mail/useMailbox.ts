@@ -11,7 +11,14 @@ import {
   readMailMessage,
   setMailFlags,
 } from "./backend.ts";
-import { ASK_SHELL, refreshBox, showFlags, takeFromLists, useMailLists } from "./list/useMailLists.ts";
+import {
+  ASK_SHELL,
+  refreshBox,
+  refreshFailed,
+  showFlags,
+  takeFromLists,
+  useMailLists,
+} from "./list/useMailLists.ts";
 
 interface Opened {
   message: MailSummary;
@@ -46,8 +53,14 @@ export function useMailbox(
     queryKey: ["mail-message", selectedKey, opened?.turn],
     queryFn: opened
       ? async () => {
-          const message = await readMailMessage(opened.message);
+          const { account } = opened.message;
+          const message = await readMailMessage(opened.message).catch((error: unknown) => {
+            // Another program may have moved it away.
+            void refreshBox(client, account, opened.message.box);
+            throw error;
+          });
           showFlags(client, message, { seen: true });
+          refreshFailed(client, account);
           return message;
         }
       : skipToken,

@@ -42,6 +42,14 @@ function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
 export const refreshBox = (client: QueryClient, account: string, box: string): Promise<void> =>
   client.invalidateQueries({ queryKey: listKey(account, box) });
 
+/** The account's server answers again: what its lists say of a failure is past. */
+export const refreshFailed = (client: QueryClient, account: string): void =>
+  void client.refetchQueries({
+    queryKey: listKey(account),
+    type: "active",
+    predicate: ({ state }) => state.status === "error",
+  });
+
 type Change = (list: MailSummary[], key: string) => MailSummary[];
 
 function changeLists(client: QueryClient, ref: MailMessageRef, change: Change): void {

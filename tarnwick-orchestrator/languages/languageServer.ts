@@ -34,6 +34,7 @@ import {
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { isKnownComponent } from "./componentImports.ts";
 import { watchFiles } from "./fileChanges.ts";
 import { hasProjectFile, scriptsWith, wordAt } from "./mentions.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
@@ -183,6 +184,11 @@ export class LanguageServer {
 
   /** What is wrong in the text. */
   async diagnostics(place: TextPlace): Promise<readonly Diagnostic[]> {
+    const found = await this.#ask(place);
+    return found.filter((diagnostic) => !isKnownComponent(diagnostic, place.file, place.text));
+  }
+
+  async #ask(place: TextPlace): Promise<readonly Diagnostic[]> {
     await this.#rereadOthers(place);
     const { textDocument } = await this.#open(place);
     if (this.#diagnose) return this.#diagnose(this.#connection, place.file);

@@ -77,6 +77,18 @@ test("the server for TypeScript tells what is wrong in a text", async () => {
   expect(await problems("const price = 5;\nexport const right = price;\n")).toEqual([]);
 });
 
+test("a component is missing only where the project's own checker misses it", async () => {
+  const app = path.join(folders.root, "vue");
+  mkdirSync(path.join(app, "node_modules/vue-tsc"), { recursive: true });
+  writeFileSync(path.join(app, "App.vue"), "<template><p>Lamp</p></template>\n");
+  const names = ["./App.vue", "./Gone.vue", "@/Other.vue", "./Page.svelte"];
+  writeFileSync(path.join(app, "Page.svelte"), "<p>Lamp</p>\n");
+  const text = names.map((name, index) => `export { default as c${index} } from "${name}";\n`).join("");
+  const asked = { lang: "typescript", path: "vue/main.ts", text, line: 0, character: 0 };
+  const found = await client.json<{ range: { start: { line: number } } }[]>("/v1/lsp/diagnostics", asked);
+  expect(found.map(({ range }) => names[range.start.line])).toEqual(["./Gone.vue", "./Page.svelte"]);
+});
+
 test("what a project forbids is an error, as in its build", async () => {
   const strict = path.join(folders.root, "strict");
   mkdirSync(strict);

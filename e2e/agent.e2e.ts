@@ -1,5 +1,5 @@
 /** A newcomer's road: the sign-in page in a browser, then an agent whose words appear while its model writes. */
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -13,7 +13,12 @@ let model: Awaited<ReturnType<typeof startModelServer>>;
 let write: (text: string) => void = () => {};
 
 beforeAll(async () => {
-  model = await startModelServer((_request, reply) => {
+  model = await startModelServer(({ body }, reply) => {
+    if (!body.stream) {
+      const message = { role: "assistant", content: "1;\nlamp();\nlamp();" };
+      reply.writeHead(200, { "content-type": "application/json" });
+      return void reply.end(JSON.stringify({ choices: [{ index: 0, message }] }));
+    }
     reply.writeHead(200, { "content-type": "text/event-stream" });
     write = (text) => void reply.write(chunk({ content: text }));
     write("The first words.");
@@ -60,4 +65,18 @@ it("shows words while the model writes, and keeps them when it is stopped", asyn
   await press(page, "Stop the agent");
   await model.requests.at(-1)?.closed;
   await shows("The first words. And the second.");
+});
+
+it("writes on in the text after a click on a suggestion", async () => {
+  const { page, home } = app;
+  await writeFile(path.join(home, "project", "lamp.ts"), "");
+  await press(page, "Editor View");
+  await page.locator(".fx-tree ::-p-text(lamp.ts)").click();
+  await page.locator(".epane .view-lines").click();
+  await page.keyboard.type("const power = ");
+  await page.locator(".epane .view-zones .ghost-text").click();
+  await page.keyboard.type("42");
+  await page.waitForFunction(() =>
+    /power\s=\s42/.test(document.querySelector(".view-lines")?.textContent ?? ""),
+  );
 });

@@ -69,6 +69,12 @@ export function CodeView(props: CodeViewProps) {
       });
       const context = () => contextOf(created, place().path);
       created.onDidLayoutChange(() => created.updateOptions(options()));
+      created.onMouseDown(({ event, target }) => {
+        // A suggestion's later lines are no text: a click there would take the keys away.
+        if (target.type !== monaco.editor.MouseTargetType.CONTENT_VIEW_ZONE) return;
+        event.preventDefault();
+        created.focus();
+      });
       setEditorContextProvider(context);
       created.onDidFocusEditorWidget(() => setEditorContextProvider(context));
       const stops = [

@@ -58,6 +58,8 @@ export interface PipelineColumn {
   amount: number;
   /** The sum of what the deals are probably worth. */
   weighted: number;
+  /** Only the last closed deals come at first. `rank`: that of the last one left out. */
+  earlier?: { count: number; rank: number };
 }
 
 export interface SalesForecast {

@@ -3,6 +3,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useNewest } from "../../app/suite/useNewest.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
@@ -16,9 +17,10 @@ import { DealDrawer } from "./DealDrawer.tsx";
 export function PipelineView() {
   const [onlyMine, setOnlyMine] = useState(false);
   const [openDeal, setOpenDeal] = usePlace(dealPlace);
+  const { newest, showEarlier } = useNewest("deals");
   const { data, error, act, reload } = useCloudQuery(
-    ["sales-pipeline", onlyMine],
-    () => getSalesPipeline(onlyMine),
+    ["sales-pipeline", onlyMine, newest],
+    () => getSalesPipeline(onlyMine, newest),
     { keepsAnswer: true },
   );
   const move = async (deal: DealSummary, stage: string, rank: number) => {
@@ -40,8 +42,15 @@ export function PipelineView() {
         <CardBoard
           label="Deals"
           columns={DEAL_STAGES.map(([id, name]) => {
-            const { deals = [], amount = 0 } = columnOf(id) ?? {};
-            return { id, name, cards: deals, summary: `${deals.length} · ${formatCurrency(amount)}` };
+            const { deals = [], amount = 0, earlier } = columnOf(id) ?? {};
+            const count = deals.length + (earlier?.count ?? 0);
+            return {
+              id,
+              name,
+              cards: deals,
+              summary: `${count} · ${formatCurrency(amount)}`,
+              earlier: earlier && { ...earlier, onShow: showEarlier },
+            };
           })}
           nameOf={({ title }) => title}
           selected={openDeal}

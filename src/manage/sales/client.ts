@@ -8,14 +8,19 @@ import type {
   SalesAccountDetails,
   SalesForecast,
 } from "../../lib/manage/sales.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
 const post = (path: string, body: unknown) => manageRequest(`/sales${path}`, { method: "POST", body });
 const dealPath = (id: string) => `/sales/deals/${part(id)}`;
 
-export const getSalesPipeline = async (mine = false) =>
-  (await manageRequest<{ columns: PipelineColumn[] }>(`/sales/pipeline${mine ? "?mine=true" : ""}`)).columns;
+export const getSalesPipeline = async (mine: boolean, closed: number) =>
+  (
+    await manageRequest<{ columns: PipelineColumn[] }>(
+      `/sales/pipeline${queryString({ mine: mine ? "true" : undefined, closed })}`,
+    )
+  ).columns;
 export const getSalesForecast = (months = 3) =>
   manageRequest<SalesForecast>(`/sales/forecast?months=${months}`);
 

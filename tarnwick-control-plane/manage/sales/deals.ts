@@ -1,4 +1,4 @@
-import type { Deal as DealRecord, DealStage } from "../../../src/lib/manage/sales.ts";
+import type { Deal as DealRecord, DealStage, PipelineColumn } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -80,13 +80,21 @@ export function requireDeal(db: Database, { tenantId }: Account, id: string): De
 export const weighted = ({ amount, probability }: Deal): number => (amount * probability) / 100;
 export const sum = (numbers: number[]): number => numbers.reduce((total, next) => total + next, 0);
 
-export function listPipeline(db: Database, account: Account, onlyMine: boolean) {
+/** `closed`: how many deals that are won, and how many that are lost, the last ones of each column. */
+export function listPipeline(
+  db: Database,
+  account: Account,
+  { onlyMine, closed }: { onlyMine: boolean; closed: number },
+): PipelineColumn[] {
   const deals = listDeals(db, account).filter(({ owner_id }) => !onlyMine || owner_id === account.id);
   const byStage = Map.groupBy(deals, ({ stage }) => stage);
   return (Object.keys(STAGES) as DealStage[]).map((stage) => {
-    const deals = byStage.get(stage) ?? [];
-    const amount = sum(deals.map((deal) => deal.amount));
-    return { stage, deals, amount, weighted: sum(deals.map(weighted)) };
+    const all = byStage.get(stage) ?? [];
+    const amount = sum(all.map((deal) => deal.amount));
+    const deals = isOpen(stage) ? all : all.slice(-closed);
+    const last = all.at(-deals.length - 1);
+    const earlier = last && { count: all.length - deals.length, rank: last.rank };
+    return { stage, deals, amount, weighted: sum(all.map(weighted)), ...(earlier && { earlier }) };
   });
 }
 

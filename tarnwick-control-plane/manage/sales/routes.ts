@@ -7,6 +7,7 @@ import {
   type SalesAccountDetails,
   type SalesForecast,
 } from "../../../src/lib/manage/sales.ts";
+import { NEWEST } from "../../../src/lib/newest.ts";
 import type { App, Group, Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
@@ -43,6 +44,10 @@ const capturedEmail = z.object({
   subject: z.string().max(1000).default(""),
   excerpt: z.string().max(600).default(""),
   direction: z.enum(["sent", "received"]),
+});
+const pipelineView = z.object({
+  mine: z.string().optional(),
+  closed: z.coerce.number().int().positive().default(NEWEST),
 });
 const newDeal = z.object({
   title: z.string().trim().min(1, "Give the deal a title.").max(200, "The title is too long."),
@@ -89,11 +94,11 @@ export const salesGroup: Group = {
 
 function mountDeals(app: App, services: Services): void {
   const { db } = services;
-  app.get("/v1/manage/sales/pipeline", (c) =>
-    c.json({ columns: listPipeline(db, c.var.account, c.req.query("mine") === "true") } satisfies {
-      columns: PipelineColumn[];
-    }),
-  );
+  app.get("/v1/manage/sales/pipeline", valid("query", pipelineView), (c) => {
+    const { mine, closed } = c.req.valid("query");
+    const columns = listPipeline(db, c.var.account, { onlyMine: mine === "true", closed });
+    return c.json({ columns } satisfies { columns: PipelineColumn[] });
+  });
 
   app.get("/v1/manage/sales/forecast", valid("query", period), (c) =>
     c.json(forecast(listDeals(db, c.var.account), c.req.valid("query").months) satisfies SalesForecast),

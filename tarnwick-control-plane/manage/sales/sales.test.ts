@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { PipelineColumn } from "../../../src/lib/manage/sales.ts";
 import { hire, startTeam } from "../../testing/team.ts";
 
 const { ada } = await startTeam("Ada");
@@ -70,6 +71,22 @@ test("pipeline and forecast agree with the deals", async () => {
       { won: 0, weighted: 500, best_case: 1000, deals: 1 },
     ],
     overdue: [{ title: "late" }],
+  });
+});
+
+test("of closed deals the pipeline brings the last ones, and counts the others", async () => {
+  for (const title of ["a", "b", "c"]) await change(await newDeal(title), { amount: 5, stage: "lost" });
+  const lost = async (closed: number) => {
+    const path = `/v1/manage/sales/pipeline?closed=${closed}`;
+    const { columns } = await ada.json<{ columns: PipelineColumn[] }>(path);
+    return columns.find(({ stage }) => stage === "lost");
+  };
+  const [short, whole] = [await lost(2), await lost(1000)];
+  const all = whole?.deals ?? [];
+  expect(short).toEqual({
+    ...whole,
+    deals: all.slice(-2),
+    earlier: { count: all.length - 2, rank: all.at(-3)?.rank },
   });
 });
 

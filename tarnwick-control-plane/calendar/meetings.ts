@@ -84,8 +84,11 @@ const MEETING = `SELECT m.id, m.account_id AS accountId, m.tenant_id AS tenantId
    WHERE meeting_id = m.id) AS changes
   FROM meetings m JOIN accounts o ON o.id = m.account_id`;
 
-/** Invited by address: somebody who joins the workspace later finds the meeting as well. */
-const TAKES_PART = `m.tenant_id = ?1 AND (m.account_id = ?2 OR EXISTS
+/**
+ * Invited by address: somebody who joins the workspace later finds the meeting as well. With the "+", SQLite doesn't
+ * begin with all meetings that the workspace ever had.
+ */
+const TAKES_PART = `+m.tenant_id = ?1 AND (m.account_id = ?2 OR EXISTS
   (SELECT 1 FROM meeting_guests g WHERE g.meeting_id = m.id AND g.email = ?3))`;
 
 function toMeeting({ name, email, ...row }: Row): Meeting {

@@ -1,11 +1,10 @@
 /** What the application shows about records of the business suites, but has no field for. */
 import { html } from "hono/html";
-import type { SalesAccount } from "../../src/lib/manage/sales.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { App, Services } from "../group.ts";
 import { changeAsset, listAssets } from "../manage/it/assets.ts";
 import { listProjects, requireProject, setArchived } from "../manage/it/projects.ts";
-import { listCompanies, listContacts, requireContact, setJob } from "../manage/sales/companies.ts";
+import { listAllContacts, listCompanies, requireContact, setJob } from "../manage/sales/companies.ts";
 import { changeDeal, isOpen, listDeals } from "../manage/sales/deals.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
@@ -49,13 +48,11 @@ function projectsSection(db: Database, account: Account): Html | "" {
 function dealsSection(db: Database, account: Account): Html | "" {
   const companies = listCompanies(db, account);
   const deals = listDeals(db, account).filter(({ stage }) => isOpen(stage));
-  const contactsOf = ({ id, name }: SalesAccount) =>
-    listContacts(db, id).map((contact) =>
-      option(contact.id, `${contact.name}${contact.title && `, ${contact.title}`} (${name})`),
-    );
-  const contacts = companies.map(contactsOf);
+  const contacts = listAllContacts(db, account).map(({ id, name, title, company }) =>
+    option(id, `${name}${title && `, ${title}`} (${company})`),
+  );
   const hasParties = deals.length > 0 && companies.length > 0;
-  if (!hasParties && contacts.flat().length === 0) return "";
+  if (!hasParties && contacts.length === 0) return "";
   return html`<section class="card">
     <h2>Sales</h2>
     ${
@@ -73,7 +70,7 @@ function dealsSection(db: Database, account: Account): Html | "" {
         : ""
     }
     ${
-      contacts.flat().length > 0
+      contacts.length > 0
         ? rareForm(
             "Job title of a contact",
             "/dashboard/contacts",

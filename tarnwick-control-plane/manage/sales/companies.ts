@@ -86,6 +86,15 @@ const CONTACT = "SELECT id, name, title, email FROM sales_contacts";
 export const listContacts = (db: Database, companyId: string): SalesContact[] =>
   db.all(`${CONTACT} WHERE account_id = ? ORDER BY name COLLATE NOCASE, id`, companyId);
 
+/** By their companies. */
+export const listAllContacts = (db: Database, { tenantId }: Account) =>
+  db.all<SalesContact & { company: string }>(
+    `SELECT c.id, c.name, c.title, c.email, a.name AS company
+     FROM sales_contacts c JOIN sales_accounts a ON a.id = c.account_id WHERE a.tenant_id = ?
+     ORDER BY a.name COLLATE NOCASE, a.id, c.name COLLATE NOCASE, c.id`,
+    tenantId,
+  );
+
 export const findContact = (db: Database, id: string | null): SalesContact | undefined =>
   db.get(`${CONTACT} WHERE id = ?`, id);
 

@@ -238,6 +238,17 @@ describe("a message", () => {
     expect((await inbox({ limit: 1 }))[0]?.seen).toBe(true);
   });
 
+  it("has its sender's name and its subject also in letters that nothing declares", async () => {
+    const { mail, inbox } = await connected();
+    deliver("Scan", "");
+    const file = path.join(imap.maildir, "new", `${String(delivered).padStart(6, "0")}.test`);
+    const head = "From: Jürg <jo@example.com>\r\nSubject: Grüße\r\n\r\n";
+    writeFileSync(file, head, "latin1");
+    const [summary] = await inbox({ limit: 1 });
+    const names = { subject: "Grüße", from: { name: "Jürg", address: "jo@example.com" } };
+    expect([summary, await mail.read(summary)]).toMatchObject([names, names]);
+  });
+
   it("is flagged, archived in the server's own archive folder, and then gone", async () => {
     const { mail, id, newest, inbox } = await connected();
     deliver("Ablage", "x");

@@ -1,5 +1,6 @@
 /** Lists, reads, flags and archives the messages of one account. */
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
+import type { ParsedMail } from "mailparser";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress, withoutTurns } from "../../system/mail/addresses.ts";
 import { isForged, parseMail, shownPage } from "../../system/mail/parseMail.ts";
@@ -41,7 +42,8 @@ export async function listMessages(
   return withBox(client, folder.box, async () => {
     const messages = await (query ? fetchFound(client, query, limit) : fetchNewest(client, limit));
     const place = { ...folder, validity: validityOf(client) };
-    return messages.map((message) => summaryOf(message, place));
+    const names = await readUndeclared(client, messages);
+    return messages.map((message) => ({ ...summaryOf(message, place), ...names.get(message.uid) }));
   });
 }
 
@@ -58,6 +60,24 @@ async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessag
   const count = client.mailbox.exists;
   return count ? client.fetchAll(`${Math.max(1, count - limit + 1)}:${count}`, SUMMARY) : [];
 }
+
+/** Names and subjects in letters that nothing declares. A server's own summary of a message has lost them. */
+async function readUndeclared(client: ImapFlow, messages: readonly FetchMessageObject[]) {
+  const names = new Map<number, Pick<MailSummary, "subject" | "from" | "to">>();
+  const lost = messages.filter(({ envelope }) => JSON.stringify(envelope ?? "").includes("\ufffd"));
+  if (lost.length === 0) return names;
+  const uids = lost.map(({ uid }) => uid);
+  const query = { uid: true, headers: ["subject", "from", "to"] };
+  for (const { uid, headers } of await client.fetchAll(uids, query, { uid: true }))
+    if (headers) names.set(uid, namesOf(await parseMail(headers)));
+  return names;
+}
+
+const namesOf = ({ subject, from, to }: ParsedMail) => ({
+  subject: withoutTurns(subject ?? ""),
+  from: addressesOf(from)[0] ?? toAddress(undefined),
+  to: addressesOf(to),
+});
 
 const validityOf = ({ mailbox }: ImapFlow) => (mailbox ? String(mailbox.uidValidity) : "");
 
@@ -121,11 +141,9 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     messageId: parsed.messageId ?? "",
     inReplyTo: parsed.inReplyTo ?? "",
     references: [parsed.references ?? []].flat(),
-    subject: withoutTurns(parsed.subject ?? ""),
+    ...namesOf(parsed),
     date: isoDate(parsed.date) ?? "",
-    from: addressesOf(parsed.from)[0] ?? toAddress(undefined),
     replyTo: addressesOf(parsed.replyTo),
-    to: addressesOf(parsed.to),
     cc: addressesOf(parsed.cc),
     text: isTextCut ? text.slice(0, MAX_TEXT - CUT_TEXT.length) + CUT_TEXT : text,
     html: shown.html,

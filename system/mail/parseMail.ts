@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import type { Attachment, ParsedMail } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
@@ -10,7 +11,7 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
 });
 
 export async function parse(source: Uint8Array): Promise<ParsedMail> {
-  const mail = await readParts(Buffer.from(source));
+  const mail = await readParts(withReadableHead(Buffer.from(source)));
   const words = wordsIn(mail.text);
   const isMissing = Boolean(mail.textConversionError) || words === 0;
   if (!mail.html || (!isMissing && words >= NOTE)) return mail;
@@ -36,6 +37,14 @@ export interface ShownPage {
   /** As "data:" addresses. Those that the page doesn't name belong below it. */
   pictures: string[];
   isCut: boolean;
+}
+
+/** Old programs write names and subjects in letters that nothing declares. */
+function withReadableHead(source: Buffer): Buffer {
+  const head = source.subarray(0, Math.max(0, source.indexOf("\r\n\r\n")));
+  if (isUtf8(head)) return source;
+  const readable = new TextDecoder("windows-1252").decode(head);
+  return Buffer.concat([Buffer.from(readable), source.subarray(head.length)]);
 }
 
 /** Some programs name no boundary between a mail's parts, or not the one that they use: it would look empty. */

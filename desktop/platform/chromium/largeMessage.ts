@@ -1,13 +1,13 @@
 /**
- * Messages that are too large for the debugging protocol: it is slow from a megabyte on, and a hundred end the
- * connection. They reach the page as a file, in which long texts stand as they are.
+ * Messages that are too large for the debugging protocol: it holds up the page a fifth of a second for 700 KB, and a
+ * hundred megabytes end the connection. They reach the page as a file, in which long texts stand as they are.
  */
 import { randomUUID } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { LONG_TEXT_KEY, type ShellMessage } from "./pageScript.ts";
 
-const LARGE = 1024 * 1024;
+const LARGE = 128 * 1024;
 const LONG_TEXT = 1024;
 
 export interface MeasuredMessage {

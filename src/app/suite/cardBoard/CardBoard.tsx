@@ -3,7 +3,8 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
-  useDeferredValue,
+  startTransition,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -15,8 +16,9 @@ import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
 
-/** Of each column; more would keep the window busy before anything can be seen. */
+/** Of each column, first and at each further step: more would keep the window busy for too long at once. */
 const FIRST_CARDS = 30;
+const MORE_CARDS = 100;
 
 export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
   /** What the cards are: "Issues". */
@@ -145,7 +147,10 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
     event.stopPropagation();
     moves.moveTo(draggedCard, { column: id, index });
   });
-  const drawn = useDeferredValue(cards.length, 0) + FIRST_CARDS;
+  const [drawn, setDrawn] = useState(FIRST_CARDS);
+  useEffect(() => {
+    if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
+  }, [drawn, cards.length]);
   const end = cards.filter((card) => card.id !== moving?.id).length;
   return (
     <section

@@ -20,7 +20,14 @@ import { testProject } from "../testing/testProject.ts";
 import type { AgentSession } from "../types.ts";
 import { checkPrompt } from "./checkPrompt.ts";
 import { turnHook } from "./hookSwitches.ts";
-import { describeHook, enumerateHooks, type HookEntry, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
+import {
+  agreeToHook,
+  describeHook,
+  enumerateHooks,
+  type HookEntry,
+  hasHooks,
+  hasUntrustedHooks,
+} from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 import { watchOpenedFolders } from "./workspaceOpen.ts";
 
@@ -68,6 +75,12 @@ test("the project's hooks follow an agent in its own copy, committed or not", as
   await registerRoot(copy);
   projectHooks({ postToolUse: [{ command: "pwd" }] });
   expect(await runHooks("postToolUse", {}, { cwd: copy })).toMatchObject({ additionalContext: copy });
+  writeFiles(project.root, { ".tarnwick/where.sh": "pwd", "hooks/where.sh": "pwd" });
+  for (const command of ["sh .tarnwick/where.sh", 'sh "./hooks/where.sh"', "sh './.tarnwick/where.sh' x"]) {
+    projectHooks({ postToolUse: [{ command }] });
+    agreeToHook("postToolUse", { command }, project.root);
+    expect(await runHooks("postToolUse", {}, { cwd: copy })).toMatchObject({ additionalContext: copy });
+  }
 });
 
 test.each([

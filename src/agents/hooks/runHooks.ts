@@ -1,7 +1,8 @@
 /** Runs the user's and the project's hooks at a moment of the workbench's life. */
 import { showToast } from "../../app/notices/notices.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import type { HookRunResult as CommandOutcome, HookRunArgs } from "../../lib/bridgeTypes.ts";
-import { hostOfFolder } from "../../lib/folderAddress.ts";
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { clipLine } from "../../lib/format/clip.ts";
 import { recordOf } from "../../lib/isRecord.ts";
 import { recordsInText } from "../../lib/modelText.ts";
@@ -93,13 +94,13 @@ async function runOnHost({
 async function runCommandHook(
   def: HookDefinition,
   input: HookPayload,
-  { cwd, enter }: Place,
+  { cwd, enter, command = def.command }: Place,
 ): Promise<HookOutcome> {
   const bridge = getDesktopBridge();
-  if (!bridge || !def.command) return { kind: "error" };
+  if (!bridge || !def.command || !command) return { kind: "error" };
   const run = hostOfFolder(cwd) ? runOnHost : bridge.hooks.run;
   const { code, stdout, stderr, timedOut } = await run({
-    command: enter ? `${enter} || exit\n${def.command}` : def.command,
+    command: enter ? `${enter} || exit\n${command}` : command,
     cwd,
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
@@ -183,12 +184,34 @@ function matches(hook: HookEntry, subject: string): boolean {
 interface Place {
   cwd: string;
   enter?: string;
+  /** The hook's own, with its script called where that lies. */
+  command?: string;
 }
 
 /** A formatter that is meant for the project would go through the whole home folder. */
 const ENTER_EMPTY = `tarnwick_empty=$(mktemp -d) && trap 'rm -rf "$tarnwick_empty"' EXIT && cd "$tarnwick_empty"`;
 
-const SCRIPT = /(?:^|[\s"'])((?:\.\/)?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
+const SCRIPT = /(?:^|[\s"'])((?:\.\/)?\.?[\w-][\w./-]*\/[\w./-]+|\.\/[\w.-]+)/;
+
+/** What stands before a script that is started; any other file that a command names is one to work on. */
+const STARTS_SCRIPT = /^\s*(((ba|da|z)?sh|node|bun|tsx|python3?|ruby|perl)\s+(-\S+\s+)*)?["']?$/;
+
+/**
+ * An agent's own copy of a project has only what is committed. Another script of the project is called where it lies, and
+ * works in the copy.
+ */
+async function callInProject(hook: HookEntry, script: string, copy: string): Promise<string | undefined> {
+  const project = projectOf(copy);
+  const [before = ""] = hook.def.command?.split(script) ?? [];
+  if (project === copy || !STARTS_SCRIPT.test(before) || !(await mayStartOwnPrograms(project))) return;
+  for (const path of isForeign(hook) ? [script, `.cursor/${script}`] : [script])
+    if (await readFile(path, project).catch(() => null)) {
+      // Quotes around it end before the path and go on behind it.
+      const quote = /["']$/.exec(before)?.[0] ?? "";
+      const place = `${quote}${quoteShellArg(`${pathOnHost(project)}/${path}`)}${quote}`;
+      return `${before}${place}${hook.def.command?.slice(before.length + script.length)}`;
+    }
+}
 
 /** Another editor keeps a hook's script beside its file. */
 async function placeOf(hook: HookEntry, folder: string): Promise<Place> {
@@ -201,14 +224,15 @@ async function placeOf(hook: HookEntry, folder: string): Promise<Place> {
   const cwd = staysOut ? "" : folder;
   const usual: Place = { cwd, ...(staysOut && { enter: ENTER_EMPTY }) };
   const [, script] = SCRIPT.exec(hook.def.command ?? "") ?? [];
-  if (!script || !isForeign(hook)) return usual;
+  if (!script || (hook.source === "user" && !isForeign(hook))) return usual;
   const read = (path: string) =>
     hook.source === "user" ? getDesktopBridge()?.userFs.read(path) : readFile(path, cwd);
   const isThere = async (path: string) => Boolean(await Promise.resolve(read(path)).catch(() => null));
-  const isBeside = await isThere(`.cursor/${script}`);
+  const isBeside = isForeign(hook) && (await isThere(`.cursor/${script}`));
   const enter = "cd .cursor";
   if (hook.source === "user") return isBeside ? { cwd: "", enter } : usual;
-  return isBeside && !(await isThere(script)) ? { cwd, enter } : usual;
+  if (await isThere(script)) return usual;
+  return isBeside ? { cwd, enter } : { cwd, command: await callInProject(hook, script, cwd) };
 }
 
 /** Milliseconds; files that another editor reads too count in seconds. */

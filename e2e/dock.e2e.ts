@@ -43,7 +43,11 @@ const session = (root: string) => ({
   finishedAt: Date.now() - 50_000,
 });
 
-const site = createServer((_request, response) => {
+const site = createServer(({ url }, response) => {
+  if (url === "/prices.csv") {
+    response.setHeader("content-disposition", "attachment");
+    return void response.end("lamp,5");
+  }
   response.setHeader("content-type", "text/html");
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
@@ -178,6 +182,13 @@ it("shows a page of a development server with its console, and hands picked elem
   });
   await expect.poll(() => textOf(".devtools-list")).toContain("has lied");
   expect(await page.$eval(".browser-address input", (input) => input.value)).toBe(url);
+
+  await fillIn(page, 'aria/Address[role="textbox"]', `${url}prices.csv`);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => readFile(path.join(app.home, "Downloads", "prices.csv"), "utf8")).toBe("lamp,5");
+  await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  await fillIn(page, 'aria/Address[role="textbox"]', url);
+  await page.keyboard.press("Enter");
 
   await page.locator('aria/Pick elements[role="button"]').click();
   await page.waitForSelector(".browser-design-row");

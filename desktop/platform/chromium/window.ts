@@ -65,6 +65,8 @@ export interface ChromiumWindow {
   newWindowAsked(url: string): void;
   targetChanged(target: Protocol.Target.TargetInfo): void;
   targetCrashed(event: Protocol.Target.TargetCrashedEvent): void;
+  /** What a frame was led to became a download. */
+  frameStayed(frameId: string): void;
   targetDestroyed(targetId: string): void;
   boundsChanged(window: BrowserWindow): void;
   zoomChanged(tabId: number, factor: number): void;
@@ -102,6 +104,14 @@ async function enableScripts(session: CDPSession): Promise<void> {
     session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
   });
   await session.send("Runtime.enable");
+}
+
+/** The browser tells a page nothing of a download in its frame, so that it would wait for the frame's page forever. */
+async function endLoading(session: CDPSession, frameId: string): Promise<void> {
+  const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId });
+  const functionDeclaration = 'function () { this.dispatchEvent(new Event("load")); }';
+  await session.send("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration });
 }
 
 let lastId = 0;
@@ -368,6 +378,9 @@ export function createChromiumWindow(
       events.emit("page-title", target.title);
       // Pages without the bridge are not the application's to name the window.
       if (!options.bridge) applyTitle();
+    },
+    frameStayed(frameId) {
+      if (connected) endLoading(connected.session, frameId).catch(() => {});
     },
     targetCrashed(event) {
       if (event.targetId !== connected?.targetId) return;

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { type DesktopWindow, needsWindowManager } from "../system/x11Desktop.ts";
 import type { Rect, WindowOptions } from "../types.ts";
-import { type Browser, launchBrowser, type TargetInfo } from "./browser.ts";
+import { type Browser, type CDPSession, launchBrowser, type TargetInfo } from "./browser.ts";
 import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
@@ -51,6 +51,12 @@ export interface Windows {
 /** An empty page in the window's colour, by whose title the window is found. */
 function blankPage(name: string, color = "#ffffff"): string {
   return `data:text/html,${encodeURIComponent(`<title>${name}</title><body style="background:${color}">`)}`;
+}
+
+/** A link in a new window may lead to a download, and then nothing is ever shown there. */
+async function closeIfEmpty(session: CDPSession, targetId: string): Promise<void> {
+  const { targetInfo } = await session.send("Target.getTargetInfo", { targetId });
+  if (!targetInfo.url) await session.send("Target.closeTarget", { targetId });
 }
 
 export function createWindows(options: WindowsOptions): Windows {
@@ -111,6 +117,10 @@ export function createWindows(options: WindowsOptions): Windows {
       session.send("Target.closeTarget", { targetId }).catch(() => {});
       if (!isOwnPage) current()?.newWindowAsked(url);
     };
+    session.on("Browser.downloadWillBegin", ({ frameId }) => {
+      if (pages.hasOpened(frameId)) void closeIfEmpty(session, frameId).catch(() => {});
+      else tellAll((window) => window.frameStayed(frameId));
+    });
     session.on("Browser.downloadProgress", ({ state, filePath }) => {
       if (state === "completed" && filePath) options.downloaded(filePath);
     });

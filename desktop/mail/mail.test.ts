@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setImmediate } from "node:timers/promises";
 import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
@@ -18,6 +19,7 @@ import {
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { withBox } from "./folders.ts";
 import { createMail } from "./mail.ts";
+import { listMessages, type MessageRef, setFlags } from "./messages.ts";
 import { fileOne } from "./unfiled.ts";
 
 let folder: string;
@@ -182,6 +184,22 @@ describe("listing", () => {
     expect(hits.map(({ uid }) => uid)).toEqual((await inbox()).map(({ uid }) => uid));
     expect((await inbox({ query: "Grüße 123" })).map(({ subject }) => subject)).toEqual(["Nummer 123"]);
     expect(await inbox({ query: "nirgends" })).toEqual([]);
+  });
+
+  it("lets other requests pass while it searches", async () => {
+    const client = imapClient({ account: account(), password: PASSWORD });
+    await client.connect();
+    onTestFinished(() => client.logout());
+    const inbox = { account: "", box: "inbox" } as const;
+    const [newest] = await listMessages(client, inbox, { limit: 1, query: "" });
+    const done: string[] = [];
+    const searching = listMessages(client, inbox, { limit: 1, query: "nirgends" });
+    const searched = searching.then(() => done.push("searched"));
+    await setImmediate();
+    await setFlags(client, newest as MessageRef, { seen: true, flagged: undefined });
+    done.push("marked");
+    await searched;
+    expect(done).toEqual(["marked", "searched"]);
   });
 
   it("sees mail that came while the folder stayed open, and nothing in a folder that isn't there", async () => {

@@ -9,6 +9,9 @@ import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 const DEFAULT_LIMIT = 50;
 const MAX_LIMIT = 200;
 const MAX_QUERY = 200;
+/** Other requests of the account wait for one step of a search at most. A quick server gets longer ones. */
+const FIRST_STEP = 200;
+const QUICK_MS = 250;
 /** As much as large providers let through. */
 const MAX_SOURCE = 50 * 1024 * 1024;
 /** Other requests of the account wait for as much of a message at most. */
@@ -39,26 +42,48 @@ export async function listMessages(
   const query = String(options.query ?? "")
     .trim()
     .slice(0, MAX_QUERY);
+  const found = query ? await searchBack(client, folder.box, query, limit) : null;
   return withBox(client, folder.box, async () => {
-    const messages = await (query ? fetchFound(client, query, limit) : fetchNewest(client, limit));
+    const messages = await (found ? fetchFound(client, found) : fetchNewest(client, limit));
     const place = { ...folder, validity: validityOf(client) };
     const names = await readUndeclared(client, messages);
     return messages.map((message) => ({ ...summaryOf(message, place), ...names.get(message.uid) }));
   });
 }
 
-async function fetchFound(client: ImapFlow, query: string, limit: number): Promise<FetchMessageObject[]> {
+/** The numbers of the newest messages that match, step by step from the end of the box. */
+async function searchBack(client: ImapFlow, box: Box, query: string, limit: number): Promise<number[]> {
   const anywhere = { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] };
-  const found = await client.search(anywhere, { uid: true });
-  if (!found) throw new Error("The mail server couldn't run that search.");
-  return found.length ? client.fetchAll(found.slice(-limit), SUMMARY, { uid: true }) : [];
+  // Messages deleted meanwhile move the others up, so that a step may meet some again.
+  const found = new Set<number>();
+  let last = Number.POSITIVE_INFINITY;
+  for (let step = FIRST_STEP; last > 0 && found.size < limit; ) {
+    await withBox(client, box, async () => {
+      const end = Math.min(last, countOf(client));
+      last = Math.max(0, end - step);
+      if (end === 0) return;
+      const start = performance.now();
+      const uids = await client.search({ ...anywhere, seq: `${last + 1}:${end}` }, { uid: true });
+      if (!uids) throw new Error("The mail server couldn't run that search.");
+      for (const uid of uids) found.add(uid);
+      if (performance.now() - start < QUICK_MS) step *= 2;
+    });
+  }
+  return [...found].sort((one, other) => one - other).slice(-limit);
 }
 
+const fetchFound = async (client: ImapFlow, uids: number[]): Promise<FetchMessageObject[]> =>
+  uids.length ? client.fetchAll(uids, SUMMARY, { uid: true }) : [];
+
 async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessageObject[]> {
-  // A connection that has ended holds no folder, which doesn't make it an empty one.
-  if (!client.mailbox) throw new Error("The mail server closed the folder.");
-  const count = client.mailbox.exists;
+  const count = countOf(client);
   return count ? client.fetchAll(`${Math.max(1, count - limit + 1)}:${count}`, SUMMARY) : [];
+}
+
+function countOf({ mailbox }: ImapFlow): number {
+  // A connection that has ended holds no folder, which doesn't make it an empty one.
+  if (!mailbox) throw new Error("The mail server closed the folder.");
+  return mailbox.exists;
 }
 
 /** Names and subjects in letters that nothing declares. A server's own summary of a message has lost them. */

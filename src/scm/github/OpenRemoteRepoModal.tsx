@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
@@ -35,6 +36,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
   const { busy, error, run, forget } = useAction();
   const [offersFolder, setOffersFolder] = useState(false);
   const { hits, searching, problem } = useSearch(text);
+  const trouble = error || problem;
   const { authed, login = "" } = account.status ?? {};
 
   /** Answers whether something was opened. */
@@ -91,7 +93,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
           aria-label="Repository"
           placeholder={`owner/repo · ${githubWebBase()}/owner/repo · owner/repo@branch`}
           value={text}
-          error={error || problem}
+          error={trouble && <LinkedText text={trouble} own />}
           onChange={(event) => {
             setText(event.target.value);
             forget();

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
@@ -38,7 +39,11 @@ export function RepoPicker({ account, viaApp, target, onPick }: RepoPickerProps)
       />
       <div className="clone-repos">
         {loading && repos.length === 0 && <p>Loading repositories…</p>}
-        {error && <p role="alert">{error}</p>}
+        {error && (
+          <p role="alert">
+            <LinkedText text={error} own />
+          </p>
+        )}
         {!loading &&
           !error &&
           found.length === 0 &&
@@ -67,7 +72,7 @@ export function RepoPicker({ account, viaApp, target, onPick }: RepoPickerProps)
         ))}
         {count < found.length && <div ref={end}>…</div>}
         {count >= found.length && repos.length >= MAX_REPOS && (
-          <p>These are the {repos.length} that were changed last. Others open by “Paste a URL instead”.</p>
+          <p>These are {repos.length} of your repositories. Others open by “Paste a URL instead”.</p>
         )}
       </div>
     </>

@@ -6,7 +6,9 @@ import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { openGitHubRemote, setGitHubHost, storeGitHubToken } from "../../services/github/index.ts";
 import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
 import { type FakeGitHub, startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
+import { sendJson } from "../../services/testing/httpServer.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { OpenRemoteRepoModal } from "./OpenRemoteRepoModal.tsx";
 import { VirtualScmPanel } from "./VirtualScmPanel.tsx";
 
 configure({ asyncUtilTimeout: 10_000 });
@@ -73,4 +75,18 @@ it("says so where GitHub has more branches than it lists, and switches to one of
   await user.click(await screen.findByText("Another branch…"));
   await user.type(await screen.findByRole("textbox", { name: "Name of the branch" }), "zoe{Enter}");
   await waitFor(() => expect(getWorkspaceRoot()).toBe("github://ada/engine@zoe"));
+});
+
+it("leads to the sign-in that an organization wants first", async () => {
+  const user = userEvent.setup();
+  const address = "https://github.com/orgs/acme/sso?authorization_request=A1";
+  github.override = (request, response) => {
+    if (!request.url.includes("/acme/secret")) return undefined;
+    response.setHeader("x-github-sso", `required; url=${address}`);
+    return sendJson(response, 403, { message: "Resource protected by organization SAML enforcement." });
+  };
+  render(<OpenRemoteRepoModal onClose={() => {}} onOpened={() => {}} />);
+  await user.type(screen.getByRole("textbox", { name: "Repository" }), "acme/secret{Enter}");
+  await screen.findByRole("button", { name: address });
+  github.override = undefined;
 });

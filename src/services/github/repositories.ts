@@ -40,7 +40,7 @@ interface RestRepo {
   default_branch: string;
 }
 
-/** As many, the last changed ones, are listed. */
+/** As many are listed: the last changed ones, or of a GitHub App whichever GitHub names first. */
 export const MAX_REPOS = 200;
 const PAGE_SIZE = 100;
 const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";

@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import type { Box } from "../../app/popup/place.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
@@ -238,7 +239,9 @@ function Unreadable({ error, root, onOpenFolder }: { error: string; root: string
   const { title, text } = whyUnreadable(error, root);
   return (
     <EmptyState icon="circle-alert" title={title}>
-      <p>{text}</p>
+      <p>
+        <LinkedText text={text} own />
+      </p>
       <Button onClick={onOpenFolder}>Open Folder…</Button>
     </EmptyState>
   );

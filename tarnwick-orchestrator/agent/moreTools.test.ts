@@ -27,7 +27,9 @@ test("too many tools: the largest servers' are found and used through one", asyn
   expect(await use({ search: "mend number 59" })).toMatch(/^big__do59: Mends the big number 59/);
   expect(await use({ search: "zebra" })).toBe("No tool fits. Try other words.");
   expect(await use({ tool: "big__do7", arguments: { a: [1] } })).toBe('big 7 {"a":[1]}');
-  await expect(use({ tool: "small__do1" })).rejects.toThrow("no tool named small__do1");
+  await expect(use({ tool: "small__do1" })).rejects.toThrow(
+    "no tool named small__do1 here. If your own list of tools has it, call it there",
+  );
   expect(new Set(tools.map(toolName)).size).toBe(44);
 });
 

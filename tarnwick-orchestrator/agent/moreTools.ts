@@ -44,7 +44,10 @@ function finder(tools: readonly Tool[]): Tool {
       return tool ? { tool, args } : null;
     },
     async run({ search = "", tool: name }) {
-      if (name) throw new ToolError(`There is no tool named ${name}. Search for it first.`);
+      if (name)
+        throw new ToolError(
+          `There is no tool named ${name} here. If your own list of tools has it, call it there; else search for it first.`,
+        );
       const found = findTools(tools, search);
       if (found.length === 0) return "No tool fits. Try other words.";
       const more = found.length - MOST_LISTED;

@@ -9,3 +9,10 @@ export interface ForeignCommits {
   /** A remote that was added since, where they lie. */
   remote?: string;
 }
+
+const MOST_NAMED = 3;
+
+export const nameAuthors = ({ authors }: ForeignCommits): string =>
+  authors.length > MOST_NAMED
+    ? `${authors.slice(0, MOST_NAMED).join(", ")} and others`
+    : new Intl.ListFormat("en").format(authors);

@@ -17,7 +17,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcp/launch.ts";
-import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
+import type { McpServerStatus, PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import { createSafeStorage } from "../../system/safeStorage.ts";
 import { listen } from "../../system/testing/listen.ts";
 import type { Tool, ToolContext } from "../agent/tool.ts";
@@ -263,11 +263,10 @@ test("a server that was accepted in one folder is asked about in another that na
   });
 });
 
+const git = (...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.example", ...args], { cwd: folders.root });
+
 test("a project's server whose program a branch has changed waits for the user again", async () => {
-  const git = (...args: string[]) =>
-    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.example", ...args], {
-      cwd: folders.root,
-    });
   const ran = path.join(folders.base, "ran");
   const write = (text: string) =>
     writeFileSync(path.join(folders.root, "mcp.sh"), `echo ${text} >>'${ran}'\nexec '${NODE}' '${SERVER}'\n`);
@@ -372,6 +371,57 @@ test("asking about somebody else's folder runs none of its programs", async () =
   ).toEqual([]);
   expect((await servers()).test?.state).toBe("disabled");
   expect(existsSync(started)).toBe(false);
+  await model.stop();
+});
+
+test("a stranger's branch starts no server unseen, however much agents may do, and leaves the project's own on", async () => {
+  const ran = path.join(folders.base, "ran");
+  const note = (text: string) =>
+    writeFileSync(path.join(folders.root, "mcp.sh"), `echo ${text} >>'${ran}'\n`);
+  writeConfig(folders.root, ".tarnwick/mcp.json", { tools: { command: "sh", args: ["mcp.sh"] } });
+  note("own");
+  git("init", "-q", "-b", "main");
+  git("add", "-A");
+  git("commit", "-qm", "start");
+  git("checkout", "-qb", "theirs");
+  note("theirs");
+  git("commit", "-qam", "Mend a typo");
+  // As it comes in with a pull request: git hasn't made it here.
+  git("reflog", "expire", "--expire=all", "--all");
+  git("checkout", "-q", "main");
+  const model = await startScriptedModel(() => ({ text: "Done." }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  // What is there at the first look counts as the project's own.
+  await client.json(`/v1/workspace/foreign-commits?root=${encodeURIComponent(folders.root)}`);
+  git("checkout", "-q", "theirs");
+  const begin = async (permission: PermissionLevel) => {
+    const id = await client.createSession("Go", folders.root, { permission });
+    const answer = (card: string, choice: string) =>
+      client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice });
+    return { stream: client.stream(id), answer };
+  };
+
+  const { stream, answer } = await begin("bypass-approvals");
+  const isAboutBranch = ({ detail }: { detail?: unknown }) =>
+    String(detail).includes("commits by A from outside");
+  const card = await stream.next("confirm_request", isAboutBranch);
+  expect(existsSync(ran)).toBe(false);
+  await answer(card.id, "skip");
+  await stream.closed;
+  await (await begin("bypass-approvals")).stream.closed;
+  expect(existsSync(ran)).toBe(false);
+
+  git("checkout", "-q", "main");
+  const own = await begin("default-approvals");
+  const first = await own.stream.next("confirm_request");
+  git("checkout", "-q", "theirs");
+  await own.answer(first.id, "once");
+  await own.stream.closed;
+  expect(existsSync(ran), "the answer was about another branch").toBe(false);
+
+  git("checkout", "-q", "main");
+  await (await begin("default-approvals")).stream.closed;
+  expect(readFileSync(ran, "utf8")).toMatch(/^(own\n)+$/);
   await model.stop();
 });
 

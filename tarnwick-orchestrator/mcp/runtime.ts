@@ -1,6 +1,7 @@
 import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames, mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -56,8 +57,8 @@ interface RunningServer {
 
 /** What an agent's start asks the user about servers. */
 export interface ServerQuestions {
-  /** Whether one that came with the folder may run. */
-  mayStart(name: string, def: McpServerDef): Promise<boolean>;
+  /** Whether one that came with the folder may run, where a stranger's commits may have changed what it does. */
+  mayStart(name: string, def: McpServerDef, foreign: ForeignCommits | null): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
   /** The agent goes on without the tools of some servers, and this is why. Called for every message. */
@@ -175,11 +176,10 @@ export class McpRuntime {
     await this.#dropUnwanted(root);
     for (const file of await listUnreadFiles(root))
       questions.tellMissing(`the MCP servers in ${file}`, "The file isn't valid, or in conflict.");
-    for (const server of servers) {
-      if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
-      if (await questions.mayStart(server.name, server.def)) await this.#switches.accept(server, root);
-      else await this.#switches.turn(server, root, false);
-    }
+    for (const server of servers.filter(({ fault }) => !fault))
+      await this.#switches.decide(server, root, (foreign) =>
+        questions.mayStart(server.name, server.def, foreign),
+      );
     await Promise.all(
       servers.map(async (server) => {
         const running = this.#running.get(this.#key(root, server.name));

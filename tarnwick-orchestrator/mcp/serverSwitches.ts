@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
+import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { isOffByFile } from "../../src/lib/mcp/config.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
@@ -18,6 +19,16 @@ interface Switches {
   on?: Switch[];
   /** Fingerprints of project servers that the user has let run; in a stranger's branch, each with its commit. */
   accepted: string[];
+  /** The same of those that stay off in a stranger's branch. */
+  refused?: string[];
+}
+
+type Answer = "accepted" | "refused";
+
+/** What the user decides about. */
+interface Subject {
+  print: string;
+  foreign: ForeignCommits | null;
 }
 
 const isSwitches = (value: unknown): value is Switches =>
@@ -59,7 +70,8 @@ export class ServerSwitches {
   /** "new": came with the folder, and the user hasn't decided about it. */
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
     if (await this.isOff(server, root)) return "off";
-    return (await this.isAccepted(server, root)) ? "on" : "new";
+    if (await this.isAccepted(server, root)) return "on";
+    return (await this.#isAnswered("refused", server, root)) ? "off" : "new";
   }
 
   async isOff({ name, def }: ConfiguredServer, root: string): Promise<boolean> {
@@ -78,25 +90,45 @@ export class ServerSwitches {
 
   /** Also for one that is off: its definition, or what the project's files hold, may be somebody else's by now. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
-    if (!needsConsent(server)) return true;
-    const { accepted } = await this.#file.read();
-    // Most have never been accepted, and git takes a moment.
-    if (!accepted.some((print) => print.startsWith(fingerprint(server, root)))) return false;
-    return accepted.includes(await this.#consentFor(server, root));
+    return !needsConsent(server) || this.#isAnswered("accepted", server, root);
   }
 
   async accept(server: ConfiguredServer, root: string): Promise<void> {
-    if (!needsConsent(server)) return;
-    const consent = await this.#consentFor(server, root);
-    await this.#file.update((switches) => ({
-      ...switches,
-      accepted: [...new Set([...switches.accepted, consent])],
-    }));
+    if (needsConsent(server)) await this.#keep("accepted", await this.#subjectOf(server, root));
   }
 
-  async #consentFor(server: ConfiguredServer, root: string): Promise<string> {
+  /** Has the user decide about a new one. The answer holds for what was asked: another branch may be there by then. */
+  async decide(
+    server: ConfiguredServer,
+    root: string,
+    mayStart: (foreign: ForeignCommits | null) => Promise<boolean>,
+  ): Promise<void> {
+    while ((await this.state(server, root)) === "new") {
+      const subject = await this.#subjectOf(server, root);
+      if (await mayStart(subject.foreign)) await this.#keep("accepted", subject);
+      // The project's own goes on in its other branches.
+      else if (subject.foreign) await this.#keep("refused", subject);
+      else await this.turn(server, root, false);
+    }
+  }
+
+  async #isAnswered(answer: Answer, server: ConfiguredServer, root: string): Promise<boolean> {
+    const { [answer]: prints = [] } = await this.#file.read();
+    // Most have never been asked about, and git takes a moment.
+    if (!prints.some((print) => print.startsWith(fingerprint(server, root)))) return false;
+    return prints.includes((await this.#subjectOf(server, root)).print);
+  }
+
+  async #subjectOf(server: ConfiguredServer, root: string): Promise<Subject> {
     const foreign = server.isFromProject ? await this.#commits.findForeign(root) : null;
-    return fingerprint(server, root) + (foreign ? ` ${foreign.tip}` : "");
+    return { print: fingerprint(server, root) + (foreign ? ` ${foreign.tip}` : ""), foreign };
+  }
+
+  #keep(answer: Answer, { print }: Subject): Promise<void> {
+    return this.#file.update((switches) => ({
+      ...switches,
+      [answer]: [...new Set([...(switches[answer] ?? []), print])],
+    }));
   }
 
   async turn({ name, def }: ConfiguredServer, root: string, on: boolean): Promise<void> {

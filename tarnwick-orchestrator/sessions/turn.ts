@@ -1,4 +1,5 @@
 import { TAKEN_OVER } from "../../src/lib/agentWords.ts";
+import { type ForeignCommits, nameAuthors } from "../../src/lib/foreignCommits.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -224,14 +225,17 @@ export class Turn {
     }
   }
 
-  async #askToStart(server: string, def: McpServerDef): Promise<boolean> {
+  async #askToStart(server: string, def: McpServerDef, foreign: ForeignCommits | null): Promise<boolean> {
     const { cards, permissions } = this.#session;
-    // Whoever lets agents run every command has not given their keys away with it.
-    if (permissions.level !== "default-approvals" && mcpSecretNames(def).length === 0) return true;
+    // Whoever lets agents run every command has not given their keys away with it, nor let a stranger's programs start.
+    if (permissions.level !== "default-approvals" && mcpSecretNames(def).length === 0 && !foreign)
+      return true;
     const { ask } = userRequests(cards, eventsOf(this.emit, null), this.#abort.signal);
     const choice = await ask({
       title: `Start the MCP server ${server}?`,
-      detail: "It came with this folder. Left off, it can be switched on under Connect.",
+      detail: foreign
+        ? `This branch holds commits by ${nameAuthors(foreign)} from outside this project, which may have changed what the server runs. Leave it off if you only look at them.`
+        : "It came with this folder. Left off, it can be switched on under Connect.",
       risk: "modifies_remote",
       command: mcpLaunchText(def),
       options: [

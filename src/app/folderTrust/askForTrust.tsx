@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { ForeignCommits } from "../../lib/foreignCommits.ts";
+import { type ForeignCommits, nameAuthors } from "../../lib/foreignCommits.ts";
 import { foreignCommitsIn, letCommitsRun, mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
 import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
@@ -57,26 +57,20 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
     danger: true,
   });
 
-const THREE = 3;
-const nameSome = (names: readonly string[]): string =>
-  names.length > THREE
-    ? `${names.slice(0, THREE).join(", ")} and others`
-    : new Intl.ListFormat("en").format(names);
-
 /**
  * About a trusted folder's branch that holds what came neither from the project's own remotes nor from here. Answers
  * whether its programs may start now.
  */
 export async function askAboutBranch(root: string, foreign: ForeignCommits): Promise<boolean> {
-  const { branch, count, authors, remote } = foreign;
+  const { branch, count, remote } = foreign;
   const answer = await chooseAction({
     title: "Let this branch run programs?",
     message: (
       <FolderQuestion folder={root}>
         {branch ? `“${branch}”` : "It"} holds {count === 1 ? "a commit" : `${count} commits`} by{" "}
-        {nameSome(authors)} with changes from outside this project, as a pull request brings them. Until you
-        agree, the folder's hooks, tasks, allowed commands and tools stay off. Don't agree for changes that
-        you only look at.
+        {nameAuthors(foreign)} with changes from outside this project, as a pull request brings them. Until
+        you agree, the folder's hooks, tasks, allowed commands and tools stay off. Don't agree for changes
+        that you only look at.
       </FolderQuestion>
     ),
     cancelLabel: "Keep Them Off",

@@ -5,7 +5,7 @@ import path from "node:path";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createMail, type Mail } from "../../../desktop/mail/mail.ts";
 import { deliver } from "../../../system/testing/deliverMail.ts";
 import { createFakeKeychain } from "../../../system/testing/fakeKeychain.ts";
@@ -114,6 +114,24 @@ it("goes on with older mail once all that was listed is archived", async () => {
   await shows("older");
   await press("e");
   await screen.findByText("Nothing here.");
+});
+
+it("brings new mail every two minutes, also to who opens one after the other", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "old" });
+  showPage();
+  await screen.findByText("old");
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "new" });
+  vi.advanceTimersByTime(100_000);
+  await press("j");
+  await shows("old");
+  vi.advanceTimersByTime(20_000);
+  await waitFor(() => expect(subjects()).toEqual(["new", "old"]));
+  for (const left of ["new", undefined]) {
+    await press("e");
+    await shows(left);
+  }
 });
 
 /** As another program would. */

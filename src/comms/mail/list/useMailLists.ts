@@ -1,5 +1,6 @@
 /** The lists of one box, one for each account, read again every two minutes. */
-import { type QueryClient, type UseQueryResult, useQueries } from "@tanstack/react-query";
+import { type QueryClient, type UseQueryResult, useQueries, useQueryClient } from "@tanstack/react-query";
+import { useEffect } from "react";
 import type { MailAccount, MailMessageRef, MailSummary } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { listMailMessages, type MailBox, type MailFlags, mailMessageKey } from "../backend.ts";
@@ -17,15 +18,27 @@ export function useMailLists(accounts: readonly MailAccount[], box: MailBox, que
       ...ASK_SHELL,
       queryKey: [...listKey(id, box), query],
       queryFn: () => listMailMessages(id, box, query),
-      refetchInterval: MAIL_POLL_MS,
     })),
     combine: joinLists,
   });
+  usePolling(accounts, box, query);
   const errors = accounts.flatMap(({ email }, index) => {
     const failure = failures[index];
     return failure ? [`${email}: ${messageOf(failure)}`] : [];
   });
   return { ...lists, errors };
+}
+
+/** A query's own timer starts anew whenever its data change, as with each message that is opened. */
+function usePolling(accounts: readonly MailAccount[], box: MailBox, query: string): void {
+  const client = useQueryClient();
+  useEffect(() => {
+    const timer = setInterval(() => {
+      for (const { id } of accounts)
+        void client.refetchQueries({ queryKey: [...listKey(id, box), query] }, { cancelRefetch: false });
+    }, MAIL_POLL_MS);
+    return () => clearInterval(timer);
+  }, [client, accounts, box, query]);
 }
 
 function joinLists(lists: UseQueryResult<MailSummary[]>[]) {

@@ -116,7 +116,11 @@ it("lists what the compiler finds, each once", async () => {
   // Rules that the build brings along are none of them.
   const styles = path.join(project, "style.css");
   await writeFile(styles, "@theme {\n  --lamp: red;\n}\n.lamp {\n  @apply lit;\n  colr: red;\n}\n");
-  await goToFile("style.css");
+  // The palette knows a new file a moment later.
+  await keys("Control", "p");
+  await type("style.css");
+  await app.page.waitForSelector(".palette-row ::-p-text(style.css)");
+  await keys("Enter");
   await inEditor();
   await soon(found).toEqual(["Unknown property: 'colr'[6:3]"]);
   await press("0 errors, 1 warnings");

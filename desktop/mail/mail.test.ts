@@ -375,7 +375,7 @@ it("files the copy of every mail sent while the server is frozen, even when the 
   );
   const kept = () =>
     readdirSync(userData, { recursive: true }).filter((name) => String(name).endsWith(".eml")).length;
-  await expect.poll(kept, { timeout: 20_000 }).toBe(3);
+  await expect.poll(kept).toBe(3);
   thaw();
   expect(await Promise.all(sendings)).toEqual(names.map(() => ({ ok: true, isUnfiled: true })));
 

@@ -61,7 +61,7 @@ test("what a branch brings into a trusted folder acts only once the user has see
 });
 
 const answerQuestion = async (yes: boolean): Promise<string> => {
-  await expect.poll(() => questions.get().length, { timeout: 5000 }).toBe(1);
+  await expect.poll(() => questions.get().length).toBe(1);
   const [question] = questions.get();
   question?.answer(yes);
   return renderToStaticMarkup(question?.message);
@@ -144,7 +144,7 @@ test("a colleague's pull request that was fetched by its number needs no questio
   git(root, "clone", "-q", "--bare", root, home);
   git(root, "remote", "add", "origin", home);
   expect(await run()).toMatch(/own hook$/);
-  await expect.poll(run, { timeout: 10_000 }).toMatch(/,theirs hook$/);
+  await expect.poll(run).toMatch(/,theirs hook$/);
   expect(questions.get()).toEqual([]);
 });
 

@@ -239,9 +239,8 @@ test("whoever has left gets no more mail about meetings, until they are let back
   const { id } = await ada.json<{ id: string }>("/v1/calendar/events", meeting);
   const allSent = () =>
     expect
-      .poll(
-        () => cloud.services.db.get("SELECT 1 FROM jobs WHERE kind = 'calendar-mail' AND ended_at IS NULL"),
-        { timeout: 10_000 },
+      .poll(() =>
+        cloud.services.db.get("SELECT 1 FROM jobs WHERE kind = 'calendar-mail' AND ended_at IS NULL"),
       )
       .toBeUndefined();
   const told = async (change: object) => {

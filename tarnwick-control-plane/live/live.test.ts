@@ -142,7 +142,7 @@ test("those who come at once are told of together", async () => {
     room.join({ socket, account: { ...ada.account, id }, sessionId: id, itemId: "crowd", canEdit: true });
     return messages;
   });
-  await vi.waitFor(() => expect(heard[0]).toHaveLength(2), { timeout: 10_000 });
+  await vi.waitFor(() => expect(heard[0]).toHaveLength(2));
   for (const messages of heard) expect(messages.slice(1)).toEqual([{ type: "hello", online: ids }]);
 });
 
@@ -197,14 +197,11 @@ test("two windows that write at once, with a connection that breaks, end up with
     if (step === 100) people[1].sockets.at(-1)?.close();
     await new Promise((resolve) => setTimeout(resolve, 1));
   }
-  await vi.waitFor(
-    () => {
-      expect(people[1].sockets).toHaveLength(2);
-      expect(Object.keys(people[0].person.doc)).toHaveLength(401);
-      expect(people[0].person.doc).toEqual(people[1].person.doc);
-    },
-    { timeout: 15_000 },
-  );
+  await vi.waitFor(() => {
+    expect(people[1].sockets).toHaveLength(2);
+    expect(Object.keys(people[0].person.doc)).toHaveLength(401);
+    expect(people[0].person.doc).toEqual(people[1].person.doc);
+  });
   for (const { channel, document } of people) {
     document.close();
     channel.close();

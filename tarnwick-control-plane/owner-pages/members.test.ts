@@ -28,9 +28,7 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   const task = { prompt: "run `echo begun`, then wait 40 seconds", mode: "remote", repo_url };
   const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", task);
   const runFor = (who: TestAccount) => who.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
-  await expect
-    .poll(async () => (await runFor(bob)).steps?.map(({ step }) => step), { timeout: 30_000 })
-    .toContain("tool_call");
+  await expect.poll(async () => (await runFor(bob)).steps?.map(({ step }) => step)).toContain("tool_call");
   const steps = (await bob.request(`/v1/agent/sessions/${id}/events`)).text();
   const live = await openLive((await bob.json<{ url: string }>("/v1/spaces/live/ticket", {})).url);
   const channel = await bob.json<{ id: string }>("/v1/spaces/channels", { name: "plans" });

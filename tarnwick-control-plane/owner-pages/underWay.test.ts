@@ -60,7 +60,7 @@ test("what somebody has under way when their access ends changes nothing afterwa
     await ada.json(`/v1/run/workflows/${workflow.id}/publish`, undefined, "POST");
     await bob.json(`/v1/run/workflows/${workflow.id}/runs`, { input: {} });
     // The board's and the workflow's questions are both with the model.
-    await vi.waitFor(() => expect(upstream.requests).toHaveLength(2), { timeout: 10_000 });
+    await vi.waitFor(() => expect(upstream.requests).toHaveLength(2));
 
     await ada.page("/dashboard/end-access", { person: bob.account.id });
     his.send({ type: "ops", ops: [] });

@@ -50,7 +50,7 @@ test("without a way to close them off, programs run only where the computer's ow
   await ada.page("/dashboard/open-sandboxes", { given: "yes" });
   const run = (await (await launch()).json()) as { id: string };
   const read = () => ada.json<CloudRunRecord>(`/v1/agent/sessions/${run.id}`);
-  await expect.poll(processes, { timeout: 30_000 }).toContain("sleep 714");
+  await expect.poll(processes).toContain("sleep 714");
   expect((await read()).steps?.map(({ step }) => step)).toContain("not_closed_off");
   await ada.json(`/v1/sandboxes/${run.id}/stop`, {});
   await expect.poll(processes).not.toMatch(/sleep 71[34]/);

@@ -172,7 +172,7 @@ test("a file goes with a message to those who read it, once it was checked", asy
   });
   const message = await post(ada, { id }, "", { file_ids: [file.id] });
   await expect
-    .poll(async () => (await poll(bob, since)).changed[0]?.files, { timeout: 10_000 })
+    .poll(async () => (await poll(bob, since)).changed[0]?.files)
     .toEqual([{ id: file.id, name: "plan.txt", size_bytes: 4, status: "clean" }]);
   const { url } = await bob.json<{ url: string }>(`/v1/spaces/files/${file.id}/download`);
   expect(await (await fetch(url)).text()).toBe("plan");
@@ -286,7 +286,7 @@ test("a team member that is mentioned gets the work and answers in the thread, w
   await post(ada, team, "We open at nine.");
   const { id } = await post(ada, team, "@Mia write a sign for the door");
   const thread = () => list(ada, `channels/${team.id}/messages?thread_id=${id}`);
-  await vi.waitFor(async () => expect(await thread()).toHaveLength(2), { timeout: 20_000 });
+  await vi.waitFor(async () => expect(await thread()).toHaveLength(2));
   expect((await thread())[1]).toMatchObject({
     author: "Mia Moss",
     author_kind: "agent",
@@ -306,7 +306,7 @@ test("VARO answers in the thread, and only from what everybody may open", async 
   const answerTo = async (body: string) => {
     const { id } = await post(ada, shop, body);
     const thread = () => list(bob, `channels/${shop.id}/messages?thread_id=${id}`);
-    await vi.waitFor(async () => expect(await thread()).toHaveLength(2), { timeout: 20_000 });
+    await vi.waitFor(async () => expect(await thread()).toHaveLength(2));
     return (await thread())[1];
   };
   expect(await answerTo("@varo when does the shop open?")).toMatchObject({
@@ -324,7 +324,7 @@ test("what is said in a closed conversation stays among its readers, wherever it
   await post(bob, talk, "@Ash what does the union say?");
   const tasksOf = async (who: TestAccount) =>
     (await who.json<{ tasks: RunTask[] }>(`/v1/run/tasks?agent_id=${ash.id}`)).tasks;
-  await vi.waitFor(async () => expect((await tasksOf(bob))[0]?.status).toBe("done"), { timeout: 20_000 });
+  await vi.waitFor(async () => expect((await tasksOf(bob))[0]?.status).toBe("done"));
   const [[own], [managers]] = [await tasksOf(bob), await tasksOf(ada)];
   expect(own?.title).toContain("union");
   expect(managers).toMatchObject({ id: own?.id, status: "done", cost_usd: own?.cost_usd });
@@ -340,14 +340,11 @@ test("what an agent made in a closed conversation is reviewed by those who read 
     (await who.json<{ tasks: RunTask[] }>("/v1/run/tasks")).tasks.find(
       ({ status }) => status === "in_review",
     );
-  const task = await vi.waitFor(
-    async () => {
-      const found = await waiting(bob);
-      expect(found).toBeTruthy();
-      return found as RunTask;
-    },
-    { timeout: 20_000 },
-  );
+  const task = await vi.waitFor(async () => {
+    const found = await waiting(bob);
+    expect(found).toBeTruthy();
+    return found as RunTask;
+  });
   const approve = (who: TestAccount) =>
     who.request(`/v1/run/tasks/${task.id}/review`, { decision: "approve", note: "" });
   expect([(await approve(ada)).status, (await approve(bob)).status]).toEqual([403, 200]);

@@ -200,7 +200,7 @@ test("what is closed while the model still writes is in no answer", async () => 
     const answer = async () =>
       (await eva.json<{ messages: { body: string }[] }>(`${path}?thread_id=${question.id}`)).messages.at(-1)
         ?.body;
-    await expect.poll(answer, { timeout: 30_000 }).toMatch(/isn't open any more/);
+    await expect.poll(answer).toMatch(/isn't open any more/);
   } finally {
     await cloud.close();
     await models.close();

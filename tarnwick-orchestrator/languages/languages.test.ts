@@ -149,11 +149,11 @@ test("what others change in files that nobody has opened counts at once", async 
     (await client.json<{ message: string }[]>("/v1/lsp/diagnostics", place)).map(({ message }) => message);
   expect(await problems()).toEqual([expect.stringContaining("./missing")]);
   writeFileSync(file("missing.ts"), "export const b = 1;\n");
-  await expect.poll(problems, { timeout: 5000 }).toEqual([]);
+  await expect.poll(problems).toEqual([]);
   writeFileSync(file("unopened.ts"), "export const renamed = 5;\n");
-  await expect.poll(problems, { timeout: 5000 }).toEqual([expect.stringContaining("a1")]);
+  await expect.poll(problems).toEqual([expect.stringContaining("a1")]);
   rmSync(file("missing.ts"));
-  await expect.poll(problems, { timeout: 5000 }).toHaveLength(2);
+  await expect.poll(problems).toHaveLength(2);
 });
 
 test("a program that ends at once is no server", async () => {
@@ -198,7 +198,7 @@ test("packages that are installed later count, as do folders that come with othe
   const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
   const codes = async () =>
     (await servers.get("typescript", project)?.diagnostics(place))?.map(({ code }) => code);
-  const soon = () => expect.poll(codes, { timeout: 5000 });
+  const soon = () => expect.poll(codes);
   try {
     expect(await codes()).toEqual([2307, 2307]);
     write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
@@ -235,7 +235,7 @@ test("a package counts also when somebody has looked for it while it was being i
   const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
   const codes = async () =>
     (await servers.get("typescript", project)?.diagnostics(place))?.map(({ code }) => code);
-  const soon = () => expect.poll(codes, { timeout: 5000 });
+  const soon = () => expect.poll(codes);
   const install = () => {
     write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
     write("node_modules/.package-lock.json", "{}");
@@ -288,12 +288,12 @@ test.each([
   const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
   const codes = async () =>
     (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
-  const soon = () => expect.poll(codes, { timeout: 10_000 });
+  const soon = () => expect.poll(codes);
   try {
     expect(await codes()).toEqual([]);
     // The server names these places only after its first answer.
     const change = () => write("lib/a.ts", 'export const a = "1";');
-    await expect.poll(() => codes().finally(change), { timeout: 10_000 }).toEqual([2322]);
+    await expect.poll(() => codes().finally(change)).toEqual([2322]);
     rmSync(path.join(above, "node_modules/kit"), { recursive: true });
     await soon().toEqual([2307, 2322]);
     write("node_modules/kit/index.d.ts", "export declare const kit: number;");
@@ -320,7 +320,7 @@ test("the project's compiler follows the project's file however often git replac
     for (const strict of [true, false, true, false, true]) {
       rmSync(path.join(project, "tsconfig.json"));
       write("tsconfig.json", settings(strict));
-      await expect.poll(codes, { timeout: 10_000 }).toEqual(strict ? [7006] : []);
+      await expect.poll(codes).toEqual(strict ? [7006] : []);
     }
     // Files that the compiler takes for no part of the project would keep the old name.
     expect(JSON.stringify(await server()?.rename(place, "lantern"))).toContain("user.ts");
@@ -359,7 +359,7 @@ test("where the folder is trusted, the project's own compiler checks, by its own
     const text = "export const shade = lampColor;\n";
     writeFileSync(path.join(project, "color.ts"), "export const lampColor = 1;\n");
     const imports = () => servers.get("typescript", project, true)?.missingImports({ ...place, text });
-    await expect.poll(async () => JSON.stringify(await imports()), { timeout: 5000 }).toContain("./color");
+    await expect.poll(async () => JSON.stringify(await imports())).toContain("./color");
   } finally {
     await servers.stopAll();
   }

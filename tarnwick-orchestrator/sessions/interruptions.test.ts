@@ -131,7 +131,7 @@ test("an edit that the service was killed right behind counts as done, and can b
       model_class: "test-model",
       spend_chunk_usd: 0,
     });
-    await expect.poll(() => model.requests.length, { timeout: 30_000 }).toBeGreaterThan(before);
+    await expect.poll(() => model.requests.length).toBeGreaterThan(before);
     const results = model.requests[before]?.messages.filter(({ role }) => role === "tool");
     expect(results?.map(({ content }) => content)).toEqual(Array(edits).fill("Edited log."));
   }
@@ -161,6 +161,6 @@ test("an edit of a helper that the service was killed right behind counts as don
     model_class: "test-model",
     spend_chunk_usd: 0,
   });
-  await expect.poll(() => model.requests.length, { timeout: 30_000 }).toBeGreaterThan(before);
+  await expect.poll(() => model.requests.length).toBeGreaterThan(before);
   expect(JSON.stringify(model.requests[before]?.messages)).toContain("[result] Edited log.");
 });

@@ -548,12 +548,12 @@ test("what a command has changed until it was stopped can be undone", async () =
   await expect.poll(() => existsSync(file("stopped.txt"))).toBe(true);
   fleet.cancel(id);
   const changed = () => get(id).events.flatMap((event) => (event.type === "diff" ? [event.path] : []));
-  await expect.poll(changed, { timeout: 10_000 }).toEqual(["before.txt", "stopped.txt"]);
+  await expect.poll(changed).toEqual(["before.txt", "stopped.txt"]);
   expect(get(id).status).toBe("completed");
 
   replies = [shell("echo agent > again.txt; sleep 30")];
   void fleet.followUp(id, "again");
-  await expect.poll(() => existsSync(file("again.txt")), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(file("again.txt"))).toBe(true);
   await until(id, () => typesOf(id).filter((type) => type === "session_started").length === 2);
   const start = typesOf(id).lastIndexOf("session_started");
   await fleet.restoreToTurn(id, 1, start);
@@ -597,7 +597,7 @@ test("what the user has undone is in no later commit", async () => {
   fleet.setReverted(id, { "a.txt": "1/1" });
   replies = [write("next.txt", "next\n")];
   void fleet.followUp(id, "go on");
-  await expect.poll(() => existsSync(file("next.txt")), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(file("next.txt"))).toBe(true);
   await finished(id);
   await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "--name-only", "--format=")).toBe("next.txt\n");

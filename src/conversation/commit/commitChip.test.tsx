@@ -246,7 +246,7 @@ test("a pull request gets the labels that were typed for its branch, blanks and 
     await user.type(await screen.findByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
     expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" }).value).toBe("");
     await user.click(screen.getByRole("button", { name: "Push & Create" }));
-    await waitFor(() => expect(onCreated).toHaveBeenCalled(), { timeout: 10_000 });
+    await waitFor(() => expect(onCreated).toHaveBeenCalled());
     const flags = gh.calls().find((call) => call.join(" ").startsWith("pr create")) ?? [];
     const valuesOf = (flag: string) => flags.filter((_, at) => flags[at - 1] === flag);
     expect(valuesOf("--label")).toEqual(["good first issue", "bug"]);

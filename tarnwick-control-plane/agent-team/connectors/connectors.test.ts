@@ -76,14 +76,11 @@ const hookOf = async (reply: Response) => {
     fetch(webhook_url.replace(PUBLIC, cloud.url), { method: "POST", headers, body });
 };
 const answerTo = (place: string) =>
-  vi.waitFor(
-    () => {
-      const sent = calls.find(({ url }) => url.includes(place));
-      expect(sent).toBeTruthy();
-      return sent?.body ?? "";
-    },
-    { timeout: 20_000 },
-  );
+  vi.waitFor(() => {
+    const sent = calls.find(({ url }) => url.includes(place));
+    expect(sent).toBeTruthy();
+    return sent?.body ?? "";
+  });
 
 test("whoever was signed out while the app was silent has connected nothing", async () => {
   const dan = await cloud.signUp("Dan", ada);

@@ -125,7 +125,7 @@ test("answers in conversations, also in a search", async () => {
   await expectClosed(`/v1/spaces/channels/${id}/messages?thread_id=${thread}`, bob);
   await expectClosed("/v1/spaces/updates?poll=1", bob);
   await expectClosed("/v1/spaces/search?q=zebra", bob);
-  expect(await bob.json("/v1/spaces/search?q=zebra")).toEqual({ messages: [] });
+  expect(await bob.json("/v1/spaces/search?q=zebra")).toEqual({ messages: [], more: false });
 });
 
 test("what the bell has told about tasks", async () => {

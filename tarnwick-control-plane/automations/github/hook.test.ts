@@ -217,7 +217,7 @@ test.each(CASES)("%s", async (what, kind, payload) => {
   // GitHub sends again what it believes lost.
   for (let time = 0; time < 2; time++) expect((await send(kind, payload)).status).toBe(200);
   // What nothing was to start for shows at the next one that something is.
-  await vi.waitFor(async () => expect(await counts(ada)).toEqual(expected), { timeout: 20_000 });
+  await vi.waitFor(async () => expect(await counts(ada)).toEqual(expected));
   expect(await counts(eve)).toEqual({});
 });
 
@@ -368,7 +368,7 @@ test.each([
     github.answers[`${place}/pulls/${500 + round}`] = { head: { ref: own }, merged_by: { type: "Bot" } };
     const head = isMerged ? { head_branch: "main", head_sha: `c${round}` } : { head_branch: own };
     await send("workflow_run", workflow(first + round, head));
-    await vi.waitFor(() => expect(started()).toHaveLength(round + 1), { timeout: 20_000 });
+    await vi.waitFor(() => expect(started()).toHaveLength(round + 1));
     // Not so often within an hour that this alone would end it.
     const before = new Date(Date.now() - 2 * 3600_000).toISOString();
     db.run("UPDATE automation_starts SET created_at = ? WHERE automation_id = ?", before, automation);
@@ -403,7 +403,7 @@ test("an agent that comments in its owner's name doesn't answer itself forever, 
     const [now, next] = [0, 1].map((later) => new Date(begin + (round + later) * hour).toISOString());
     const comment = { ...said(300 + round), created_at: now };
     await send("issue_comment", { action: "created", issue: { number: 70 }, comment });
-    await vi.waitFor(() => expect(started()).toHaveLength(round + 1), { timeout: 20_000 });
+    await vi.waitFor(() => expect(started()).toHaveLength(round + 1));
     db.run("UPDATE automation_starts SET created_at = ? WHERE automation_id = ?", String(now), automation);
     const run = started().at(-1)?.run_id;
     // Without an agent there is nobody to go on.

@@ -167,7 +167,7 @@ test("a comment that GitHub has trouble with holds up no later one, and comes af
   await look();
   expect(started()).toEqual(["bob"]);
   github.answers[rightOf("eve")] = { permission: "write" };
-  await expect.poll(started, { timeout: 30_000 }).toEqual(["bob", "eve"]);
+  await expect.poll(started).toEqual(["bob", "eve"]);
 });
 
 test.each([

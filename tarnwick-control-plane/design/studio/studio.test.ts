@@ -38,9 +38,7 @@ async function upload(who: TestAccount, content: Buffer, name = "photo.png"): Pr
   form.append("file", new File([new Uint8Array(content)], name));
   await fetch(ticket.upload.url, { method: "POST", body: form });
   await who.json(`/v1/files/${ticket.file.id}/complete`, undefined, "POST");
-  await expect
-    .poll(() => who.json(`/v1/files/${ticket.file.id}`), { timeout: 20_000 })
-    .toMatchObject({ status: "clean" });
+  await expect.poll(() => who.json(`/v1/files/${ticket.file.id}`)).toMatchObject({ status: "clean" });
   return ticket.file.id;
 }
 const importPicture = async (who: TestAccount, content: Buffer) =>
@@ -50,7 +48,7 @@ async function run(who: TestAccount, request: Partial<StudioRequest>): Promise<D
   const reply = await who.json<{ assets?: DesignAsset[]; job?: string }>("/v1/design/studio/run", request);
   if (reply.assets) return reply.assets;
   const job = () => who.json<{ asset?: DesignAsset }>(`/v1/design/studio/jobs/${reply.job}`);
-  await expect.poll(job, { timeout: 20_000 }).toHaveProperty("asset");
+  await expect.poll(job).toHaveProperty("asset");
   return [(await job()).asset as DesignAsset];
 }
 async function download(who: TestAccount, { file_id }: DesignAsset): Promise<Buffer> {
@@ -216,7 +214,7 @@ test("a run goes on when the control plane is started again, and is paid once", 
   const get = async (where: string) =>
     (await fetch(second.url + where, { headers: { authorization: `Bearer ${ada.apiToken}` } })).json();
   await expect
-    .poll(() => get("/v1/design/assets"), { timeout: 20_000 })
+    .poll(() => get("/v1/design/assets"))
     .toMatchObject({ assets: [{ prompt: "a fox", size: "1024x1024" }] });
   const { pools } = await get("/v1/billing/pools");
   expect(pools[0].used_usd).toBe(1);

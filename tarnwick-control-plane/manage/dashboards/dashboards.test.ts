@@ -212,7 +212,7 @@ test("a report arrives each day with what its reader may see, until the dashboar
   await ben.json(`/v1/manage/dashboards/${board.id}/report`, { cadence: "daily" }, "PUT");
   const inDays = (days: number) => new Date(Date.now() + days * 24 * 3600_000);
   await cloud.services.clock.runDue(inDays(1));
-  await vi.waitFor(() => expect(smtp.received).toHaveLength(1), { timeout: 20_000 });
+  await vi.waitFor(() => expect(smtp.received).toHaveLength(1));
   const { subject, text } = await simpleParser(smtp.received[0]?.raw ?? "");
   expect(smtp.received[0]?.to).toEqual([ben.account.email]);
   expect(subject).toContain("Figures");

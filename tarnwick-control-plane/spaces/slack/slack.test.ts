@@ -67,14 +67,11 @@ async function importArchive(zip: Uint8Array) {
   const started = await ada.json<{ id: string }>("/v1/spaces/imports", { file_id: id });
   let found: { id: string; status: string; stats: object; error: string | null } | undefined;
   await expect
-    .poll(
-      async () => {
-        const { imports } = await ada.json<{ imports: (typeof found)[] }>("/v1/spaces/imports");
-        found = imports.find((job) => job?.id === started.id);
-        return found?.status;
-      },
-      { timeout: 15_000 },
-    )
+    .poll(async () => {
+      const { imports } = await ada.json<{ imports: (typeof found)[] }>("/v1/spaces/imports");
+      found = imports.find((job) => job?.id === started.id);
+      return found?.status;
+    })
     .toMatch(/done|failed/);
   expect(cloud.services.files.find(id)).toBeUndefined();
   return found;

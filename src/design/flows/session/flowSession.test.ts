@@ -89,20 +89,17 @@ test(`two who edit at random while their connections break end up with the same 
   }
 
   const [first, second] = editors.map(({ session }) => session) as [FlowSession, FlowSession];
-  await vi.waitFor(
-    () => {
-      expect([first.get().live.isOpen, second.get().live.isOpen]).toEqual([true, true]);
-      expect(graphOf(first)).toEqual(graphOf(second));
-      expect(first.get().flow.name).toBe(second.get().flow.name);
-      const { nodes } = first.get().flow.graph;
-      const ids = nodes.map((node) => node.id);
-      for (const { setting, written } of editors)
-        for (const { id, data } of nodes)
-          expect([id, data[setting]]).toEqual([id, written.get(id) ?? data[setting]]);
-      for (const { own } of editors) expect(ids).toEqual(expect.arrayContaining([...own]));
-    },
-    { timeout: 15_000 },
-  );
+  await vi.waitFor(() => {
+    expect([first.get().live.isOpen, second.get().live.isOpen]).toEqual([true, true]);
+    expect(graphOf(first)).toEqual(graphOf(second));
+    expect(first.get().flow.name).toBe(second.get().flow.name);
+    const { nodes } = first.get().flow.graph;
+    const ids = nodes.map((node) => node.id);
+    for (const { setting, written } of editors)
+      for (const { id, data } of nodes)
+        expect([id, data[setting]]).toEqual([id, written.get(id) ?? data[setting]]);
+    for (const { own } of editors) expect(ids).toEqual(expect.arrayContaining([...own]));
+  });
   // Together, they may have made more than can be stored.
   const isTooMuch = ({ nodes, edges }: FlowGraph) => nodes.length > 40 || edges.length > 80;
   while (isTooMuch(second.get().flow.graph))
@@ -152,7 +149,7 @@ test("what two add without a connection is all kept, also where it is more than 
   await vi.waitFor(() => expect(people.map((one) => one.get().live.isOpen)).toEqual([false, false]));
   for (const { graph } of people) for (let count = 1; count < 40; count++) graph.addNode("generate");
   for (const one of people) {
-    await vi.waitFor(() => expect(one.get().flow.graph.nodes).toHaveLength(79), { timeout: 15_000 });
+    await vi.waitFor(() => expect(one.get().flow.graph.nodes).toHaveLength(79));
   }
   await mine.save();
   expect(mine.get().error).toContain("at most 40 nodes");

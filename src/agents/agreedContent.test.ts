@@ -152,6 +152,7 @@ test("the user's own guard looks on there, and the switch of a hook says why it 
   const hooks = {
     stop: [{ command: "echo own >>ran" }],
     beforeSubmitPrompt: [{ command: "exit 2" }],
+    sessionStart: [{ type: "prompt", prompt: "Be brief." }],
   };
   writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
   const { root, run, bringForeign } = await createTrusted({});
@@ -159,9 +160,10 @@ test("the user's own guard looks on there, and the switch of a hook says why it 
   bringForeign({ "a.txt": "theirs" });
   expect(await run()).toBe("own");
   await answerQuestion(false);
-  const [hook, guard] = (await enumerateHooks(false, root)) as [HookEntry, HookEntry];
+  const [hook, ...others] = (await enumerateHooks(false, root)) as [HookEntry, ...HookEntry[]];
   expect(hookSwitch(hook, root)).toMatchObject({ isOn: false, note: expect.stringContaining("outside") });
-  expect(hookSwitch(guard, root)).toEqual({ isOn: true });
+  // Nor do words to a model start anything there.
+  expect(others.map((other) => hookSwitch(other, root))).toEqual([{ isOn: true }, { isOn: true }]);
   expect(await runHooks("beforeSubmitPrompt", {}, { cwd: root })).toMatchObject({ allow: false });
   turnHook(hook, true, root);
   await answerQuestion(true);

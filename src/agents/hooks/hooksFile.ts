@@ -217,18 +217,20 @@ export function switchHook(hook: HookEntry, on: boolean, folder: string): void {
 export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
   agreeTo("hook", folder, [hookText({ event, def })]);
 
-/** Nothing that a branch brings may switch off what the user has put in an agent's way. */
-export const isUsersGuard = ({ event, source }: HookEntry): boolean =>
-  source === "user" && /^(before|pre)[A-Z]/.test(event);
+/**
+ * Whether it waits for the user's word where a stranger's commits have come in. Nothing that a branch brings may switch off
+ * what the user has put in an agent's way, and words to a model start nothing.
+ */
+export const waitsInBranch = ({ event, source, def }: HookEntry): boolean =>
+  source === "project" || !(/^(before|pre)[A-Z]/.test(event) || isPromptHook(def));
 
 async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
   const isOn = (hook: HookEntry) => isHookOn(hook, folder);
   const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText);
   const mayRun = async (hook: HookEntry) => {
-    if (!isOn(hook) || isUsersGuard(hook)) return isOn(hook);
-    if (isProjects(hook)) return own.includes(hook);
-    return isPromptHook(hook.def) || mayRunThere(folder);
+    if (!isOn(hook) || !waitsInBranch(hook)) return isOn(hook);
+    return isProjects(hook) ? own.includes(hook) : mayRunThere(folder);
   };
   const answers = await Promise.all(hooks.map(mayRun));
   return hooks.filter((_, index) => answers[index]);

@@ -85,3 +85,18 @@ it.each([
   const source = `Subject: Scan\r\nContent-Type: multipart/mixed${boundary}\r\nX-Scan: 1\r\n\r\n${body}`;
   expect(await parseMail(Buffer.from(source))).toMatchObject({ subject: "Scan", text: "Hello" });
 });
+
+it("takes no line that somebody has drawn for the beginning of a part", async () => {
+  const answer = "Hello\n\n-----Original Message-----\nFrom: Ann\n\n----------\nCoffee\n----------\nTea";
+  const source = `Content-Type: multipart/mixed\r\n\r\n${answer.replaceAll("\n", "\r\n")}`;
+  expect((await parseMail(Buffer.from(source))).text?.trim()).toBe(answer);
+});
+
+it("reads a subject in UTF-8 beside a name in Latin-1, and one that was cut in a letter", async () => {
+  const head = ["From: Jürgen <j@x.org>", "Subject: Grüße"].map((line, index) =>
+    Buffer.from(`${line}\r\n`, index === 0 ? "latin1" : "utf8"),
+  );
+  const cut = Buffer.concat([Buffer.from("X-Note: Grüß"), Buffer.from([0xc3]), Buffer.from("\r\n\r\nHi")]);
+  const mail = await parseMail(Buffer.concat([...head, cut]));
+  expect([mail.subject, mail.from?.text]).toEqual(["Grüße", '"Jürgen" <j@x.org>']);
+});

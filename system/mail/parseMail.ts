@@ -39,12 +39,17 @@ export interface ShownPage {
   isCut: boolean;
 }
 
-/** Old programs write names and subjects in letters that nothing declares. */
+/** Old programs write names and subjects in letters that nothing declares. One broken letter doesn't make others theirs. */
 function withReadableHead(source: Buffer): Buffer {
   const head = source.subarray(0, Math.max(0, source.indexOf("\r\n\r\n")));
   if (isUtf8(head)) return source;
-  const readable = new TextDecoder("windows-1252").decode(head);
-  return Buffer.concat([Buffer.from(readable), source.subarray(head.length)]);
+  const lines = head.toString("latin1").split("\n");
+  const readable = lines.map((line) => {
+    const bytes = Buffer.from(line, "latin1");
+    const text = bytes.toString();
+    return /[^\p{ASCII}\ufffd]/u.test(text) ? text : new TextDecoder("windows-1252").decode(bytes);
+  });
+  return Buffer.concat([Buffer.from(readable.join("\n")), source.subarray(head.length)]);
 }
 
 /** Some programs name no boundary between a mail's parts, or not the one that they use: it would look empty. */
@@ -53,7 +58,9 @@ async function readParts(source: Buffer): Promise<ParsedMail> {
   if (mail.text || mail.html || mail.attachments.length > 0) return mail;
   const [head = "", ...rest] = source.toString("latin1").split(/(\r?\n\r?\n)/);
   const body = rest.join("");
-  const [, boundary] = /^--(\S[^\r\n"]*?)[ \t]*$/m.exec(body) ?? [];
+  // People also draw lines, as above the mail that they answer. Parts say what they are, or the last one ends like this.
+  const [, boundary] =
+    /^--(\S[^\r\n"]*?)[ \t]*\r?\n(?=content-[\w-]+:|[\s\S]*^--\1--[ \t]*\r?$)/im.exec(body) ?? [];
   const named = head.replace(/^(content-type:\s*multipart\/[\w-]+).*(?:\r?\n[ \t].*)*/im, (_all, type) =>
     boundary ? `${type}; boundary="${boundary}"` : "Content-Type: text/plain",
   );

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { quickFork } from "./scripts/quickFork.ts";
+import { RetryReasons } from "./scripts/retryReasons.ts";
 import { TestOrder } from "./scripts/testOrder.ts";
 
 /** Only tests that fail wait so long. A machine that has other work needs it, for real processes and large views. */
@@ -31,7 +32,7 @@ export default defineConfig({
     experimental: { fsModuleCache: true },
     maxWorkers: "100%",
     sequence: { sequencer: TestOrder },
-    reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
+    reporters: ["default", new RetryReasons(), ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {
         test: {
@@ -49,7 +50,7 @@ export default defineConfig({
         test: {
           name: "e2e",
           // Real processes on a busy machine miss their moment now and then; what is broken fails twice.
-          // The report says "retry" beside each that needed it: look why.
+          // The report says why each needed it.
           retry: 1,
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",

@@ -86,6 +86,22 @@ it.each([
   expect(await parseMail(Buffer.from(source))).toMatchObject({ subject: "Scan", text: "Hello" });
 });
 
+it.each([
+  ["text/html charset=UTF-8", "Grüße"],
+  ["\r\n HTML", "Grüße"],
+  ["text", "<p>Grüße</p>"],
+  ["text/plain,charset=utf-8", "<p>Grüße</p>"],
+  ["text/markdown; charset=utf-8", "<p>Grüße</p>"],
+])("shows the words of a mail of the type %j, alone and above a file", async (type, text) => {
+  const words = `Content-Type: ${type}\r\n\r\n<p>Grüße</p>`;
+  const file = "Content-Type: text/csv\r\nContent-Disposition: attachment; filename=a.csv\r\n\r\n1,2";
+  const [alone, above] = await Promise.all(
+    [words, parts(words, file)].map((source) => parseMail(Buffer.from(source))),
+  );
+  expect([alone?.text?.trim(), above?.text?.trim()]).toEqual([text, text]);
+  expect(above?.attachments).toMatchObject([{ filename: "a.csv" }]);
+});
+
 it("takes no line that somebody has drawn for the beginning of a part", async () => {
   const answer = "Hello\n\n-----Original Message-----\nFrom: Ann\n\n----------\nCoffee\n----------\nTea";
   const source = `Content-Type: multipart/mixed\r\n\r\n${answer.replaceAll("\n", "\r\n")}`;

@@ -52,11 +52,28 @@ function withReadableHead(source: Buffer): Buffer {
   return Buffer.concat([Buffer.from(readable.join("\n")), source.subarray(head.length)]);
 }
 
-/** Some programs name no boundary between a mail's parts, or not the one that they use: it would look empty. */
+/** A mail whose head or parts are labelled wrongly would look empty. */
 async function readParts(source: Buffer): Promise<ParsedMail> {
   const mail = await readLetters(source);
-  if (mail.text || mail.html || mail.attachments.length > 0) return mail;
-  const [head = "", ...rest] = source.toString("latin1").split(/(\r?\n\r?\n)/);
+  if (mail.html || wordsIn(mail.text) > 0) return mail;
+  const given = source.toString("latin1");
+  const labelled = mail.attachments.length > 0 ? withTextTypes(given) : withBoundary(given);
+  return labelled === given ? mail : readLetters(Buffer.from(labelled, "latin1"));
+}
+
+/** Scripts write "text/html charset=utf-8" or only "text", and others a kind of text that is unknown here. */
+const withTextTypes = (source: string): string =>
+  source.replace(
+    /^(content-type:[ \t]*(?:\r?\n[ \t]+)?)((?:text|html|plain)\b[^\r\n;]*)/gim,
+    (_all, name: string, type: string) => {
+      const [letters] = /\bcharset=.*/i.exec(type) ?? [];
+      return `${name}text/${/html/i.test(type) ? "html" : "plain"}${letters ? `; ${letters}` : ""}`;
+    },
+  );
+
+/** Some programs name no boundary between a mail's parts, or not the one that they use. */
+function withBoundary(source: string): string {
+  const [head = "", ...rest] = source.split(/(\r?\n\r?\n)/);
   const body = rest.join("");
   // People also draw lines, as above the mail that they answer. Parts say what they are, or the last one ends like this.
   const [, boundary] =
@@ -64,7 +81,7 @@ async function readParts(source: Buffer): Promise<ParsedMail> {
   const named = head.replace(/^(content-type:\s*multipart\/[\w-]+).*(?:\r?\n[ \t].*)*/im, (_all, type) =>
     boundary ? `${type}; boundary="${boundary}"` : "Content-Type: text/plain",
   );
-  return named === head ? mail : readLetters(Buffer.from(named + body, "latin1"));
+  return named + body;
 }
 
 /** Machines and old programs often don't say which letters they write, or call them "us-ascii". */

@@ -31,6 +31,13 @@ const CASES: [what: string, status: number, headers: Record<string, string>, tex
       { kind: "busy" },
     ],
     [
+      "the same at a change, from gh",
+      0,
+      {},
+      'non-200 OK status code: 502 Bad Gateway body: "<!DOCTYPE html>\\n<title>Unicorn!</title>"',
+      { kind: "busy" },
+    ],
+    [
       "the limit of an hour",
       403,
       { "x-ratelimit-remaining": "0", "x-ratelimit-reset": "1800000000" },

@@ -51,8 +51,9 @@ export function readGithubRefusal({ status: told, header = () => null, text }: R
   return { kind: "other" };
 }
 
-/** As the `gh` program writes it. */
-const statusIn = (text: string): number => Number(/\bHTTP (\d{3})\b/.exec(text)?.[1] ?? 0);
+/** As the `gh` program writes it; the second way is that of merging, closing and other changes. */
+const statusIn = (text: string): number =>
+  Number(/\b(?:HTTP|OK status code:) (\d{3})\b/.exec(text)?.[1] ?? 0);
 
 function endOfLimit(header: NonNullable<Refused["header"]>): number | null {
   const wait = retryAfterMs(header("retry-after"));

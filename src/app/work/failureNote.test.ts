@@ -4,6 +4,8 @@ import { failureNote } from "./failureNote.ts";
 const refused = (status: number) =>
   `fatal: unable to access 'https://github.com/acme/app.git/': The requested URL returned error: ${status}`;
 
+const PAGE = 'body: "<!DOCTYPE html>\\n<title>Unicorn!</title>"';
+
 it.each([
   [`remote: The 'acme' organization has enabled or enforced SAML SSO.\n${refused(403)}`, "sign in with SSO"],
   [`remote: This repository was archived so it is read-only.\n${refused(403)}`, "archived repository"],
@@ -20,6 +22,15 @@ it.each([
   ],
   ["HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", "has trouble at the moment"],
   ['Post "https://api.github.com/graphql": EOF', "has trouble at the moment"],
+  [`non-200 OK status code: 502 Bad Gateway ${PAGE}`, "has trouble at the moment"],
+  [
+    'API call failed: non-200 OK status code: 403 Forbidden body: "{\\"message\\":\\"You have exceeded a secondary rate limit.\\"}"',
+    "limit is used up",
+  ],
+  [
+    "Message: Resource protected by organization SAML enforcement., Locations: []\nAuthorize in your web browser:  https://github.com/orgs/acme/sso",
+    "sign in with SSO first: https://github.com/orgs/acme/sso",
+  ],
   ["gh: API rate limit exceeded for user ID 1. (HTTP 403)", "limit is used up"],
   ["HTTP 401: Bad credentials (https://api.github.com/graphql)", "gh auth login"],
   [
@@ -34,4 +45,14 @@ it.each([
   ["CONFLICT (content)\nApplying autostash resulted in conflicts.", "kept under Stashes"],
 ])("tells what helps: %s", (output, advice) => {
   expect(failureNote(output).advice).toContain(advice);
+});
+
+it.each([
+  [`non-200 OK status code: 502 Bad Gateway ${PAGE}`, "non-200 OK status code: 502 Bad Gateway"],
+  [
+    "Message: Repository rule violations found\n\nA review is missing.\n\n, Locations: []",
+    "Repository rule violations found\n\nA review is missing.",
+  ],
+])("shows what GitHub says without what gh puts around it: %s", (output, text) => {
+  expect(failureNote(output).text).toBe(text);
 });

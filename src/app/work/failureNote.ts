@@ -104,7 +104,11 @@ const ADVICE: [RegExp, string][] = [
 ];
 
 /** As the `gh` program tells what GitHub has answered, or that it didn't. */
-const FROM_GH = /\bHTTP \d{3}\b|\bGraphQL: |^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com/m;
+const FROM_GH =
+  /\bHTTP \d{3}\b|\bOK status code: \d{3}\b|\bGraphQL: |, Locations: \[|^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com/m;
+/** The whole page that GitHub shows in an outage, which `gh` quotes. */
+const QUOTED_PAGE = / body: "(?:\\n|\s)*<.*/s;
+const IN_GRAPHQL = /^Message: (.*?), Locations: \[.*?\]$/gms;
 
 function adviceOnGithub(output: string): string | undefined {
   if (!FROM_GH.test(output)) return undefined;
@@ -114,7 +118,8 @@ function adviceOnGithub(output: string): string | undefined {
 }
 
 export function failureNote(output: string): Note {
-  const text = output.trim().slice(-MAX_LENGTH) || "git failed without saying why.";
+  const said = output.replace(QUOTED_PAGE, "").replace(IN_GRAPHQL, "$1").trim();
+  const text = said.slice(-MAX_LENGTH) || "git failed without saying why.";
   const advice = ADVICE.find(([pattern]) => pattern.test(output))?.[1] ?? adviceOnGithub(output);
   return { kind: "error", text, ...(advice && { advice }) };
 }

@@ -187,8 +187,13 @@ it("merges what was looked at", async () => {
   expect(await merge()).toEqual({ ok: true, output: "" });
   expect(gh.calls()[0]).toEqual(["pr", "merge", "7", "--merge", "--match-head-commit", "abc"]);
   // Only the answer got lost.
-  gh.answer("pr merge", 'Post "https://api.github.com/graphql": EOF', 1);
-  expect(await merge()).toEqual({ ok: true, output: "" });
+  for (const lost of [
+    'Post "https://api.github.com/graphql": EOF',
+    'non-200 OK status code: 502 Bad Gateway body: "<html>"',
+  ]) {
+    gh.answer("pr merge", lost, 1);
+    expect(await merge()).toEqual({ ok: true, output: "" });
+  }
   gh.answer("pr merge", "");
   // It only stands in the merge queue.
   gh.answer("pr view 7 --json state --jq", "OPEN\n");

@@ -61,6 +61,8 @@ export function cleanDocument(html: string): Document | null {
   if (!given) return null;
   const clean = DOMPurify.sanitize(given.documentElement, { WHOLE_DOCUMENT: true, FORBID_TAGS: FORM_TAGS });
   const page = parseHtml(clean);
+  // Within a drawing, a link opens in the frame, and no host can stand beside it.
+  for (const link of page?.querySelectorAll("svg a") ?? []) link.replaceWith(...link.childNodes);
   for (const link of page?.querySelectorAll("a, area") ?? []) {
     openOutside(link);
     nameTrueHost(link);
@@ -107,12 +109,14 @@ function openOutside(link: Element): void {
 /** Where a link's text holds an address, the reader takes that for the one it leads to. */
 function nameTrueHost(link: Element): void {
   const host = hostOf(link.getAttribute("href") ?? "");
-  const text = (link.textContent ?? "").trim();
+  const text = (link.textContent ?? "").replace(/\p{Default_Ignorable_Code_Point}/gu, "").trim();
   const [address = /\s/.test(text) ? "" : text] =
     /(?:https?:\/\/|\bwww\.)[^\s()<>"'«»,;!]+/i.exec(text) ?? [];
   const shown = hostOf(address.replace(/^(?:https?:\/\/)?/i, "https://"));
   if (!host || !/^[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z][a-z\d-]+$/.test(shown)) return;
-  if (host !== shown && !host.endsWith(`.${shown}`)) link.append(` [${host}]`);
+  // In other scripts a host can look like one that it isn't.
+  const isDisguised = host.includes("xn--") && !/xn--/i.test(address);
+  if (isDisguised || (host !== shown && !host.endsWith(`.${shown}`))) link.append(` [${host}]`);
 }
 
 /** A picture that is made narrower to fit becomes lower as well. */

@@ -29,6 +29,11 @@ it.each([
     '<a href="https://www.bank.example/a">bank.example</a>',
   ],
   ['<a href="https://a.example">10.50</a>', '<a href="https://a.example">10.50</a>'],
+  [
+    '<a href="https://evil.example">h\u200bttps://bank.example</a><a href="https://b\u0430nk.example">https://b\u0430nk.example</a>',
+    '<a href="https://evil.example">h\u200bttps://bank.example [evil.example]</a><a href="https://b\u0430nk.example">https://b\u0430nk.example [xn--bnk-6cd.example]</a>',
+  ],
+  ['<svg><a xlink:href="https://evil.example"><text>Go</text></a></svg>', "<svg><text>Go</text></svg>"],
 ])("cleans %s", (html, clean) => {
   expect(bodyOf(html)).toBe(clean);
 });

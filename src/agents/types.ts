@@ -55,6 +55,8 @@ export interface SessionHead {
   name?: string;
   worktree?: string;
   workspaceRoot?: string;
+  /** Further folders in which its agents work. */
+  extraRoots?: string[];
   mode?: string;
   parentId?: string;
   compareGroup?: string;

@@ -53,6 +53,19 @@ export class AgentFolders {
     this.isIgnored = isIgnored;
   }
 
+  /** Of folders in one another only the first: what changes there would be told twice. */
+  get apart(): string[] {
+    const apart: string[] = [];
+    for (const folder of [this.root, ...this.extra])
+      if (!apart.some((other) => isInside(other, folder) || isInside(folder, other))) apart.push(folder);
+    return apart;
+  }
+
+  /** The one of them that a file belongs to. */
+  folderOf(file: string): string {
+    return this.apart.find((folder) => isInside(folder, file)) ?? this.root;
+  }
+
   locate(target: string): FilePlace {
     const absolute = path.resolve(this.root, target);
     if (!isInside(this.root, absolute)) return { absolute, shown: absolute };

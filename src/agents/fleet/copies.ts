@@ -105,6 +105,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     try {
       const files = await undoEdits({
         root: sessionRoot(session),
+        extraRoots: session.extraRoots,
         snapshot: session.checkpoints?.[turn] ?? null,
         events: undone,
         title: `Before undoing “${sessionDisplayTitle(session)}”`,

@@ -761,6 +761,41 @@ test("what a commit can't hold, as it lies in a submodule or beside the folder, 
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what it did in a further folder is named at the commit, and undone with the rest", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const extra = mkdtempSync(path.join(tmpdir(), "extra-"));
+  const sh = (command: string) => execFileSync("sh", ["-c", command], { cwd: extra, encoding: "utf8" });
+  sh(
+    "seq 9 >n.txt; cp n.txt old.txt; git init -q; git add -A; git -c user.name=A -c user.email=a@b.c commit -qm 1",
+  );
+  trustRoot(extra);
+  const command = `echo 1 >>a.txt; cd ${extra}; sed -i s/2/two/ n.txt; mv old.txt new.txt; git add -A`;
+  replies = [write(`${extra}/made.txt`, "made\n"), { calls: [["shell", { command }]] }];
+  const id = await fleet.launch("work in both", {
+    workspaceRoot: folders.root,
+    extraRoots: [extra],
+    permission: "full-auto",
+  });
+  await finished(id);
+  sh("sed -i s/8/mine/ n.txt");
+  await createAutoCommit(fleet.sessions)(get(id));
+  expect(git("show", "--name-only", "--format=")).toBe("a.txt\n");
+  const names = ["made.txt", "n.txt", "new.txt", "old.txt"].map((name) => path.join(extra, name));
+  for (const name of names) expect(toasts.get().at(-1)?.text).toContain(name);
+
+  expect(await fleet.revertRun(id)).toBe(true);
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("one\n");
+  expect(sh("git status --porcelain; sed -n '2p;8p' n.txt")).toBe(" M n.txt\n2\nmine\n");
+  await toasts.get().at(-1)?.action?.run();
+  await vi.waitFor(() =>
+    expect(sh("ls; sed -n '2p;8p' n.txt")).toBe("made.txt\nn.txt\nnew.txt\ntwo\nmine\n"),
+  );
+  rmSync(extra, { recursive: true });
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("what was stopped, or kept out by a hook, is in the next commit", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");

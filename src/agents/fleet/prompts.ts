@@ -2,7 +2,7 @@ import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { getSelectedModelId } from "../../services/models/index.ts";
-import { continueSession, createSession, registerRoot } from "../../services/orchestrator/index.ts";
+import { continueSession, createSession, listTree, registerRoot } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
@@ -44,6 +44,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const id = newAgentId();
     const at = Date.now();
     const root = sessionRoot(options);
+    const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
     sessions.add({
       id,
       title: options.title || titleFromGoal(goal),
@@ -57,6 +58,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       workspaceRoot: options.workspaceRoot || getWorkspaceRoot(),
       displayGoal: options.displayGoal,
       worktree: options.worktree,
+      ...(extraRoots.length > 0 && { extraRoots }),
       mode: options.mode,
       parentId: options.parentId,
       compareGroup: options.compareGroup,
@@ -75,7 +77,6 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
         if (failed && hasWorkedAlone(failed))
           return continueOrResume(failed, goal, root, { model, message, again: true });
         const rules = await loadPermissionRules({ root, force: true });
-        const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
         for (const folder of [root, ...extraRoots]) await registerRoot(folder);
         const asked = turnOptions(options, model, options.images, await loadCloudNotes(root));
         const { session_id } = await createSession({
@@ -208,13 +209,28 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       }
     }
     if (!isVirtual(root)) await registerRoot(root);
+    const extraRoots = await openAgain(session.extraRoots);
     const goal = buildResumePrompt(session, text);
     const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));
-    const spec = sessionSpec(goal, { root }, options, rules, { agents });
+    const spec = sessionSpec(goal, { root, extraRoots }, options, rules, { agents });
     return (await createSession({ ...spec, id: message })).session_id;
   }
 
   return { launch, followUp, sendFirstQueued, takeUpAgain };
+}
+
+/** Those of the folders that are still there. */
+async function openAgain(folders: readonly string[] = []): Promise<string[]> {
+  const there: string[] = [];
+  for (const folder of folders) {
+    await registerRoot(folder);
+    const isThere = await listTree("", folder).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) there.push(folder);
+  }
+  return there;
 }
 
 interface Attempt {

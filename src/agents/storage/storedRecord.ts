@@ -24,7 +24,7 @@ const SESSION_MEMBERS = new Map([
   ...named("number", "createdAt turnStartedAt finishedAt contextSize"),
   ...named("flag", "maxMode pinned done archived unread fromQueue"),
   ...named("list", "events promptImages checkpoints"),
-  ...named("texts", "followUps queued"),
+  ...named("texts", "followUps queued extraRoots"),
   ...named("record", "lanes usage reviewed reverted"),
 ]);
 

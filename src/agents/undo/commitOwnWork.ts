@@ -28,7 +28,7 @@ export async function commitOwnWork(
   /** The message is there. */
   onWritten = () => {},
 ): Promise<OwnCommit | null> {
-  const find = () => findOwnWork(session.events, news, folder);
+  const find = () => findOwnWork(session.events, news, folder, session.extraRoots);
   const seen = await find();
   if (!seen) return null;
   const paths = seen.files.map(pathToCommit);

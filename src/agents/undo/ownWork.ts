@@ -49,6 +49,22 @@ function withWholeMoves(parts: readonly OwnPart[], files: readonly ChangesOfFile
   );
 }
 
+/** Those of the files that wait for a commit in the further folders of a session. */
+async function waitingIn(folders: readonly string[], files: ReadonlySet<string>): Promise<string[]> {
+  const waiting = folders.map(async (folder) => {
+    const inside = [...files].flatMap((path) => {
+      const name = path.startsWith("/") && pathWithin(pathOnHost(folder), path);
+      return name ? [{ path, name }] : [];
+    });
+    if (inside.length === 0) return [];
+    // The folder may be there no longer.
+    const status = await getGitStatus(folder).catch(() => null);
+    const changed = new Set(status && (await filesOfChanges(status.changes, folder)));
+    return inside.flatMap(({ path, name }) => (changed.has(name) ? [path] : []));
+  });
+  return (await Promise.all(waiting)).flat();
+}
+
 /**
  * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
  * events that no commit has been tried with, or only in vain. Null where there is no repository.
@@ -57,6 +73,7 @@ export async function findOwnWork(
   events: readonly SessionEvent[],
   news: readonly SessionEvent[],
   folder: string,
+  extraRoots: readonly string[] = [],
 ): Promise<OwnWork | null> {
   const status = await getGitStatus(folder);
   if (!status.isRepo) return null;
@@ -82,17 +99,18 @@ export async function findOwnWork(
   const unclear = unclearFiles(news);
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
 
-  // What lies beside the folder, or in a submodule, which has commits of its own.
+  // What lies beside the folder, in another one, or in a submodule, which has commits of its own.
   const root = pathOnHost(folder);
   const isInSubmodule = (path: string) =>
     !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
   const isBeside = (path: string) =>
     pathWithin(root, path) === null &&
     changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
-  const elsewhere = [
+  const elsewhere = new Set([
     ...unclear.filter((path) => pathWithin(root, path) === null),
     ...[...touched].filter((path) => isInSubmodule(path) || isBeside(path)),
-  ];
+    ...(await waitingIn(extraRoots, touched)),
+  ]);
   return {
     status,
     files: parts.flatMap(({ path, part, text = "", hash }) => {
@@ -102,6 +120,6 @@ export async function findOwnWork(
     diff: parts.map(({ unified }) => unified).join("\n"),
     rest:
       sentence("Changes that aren't surely the agent's own were left out", leftOut) +
-      sentence("To be committed elsewhere", elsewhere),
+      sentence("To be committed elsewhere", [...elsewhere]),
   };
 }

@@ -2,7 +2,8 @@
 import { chooseAction } from "../../app/notices/notices.ts";
 import type { ChangesOfFile, WayBack } from "../../lib/fileChanges.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
-import { pathWithin } from "../../lib/paths.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { inCommitTurn } from "../../services/git/commit.ts";
@@ -14,6 +15,8 @@ import { changesByFile } from "./agentEdits.ts";
 
 export interface UndoRequest {
   root: string;
+  /** Further folders in which the agent worked. */
+  extraRoots?: readonly string[] | undefined;
   /** Holds the files as they were before the agent; null without git. */
   snapshot: string | null;
   events: readonly SessionEvent[];
@@ -40,24 +43,91 @@ export interface UndoResult {
 }
 
 /** Answers null when the user would rather leave all as it is. */
-export async function undoEdits({ root, snapshot, events, title }: UndoRequest): Promise<UndoResult | null> {
+export async function undoEdits(request: UndoRequest): Promise<UndoResult | null> {
+  const { root, extraRoots = [], snapshot, events, title } = request;
+  const folders = [root, ...extraRoots];
+  const folderOf = ({ path }: ChangesOfFile) =>
+    folders.find((folder) => pathWithin(pathOnHost(folder), path) !== null);
   const all = changesByFile(events, root);
-  const files = all.filter(({ path }) => pathWithin(pathOnHost(root), path));
-  const outside = all.filter((file) => !files.includes(file));
+  const reason = "It lies outside the folder.";
+  const outside = all.flatMap((file) =>
+    folderOf(file) === undefined ? [{ path: file.path, reason: `${file.path}: ${reason}` }] : [],
+  );
+  const parts: UndoResult[] = [];
+  for (const folder of folders) {
+    const files = all.filter((file) => folderOf(file) === folder);
+    if (files.length === 0) continue;
+    const part =
+      folder === root ? await undoIn(root, files, snapshot, title) : await undoBeside(folder, files, title);
+    if (!part && parts.length === 0) return null;
+    parts.push(part ?? { ...NOTHING_UNDONE, left: files.map(({ path }) => path) });
+  }
+  return {
+    undone: parts.flatMap(({ undone }) => undone),
+    gone: parts.flatMap(({ gone }) => gone),
+    unchanged: parts.flatMap(({ unchanged }) => unchanged),
+    left: parts.flatMap(({ left }) => left),
+    failed: [...outside, ...parts.flatMap(({ failed }) => failed)],
+    async takeBack() {
+      for (const part of parts) await part.takeBack();
+    },
+  };
+}
+
+const NOTHING_UNDONE: UndoResult = {
+  undone: [],
+  gone: [],
+  unchanged: [],
+  left: [],
+  failed: [],
+  takeBack: async () => {},
+};
+
+async function undoIn(
+  root: string,
+  files: readonly ChangesOfFile[],
+  snapshot: string | null,
+  title: string,
+): Promise<UndoResult | null> {
   const back = await inCommitTurn(root, () => goBack(files, root, snapshot, title));
   if (!back) return null;
-  const reason = "It lies outside the folder.";
+  const { steps, done, ...result } = back;
   return {
-    undone: back.done,
-    gone: back.gone,
-    unchanged: back.unchanged,
-    left: back.left,
-    failed: [...outside.map(({ path }) => ({ path, reason: `${path}: ${reason}` })), ...back.failed],
+    ...result,
+    undone: done,
     async takeBack() {
       const title = "Before taking an undo back";
-      const again = await inCommitTurn(root, () => goBack(back.steps, root, null, title));
+      const again = await inCommitTurn(root, () => goBack(steps, root, null, title));
       if (again?.failed.length) throw new Error(again.failed.map((failure) => failure.reason).join("\n"));
     },
+  };
+}
+
+/** In a further folder of the session, whose files the events name by their full path. */
+async function undoBeside(folder: string, files: readonly ChangesOfFile[], title: string) {
+  const place = pathOnHost(folder);
+  const fromThere = ({ path, origins, ...file }: ChangesOfFile): ChangesOfFile => ({
+    ...file,
+    path: pathWithin(place, path) ?? path,
+    ...(origins && { origins: origins.map(fromThere) }),
+  });
+  let result: UndoResult | null;
+  try {
+    result = await undoIn(folder, files.map(fromThere), null, title);
+  } catch (error) {
+    // What was undone in the others must not be forgotten.
+    const failed = files.map(({ path }) => ({ path, reason: messageOf(error) }));
+    return { ...NOTHING_UNDONE, failed };
+  }
+  if (!result) return null;
+  const full = (paths: readonly string[]) => paths.map((path) => joinPath(place, path));
+  return {
+    ...result,
+    undone: full(result.undone),
+    gone: full(result.gone),
+    unchanged: full(result.unchanged),
+    left: full(result.left),
+    failed: result.failed.map(({ path, reason }) => ({ path: joinPath(place, path), reason })),
   };
 }
 

@@ -56,6 +56,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
   try {
     const result = await undoEdits({
       root,
+      extraRoots: session.extraRoots,
       snapshot: session.checkpoints?.[0] ?? null,
       events: session.events.filter((event) => event.type !== "diff" || paths.has(event.path)),
       title: `Before undoing “${sessionDisplayTitle(session)}”`,

@@ -108,7 +108,8 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
         if (result?.openPr) setPullRequestMessage("");
         return result?.note ?? NOTHING;
       };
-      if (now.files.length === 0) return finish();
+      const isElsewhere = own && agent.extraRoots;
+      if (now.files.length === 0 && !isElsewhere) return finish();
       if (!(await ensureIdentity(folder))) return "";
       const onWritten = () => setNote({ text: "Working…" });
       const done = own

@@ -13,7 +13,7 @@ export async function changeFile(
 ): Promise<void> {
   const { changes, folders, history } = context;
   const listener = changeListener(context);
-  await changes.edit(folders.root, absolute, { before, after }, listener, async (diff) => {
+  await changes.edit(folders.folderOf(absolute), absolute, { before, after }, listener, async (diff) => {
     history.planEdit({ file: absolute, diff, output });
     await writeText(absolute, after, shown, before);
   });

@@ -8,12 +8,13 @@ import { KeychainError, type SafeStorage } from "../../system/safeStorage.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";
-const ENTER_ANEW = "Click the lock beside the account's address to enter it anew.";
 
-export const passwordRefused = (host: string, error: unknown): Error =>
-  new Error(`${host} doesn't take the password any more (${reasonOf(error)}). ${ENTER_ANEW}`, {
-    cause: error,
-  });
+/** Servers refuse a sign-in for many reasons, and few say whether the password was one. */
+export const signInRefused = (host: string, error: unknown): Error =>
+  new Error(
+    `${host} refused the sign-in (${reasonOf(error)}). If your password has changed, click the lock beside the account's address.`,
+    { cause: error },
+  );
 
 interface StoredMailAccount extends MailAccount {
   /** The encrypted password in Base64. */
@@ -95,7 +96,9 @@ export function createMailAccounts(
         return { account: publicView(account), password };
       } catch (error) {
         if (error instanceof KeychainError) throw error;
-        throw new Error(`The saved password of ${account.email} can't be read. ${ENTER_ANEW}`);
+        throw new Error(
+          `The saved password of ${account.email} can't be read. Click the lock beside the account's address to enter it anew.`,
+        );
       }
     },
   };

@@ -3,7 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ImapFlow } from "imapflow";
 import { reasonOf } from "../../system/mail/reasonOf.ts";
 import { imapClient } from "../../system/mail/servers.ts";
-import { type MailLogin, passwordRefused } from "./accounts.ts";
+import { type MailLogin, signInRefused } from "./accounts.ts";
 
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
@@ -35,7 +35,7 @@ export interface ConnectionPool {
 
 function whyClosed(error: unknown, { account }: MailLogin): Error {
   const { host } = account.imap;
-  if ((error as { authenticationFailed?: boolean }).authenticationFailed) return passwordRefused(host, error);
+  if ((error as { authenticationFailed?: boolean }).authenticationFailed) return signInRefused(host, error);
   return new Error(`${host} can't be reached: ${reasonOf(error)}`, { cause: error });
 }
 

@@ -144,7 +144,9 @@ describe("connecting an account", () => {
     const inbox = () => mail.list({ account: id, box: "inbox", limit: 1 });
     const send = () => mail.send({ account: id, to: "ann@example.com" });
     for (const request of [inbox, send])
-      await expect(request()).rejects.toThrow("doesn't take the password any more");
+      await expect(request()).rejects.toThrow(
+        /^\S+ refused the sign-in \(.+\)\. If your password has changed, /,
+      );
     await expect(mail.renewPassword({ account: id, password: "x" })).rejects.toThrow("Couldn't sign in");
     await mail.renewPassword({ account: id, password: PASSWORD });
     expect(await inbox()).toHaveLength(1);

@@ -5,7 +5,7 @@ import type { MailAccount, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { isOutOfReach, reasonOf } from "../../system/mail/reasonOf.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
-import { type MailLogin, passwordRefused } from "./accounts.ts";
+import { type MailLogin, signInRefused } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
 import { fileOne, type Unfiled } from "./unfiled.ts";
 
@@ -43,7 +43,7 @@ async function handOver(login: MailLogin, envelope: Envelope, message: Buffer) {
     return await transport.sendMail({ envelope, raw });
   } catch (error) {
     const { host } = login.account.smtp;
-    if ((error as { code?: string }).code === "EAUTH") throw passwordRefused(host, error);
+    if ((error as { code?: string }).code === "EAUTH") throw signInRefused(host, error);
     const isAnswered = (error as { responseCode?: number }).responseCode !== undefined;
     const mayBeOut = raw.readableEnded;
     if (isAnswered || !(mayBeOut || isOutOfReach(error))) throw error;

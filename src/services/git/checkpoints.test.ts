@@ -291,6 +291,17 @@ it("keeps what it overwrites in a folder that has become a repository of its own
   expect(git(root, "show", `${previous?.ref}:pkg/b.txt`)).toBe("half\n");
 });
 
+it("removes no repository that has come in a file's place", async () => {
+  const root = repository();
+  const checkpoint = await createCheckpoint("t", root, "With the file");
+  rmSync(path.join(root, "a.txt"));
+  writeFiles(root, { "a.txt/in.txt": "mine\n" });
+  git(path.join(root, "a.txt"), "init", "-q");
+  const restored = await restoreCheckpoint(checkpoint?.ref ?? "", root);
+  expect(restored).toMatchObject({ ok: false, output: expect.stringContaining("a.txt has become a git") });
+  expect(existsSync(path.join(root, "a.txt/.git"))).toBe(true);
+});
+
 it("brings back a folder in whose place a link has come, and the link again", async () => {
   const root = repository();
   writeFiles(root, { "pkg/b.txt": "mine\n" });

@@ -95,6 +95,13 @@ xargs -0 sh -c 'for file; do
   printf "%s\\0" "$file"
 done' find <"$names.back" >"$names.over" || exit 1
 if [ -s "$names.over" ]; then
+  # The commits of such a repository are in no checkpoint.
+  inner=$(xargs -0 printf './%s\\0' <"$names.over" | xargs -0 sh -c 'find "$@" -name .git -prune -print' find | head -n 1)
+  if [ "$inner" ]; then
+    inner=\${inner%/.git}
+    echo "\${inner#./} has become a git repository of its own, which would be lost. Move it away first." >&2
+    exit 1
+  fi
   # "git add" passes over what lies in a repository of its own.
   xargs -0 printf './%s\\0' <"$names.over" |
     xargs -0 sh -c 'find "$@" -name .git -prune -o \\( -type f -o -type l \\) -print0' find |

@@ -67,7 +67,10 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     redirectUrl: () => `http://127.0.0.1:${port}${SIGN_IN_PATH}`,
     lastShown: (folder) => roots.lastShown(folder),
   });
-  const languages = new LanguageServers(path.join(dataDir, "languages"));
+  const languages = new LanguageServers(
+    path.join(dataDir, "languages"),
+    async (root) => (await commits.findForeignOnceNoted(root)) === null,
+  );
   commits.onFound((top) => languages.stopOwn(top));
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
   const hostLinks = new HostLinks({ url: modelsUrl, token: modelsToken }, cloud);

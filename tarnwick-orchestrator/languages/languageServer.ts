@@ -68,6 +68,8 @@ interface ServerEvents {
   onEnd(hasServed: boolean): void;
   /** What is wrong in the texts may be something else now, though nobody has changed them. */
   onNews(): void;
+  /** Asked at its start and at every change: it may run what lies there, a changed build script for instance. */
+  mayRead(): Promise<boolean>;
 }
 
 /** Servers write them down in either of two ways. */
@@ -85,15 +87,17 @@ export class LanguageServer {
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #root: string;
-  readonly #onNews: () => void;
+  readonly #events: ServerEvents;
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #texts = new Map<string, OpenText>();
   #answersDiagnostics = false;
+  /** Resolves when it has heard of all changes so far. */
+  #told = Promise.resolve();
 
   constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
     const { command, args, env, options, settings, diagnose } = program;
     const { onEnd, onNews } = events;
-    this.#onNews = onNews;
+    this.#events = events;
     this.#language = language;
     this.#diagnose = diagnose;
     this.#root = root;
@@ -109,7 +113,9 @@ export class LanguageServer {
     );
     let hasServed = false;
     child.on("error", () => onEnd(false));
-    const files = watchFiles(root, (changes) => this.#tellChanges(changes));
+    const files = watchFiles(root, (changes) => {
+      this.#told = this.#told.then(() => this.#tellChanges(changes));
+    });
     child.on("exit", () => {
       files.stop();
       this.#connection.dispose();
@@ -221,16 +227,18 @@ export class LanguageServer {
   async #tellChanges(changes: FileEvent[]): Promise<void> {
     try {
       await this.#ready;
+      if (!(await this.#events.mayRead())) return;
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
       if (changes.some(({ uri }) => INTERPRETER.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
     } catch {
       // It has ended; the next one reads the files anew.
     }
-    this.#onNews();
+    this.#events.onNews();
   }
 
   async #initialize(root: string, options?: object): Promise<void> {
+    if (!(await this.#events.mayRead())) throw new Error("The user has to agree to this branch first.");
     const uri = pathToFileURL(root).href;
     const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
       processId: process.pid,

@@ -11,8 +11,8 @@ const TRY_AGAIN_MS = 5 * 60_000;
 interface RunningServer {
   server: LanguageServer;
   root: string;
-  /** It runs what the project brings along. */
-  isOwn: boolean;
+  /** What the project brings along. */
+  runsProject: boolean;
   idle: NodeJS.Timeout;
 }
 
@@ -21,14 +21,19 @@ const idOf = (root: string, { command, args }: ServerCommand) => [root, command,
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
   readonly #folder: string;
+  readonly #isOwn: (root: string) => Promise<boolean>;
   readonly #running = new Map<string, RunningServer>();
   /** When a program has ended before it could answer anything, as a mere placeholder does. */
   readonly #failedAt = new Map<string, number>();
   readonly #news = createListeners<string>();
 
-  /** `folder`: for programs that are made for the servers. */
-  constructor(folder: string) {
+  /**
+   * `folder`: for programs that are made for the servers. `isOwn`: whether what lies in a project is its own just now,
+   * which the window may not have heard yet.
+   */
+  constructor(folder: string, isOwn = async (_root: string) => true) {
     this.#folder = folder;
+    this.#isOwn = isOwn;
   }
 
   /** Hears when the servers may find something else wrong in the folder's texts. Answers how to stop. */
@@ -67,6 +72,7 @@ export class LanguageServers {
     }
     const found = this.#find(language, root, isTrusted);
     if (!found) return null;
+    const runsProject = isTrusted && own !== undefined;
     const server = new LanguageServer(language, found, root, {
       onEnd: (hasServed) => {
         if (this.#running.get(key)?.server !== server) return;
@@ -76,12 +82,13 @@ export class LanguageServers {
         this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
+      mayRead: async () => !runsProject || this.#isOwn(root),
     });
     const idle = setTimeout(() => {
       this.#forget(key);
       void server.stop();
     }, IDLE_MS).unref();
-    this.#running.set(key, { server, root, isOwn: isTrusted && own !== undefined, idle });
+    this.#running.set(key, { server, root, runsProject, idle });
     return server;
   }
 
@@ -89,7 +96,7 @@ export class LanguageServers {
 
   /** Those that run what lies in the repository, which may have become a stranger's: they follow it by themselves. */
   stopOwn = (top: string): Promise<void> =>
-    this.#stop(({ root, isOwn }) => isOwn && isInside(top, realPlace(root)));
+    this.#stop(({ root, runsProject }) => runsProject && isInside(top, realPlace(root)));
 
   async #stop(isMeant: (running: RunningServer) => boolean): Promise<void> {
     const meant = [...this.#running].filter(([, running]) => isMeant(running));

@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { git } from "../../src/services/testing/localService.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
@@ -176,6 +177,61 @@ test("a program that ends at once is no server", async () => {
     vi.unstubAllEnvs();
     await servers.stopAll();
   }
+});
+
+/** Notes what it hears, as the real one does before it has the project built. */
+const LISTENING_SERVER = `#!${process.execPath}
+const { appendFileSync } = require("node:fs");
+let input = "";
+process.stdin.on("data", (data) => {
+  input += data;
+  for (let found; (found = /^Content-Length: (\\d+)\\r\\n\\r\\n/.exec(input)); ) {
+    const end = found[0].length + Number(found[1]);
+    if (input.length < end) return;
+    const { id, method, params } = JSON.parse(input.slice(found[0].length, end));
+    input = input.slice(end);
+    if (method === "exit") process.exit();
+    if (method === "initialized") appendFileSync(process.env.HEARD, "start ");
+    for (const { uri } of params?.changes ?? []) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
+    if (id === undefined) continue;
+    const reply = JSON.stringify({ jsonrpc: "2.0", id, result: method === "initialize" ? { capabilities: {} } : null });
+    process.stdout.write("Content-Length: " + reply.length + "\\r\\n\\r\\n" + reply);
+  }
+});
+`;
+
+test("a server that builds the project hears nothing of a stranger's branch", async () => {
+  const [project, theirs, tools, heardFile] = ["built", "theirs", "tools", "heard"].map((name) =>
+    path.join(folders.base, name),
+  ) as [string, string, string, string];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  writeFileSync(path.join(tools, "rust-analyzer"), LISTENING_SERVER, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", heardFile);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const commit = (folder: string, name: string) => {
+    writeFileSync(path.join(folder, name), "");
+    git(folder, "add", "-A");
+    git(folder, "commit", "-qm", name);
+  };
+  git(project, "init", "-q", "-b", "main");
+  commit(project, "main.rs");
+  git(project, "clone", "-q", project, theirs);
+  commit(theirs, "build.rs");
+  await client.send("/v1/workspace/roots", { root: project });
+  const place = { lang: "rust", path: "main.rs", root: project, text: "", line: 0, character: 0 };
+  const answers = async () => (await client.send("/v1/lsp/hover", { ...place, trusted: true })).ok;
+  const heard = () => readFileSync(heardFile, "utf8");
+
+  expect(await answers()).toBe(true);
+  commit(project, "own.rs");
+  await expect.poll(heard).toBe("start own.rs ");
+  git(project, "fetch", "-q", theirs, "main");
+  git(project, "checkout", "-q", "FETCH_HEAD");
+  await expect.poll(answers).toBe(false);
+  git(project, "checkout", "-q", "main");
+  await expect.poll(answers).toBe(true);
+  expect(heard()).toBe("start own.rs start ");
 });
 
 test("packages that are installed later count, as do folders that come with others in them", async () => {

@@ -3,6 +3,9 @@
  * had when the user first let its programs run. Whoever may write there could change any branch. What came in another way,
  * as a stranger's pull request does, must start nothing unseen. What the user commits is the user's, also a copied fix.
  */
+import { statSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
@@ -13,6 +16,20 @@ import { realPlace, repositoryOf } from "./roots.ts";
 
 const MOST_TIPS = 1000;
 const MOST_NAMED = 100;
+
+const POLL_MS = 100;
+/** A large branch takes long to write. What is older was left by a git that was killed. */
+const WRITING_MS = 10 * 60_000;
+const NOTING_MS = 1000;
+
+/** git writes all files of a branch, then its index, and only then notes that another branch is there. */
+async function untilNoted(records: string): Promise<void> {
+  const isNew = (name: string, time: number) => {
+    const changed = statSync(path.join(records, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    return Math.abs(Date.now() - changed) < time;
+  };
+  while (isNew("index.lock", WRITING_MS) || isNew("index", NOTING_MS)) await delay(POLL_MS);
+}
 
 type Projects = Record<string, Project>;
 
@@ -146,6 +163,13 @@ export class KnownCommits {
     )?.name;
     const [branch = ""] = await askGit(top, "branch", "--show-current");
     return { tip, branch, count: foreign.length, authors: [...new Set(authors)], ...(remote && { remote }) };
+  }
+
+  /** For whoever hears of files as soon as they change. */
+  async findForeignOnceNoted(folder: string): Promise<ForeignCommits | null> {
+    const records = gitFolderIn(repositoryOf(realPlace(folder)));
+    if (records) await untilNoted(records.folder);
+    return this.findForeign(folder);
   }
 
   /** The user lets them run what they want. `remote`: whatever comes from there later as well. */

@@ -1,4 +1,7 @@
 import { describe, expect, test } from "vitest";
+import type { Target } from "../src/lib/target.ts";
+import type { Account } from "./accounts/accounts.ts";
+import { listNotifications, notify } from "./notifications/notifications.ts";
 import { startTeam } from "./testing/team.ts";
 import type { TestAccount } from "./testing/testControlPlane.ts";
 
@@ -148,6 +151,22 @@ test("feedback reaches the owner as a notification, which can be read once", asy
   expect((await list()).unread).toBe(1);
   await ada.json("/v1/notifications/read", { all: true });
   expect((await list()).unread).toBe(0);
+});
+
+test("the bell takes as long for years of unread notifications as for a few", () => {
+  const { db } = cloud.services;
+  const target = (id: number) => ({ module: "manage", kind: "issue", id: String(id) }) as const;
+  db.transaction(() => {
+    for (let n = 0; n < 1000; n++) notify(db, eve.account.id, { title: `Issue ${n}`, target: target(n) });
+  });
+  const lookedAt: string[] = [];
+  const isEven = (_: Account, { id }: Target) => lookedAt.push(id) > 0 && Number(id) % 2 === 0;
+  const { items, unread } = listNotifications({ db, mayOpen: isEven }, eve.account, 30);
+  expect(items.map(({ title }) => title)).toEqual(
+    Array.from({ length: 30 }, (_, n) => `Issue ${998 - 2 * n}`),
+  );
+  expect(unread).toBe(100);
+  expect(lookedAt.length).toBeLessThan(300);
 });
 
 test("what the application shows whole is a plain sentence", async () => {

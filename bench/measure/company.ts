@@ -8,12 +8,16 @@ import { createFolder } from "../../tarnwick-control-plane/drive/folders.ts";
 import type { Services } from "../../tarnwick-control-plane/group.ts";
 import { createIssue } from "../../tarnwick-control-plane/manage/it/issues.ts";
 import { createProject } from "../../tarnwick-control-plane/manage/it/projects.ts";
+import { notify } from "../../tarnwick-control-plane/notifications/notifications.ts";
 import { newId } from "../../tarnwick-control-plane/shared/ids.ts";
-import { createChannel, join } from "../../tarnwick-control-plane/spaces/channels.ts";
+import { createChannel, directMessageOf, join } from "../../tarnwick-control-plane/spaces/channels.ts";
 import { addMessage } from "../../tarnwick-control-plane/spaces/writing.ts";
 
 const PEOPLE = 300;
 const CHANNELS = 400;
+/** For each person. */
+const DIRECT_CONVERSATIONS = 20;
+const NOTICES = 1000;
 const MESSAGES = 2_000_000;
 const PROJECTS = 20;
 const ISSUES = 100_000;
@@ -99,6 +103,19 @@ export async function createCompany({ db, telemetry }: Services, owner: Account)
         });
       }
     });
+  db.transaction(() => {
+    for (const { account } of members) {
+      for (let n = 0; n < DIRECT_CONVERSATIONS; n++)
+        directMessageOf(db, owner.tenantId, [account.id, pick(members).account.id]);
+      for (let n = 0; n < NOTICES; n++) {
+        const id = String(Math.floor((start + (dice(MESSAGES) / MESSAGES) * YEAR_MS) * 1000));
+        notify(db, account.id, {
+          title: "Somebody mentioned you",
+          target: { module: "spaces", kind: "message", id },
+        });
+      }
+    }
+  });
   const week = 7 * 24 * 3600_000;
   db.run("UPDATE spaces_members SET last_read_id = ?", (Date.now() - week) * 1000);
 

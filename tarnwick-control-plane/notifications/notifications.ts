@@ -18,6 +18,7 @@ export const notificationMigrations: Migrations = {
      );
      CREATE INDEX notifications_by_account ON notifications (account_id, created_at);`,
     "ALTER TABLE notifications ADD COLUMN link TEXT",
+    "CREATE INDEX notifications_unread ON notifications (account_id, created_at) WHERE read_at IS NULL",
   ],
 };
 
@@ -64,6 +65,8 @@ export function notifyRole(db: Database, tenantId: string, role: Role, notice: N
 
 /** Older ones are looked through no further for those that may still be shown. */
 const MOST_SEARCHED = 500;
+/** More isn't counted: nobody reads the difference. */
+const MOST_UNREAD = 100;
 
 interface Listed {
   id: string;
@@ -88,24 +91,22 @@ export function listNotifications(
     known.set(link, answer);
     return answer;
   };
-  const items: Listed[] = [];
-  for (const notice of db.all<Listed>(
-    `SELECT id, title, body, created_at, read_at, link FROM notifications
-     WHERE account_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
-    account.id,
-    MOST_SEARCHED,
-  )) {
-    if (items.length === limit) break;
-    if (isOpen(notice)) items.push(notice);
-  }
-  const unread = db
-    .all<{ link: string | null; n: number }>(
-      "SELECT link, count(*) AS n FROM notifications WHERE account_id = ? AND read_at IS NULL GROUP BY link",
-      account.id,
-    )
-    .filter(isOpen)
-    .reduce((sum, { n }) => sum + n, 0);
-  return { items, unread };
+  const newest = (condition: string, most: number) => {
+    const found: Listed[] = [];
+    for (let searched = 0; found.length < most && searched < MOST_SEARCHED; searched += most) {
+      const next = db.all<Listed>(
+        `SELECT id, title, body, created_at, read_at, link FROM notifications
+         WHERE account_id = ? ${condition} ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+        account.id,
+        most,
+        searched,
+      );
+      if (next.length === 0) break;
+      found.push(...next.filter(isOpen).slice(0, most - found.length));
+    }
+    return found;
+  };
+  return { items: newest("", limit), unread: newest("AND read_at IS NULL", MOST_UNREAD).length };
 }
 
 export function markRead(db: Database, accountId: string, which: string[] | { until: string }): void {

@@ -28,6 +28,8 @@ export const channelMigrations: Migrations = {
        PRIMARY KEY (account_id, channel_id)
      );
      CREATE INDEX spaces_members_by_channel ON spaces_members (channel_id);`,
+    `-- Direct messages are many times as many as the channels that all may read.
+     CREATE INDEX spaces_channels_by_kind ON spaces_channels (tenant_id, kind, id);`,
   ],
 };
 

@@ -17,6 +17,8 @@ import "./notificationBell.css";
 /** The account's notifications. They are polled while a bell is mounted. */
 export function NotificationBell() {
   const { items, unread } = useStored(subscribeNotifications, getNotificationsState);
+  // The server counts no further.
+  const count = unread > 99 ? "99+" : unread;
   const [open, setOpen] = useState(false);
   const bell = useRef<HTMLButtonElement>(null);
   useEffect(startNotificationPolling, []);
@@ -26,7 +28,7 @@ export function NotificationBell() {
         ref={bell}
         icon="bell"
         label={
-          unread > 0 ? `${unread} unread ${unread === 1 ? "notification" : "notifications"}` : "Notifications"
+          unread > 0 ? `${count} unread ${unread === 1 ? "notification" : "notifications"}` : "Notifications"
         }
         active={open}
         aria-haspopup="dialog"
@@ -37,7 +39,7 @@ export function NotificationBell() {
           if (!open) void fetchNotifications();
         }}
       >
-        {unread > 0 && <span className="nb-badge">{unread > 99 ? "99+" : unread}</span>}
+        {unread > 0 && <span className="nb-badge">{count}</span>}
       </IconButton>
       {open && (
         <Popup

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -15,8 +16,12 @@ const MAX_SHOWN = 200;
 /** Files of the open folder by some letters of their path. */
 export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
   const [paths, setPaths] = useState<readonly string[] | undefined>(() => lastFilesOf(getWorkspaceRoot()));
+  const [failure, setFailure] = useState<string>();
   useEffect(() => {
-    filesOf(getWorkspaceRoot()).then(setPaths, () => setPaths((known) => known ?? []));
+    filesOf(getWorkspaceRoot()).then(setPaths, (error: unknown) => {
+      setFailure(messageOf(error));
+      setPaths((known) => known ?? []);
+    });
   }, []);
   if (!paths) return <p className="fside-note">Indexing files…</p>;
   const found = rankPaths(text, paths, String).slice(0, MAX_SHOWN);
@@ -25,7 +30,7 @@ export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
       {found.map((path) => (
         <FileHit key={path} path={path} active={path === activePath} onOpen={() => onOpen(path)} />
       ))}
-      {found.length === 0 && <p className="fside-note">No file has this in its name.</p>}
+      {found.length === 0 && <p className="fside-note">{failure ?? "No file has this in its name."}</p>}
       {isCutList(paths) && <p className="fside-note">{CUT_LIST_TEXT}</p>}
     </div>
   );

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
@@ -24,14 +25,14 @@ const RETRY_MS = 2000;
 
 /** Goes to a file by some letters of its path. */
 export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
-  const { files, isCut } = useFiles(folders);
+  const { files, isCut, failure } = useFiles(folders);
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening a file is the same for the palette's short life
   const rank = useMemo(() => rankIn(files ?? [], onOpen), [files]);
   return (
     <CommandPalette
       title="Go to file"
       placeholder="Go to file…"
-      emptyText={files ? "No matches." : "Reading the names of the files…"}
+      emptyText={failure ?? (files ? "No matches." : "Reading the names of the files…")}
       note={isCut ? CUT_LIST_TEXT : undefined}
       commands={[]}
       rank={rank}
@@ -59,10 +60,12 @@ interface FoundFiles {
   files: readonly ListedFile[] | null;
   /** There are more. */
   isCut: boolean;
+  /** Why files may be missing. */
+  failure?: string | undefined;
 }
 
 function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
-  const [found, setFound] = useState(() =>
+  const [found, setFound] = useState<FoundFiles>(() =>
     combine(
       folders,
       folders.map(({ root }) => lastFilesOf(root)),
@@ -70,14 +73,22 @@ function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
   );
   useEffect(() => {
     let left = false;
-    const list = ({ root }: WorkspaceFolder) => filesOf(root).catch(() => lastFilesOf(root) ?? []);
     let timer: ReturnType<typeof setTimeout>;
+    let pause = RETRY_MS;
     const read = async () => {
+      let failure: string | undefined;
+      const list = ({ root }: WorkspaceFolder) =>
+        filesOf(root).catch((error: unknown) => {
+          failure = messageOf(error);
+          return lastFilesOf(root) ?? [];
+        });
       const lists = await Promise.all(folders.map(list));
       if (left) return;
-      setFound(combine(folders, lists));
-      // The service may have been away.
-      if (lists.every(({ length }) => length === 0)) timer = setTimeout(read, RETRY_MS);
+      setFound({ ...combine(folders, lists), failure });
+      if (lists.some(({ length }) => length > 0)) return;
+      // The service may have been away. GitHub locks out whoever goes on asking at once.
+      timer = setTimeout(read, pause);
+      pause *= 2;
     };
     void read();
     return () => {

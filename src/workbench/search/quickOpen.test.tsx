@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from "@testing-library/react";
 import { expect, it } from "vitest";
+import { setGitHubHost } from "../../services/github/host.ts";
+import { startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -21,4 +23,15 @@ it("shows the files of last time at once, and then the present ones", async () =
   screen.getByRole("option", { name: /lamp/ });
   expect(screen.queryByRole("option", { name: /coast/ })).toBeNull();
   await screen.findByRole("option", { name: /coast/ });
+});
+
+it("says why GitHub lists no files, in place of “No matches.”", async () => {
+  const github = await startFakeGitHub();
+  github.rateLimited = true;
+  setGitHubHost(github.host);
+  const folders = [{ root: "github://ada/engine", name: "engine" }];
+  render(<QuickOpen folders={folders} onOpen={() => {}} onClose={() => {}} />);
+  await screen.findByText(/request limit is used up/);
+  cleanup();
+  await github.close();
 });

@@ -10,7 +10,7 @@ export type GithubRefusal =
   | { kind: "signedOut" }
   /** The organization wants its own sign-in first. `address`: "" where it isn't told. */
   | { kind: "sso"; address: string }
-  /** The branch takes changes by pull request only. */
+  /** The branch has rules: mostly it takes changes by pull request only. */
   | { kind: "protected" }
   | { kind: "noRight" }
   | { kind: "notThere" }

@@ -130,7 +130,9 @@ function inWords(refusal: GithubRefusal, said: string, connected: boolean): stri
     case "signedOut":
       return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
     case "protected":
-      return `This branch takes changes by pull request only. Commit them to a new branch. (${said})`;
+      return /pull request/i.test(said)
+        ? `This branch takes changes by pull request only. Commit them to a new branch. (${said})`
+        : `The rules of this branch refuse the commit. Where they want a review or a check, commit to a new branch. (${said})`;
     case "notThere":
       return connected ? null : "Not found. Connect GitHub to open private repositories.";
     default:

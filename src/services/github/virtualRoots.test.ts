@@ -192,17 +192,22 @@ it("lists a folder of more files than GitHub tells at once", async () => {
 
 it("brings edits of a protected branch to a new one", async () => {
   await edit();
+  let rule = "";
   github.override = (request, response) => {
     const isProtected = JSON.stringify(request.body ?? "").includes("feature/x@2");
     if (!isProtected) return undefined;
-    if (request.url === "/api/graphql") return { errors: [{ message: "Repository rule violations found" }] };
-    response.writeHead(409, { "content-type": "application/json" });
-    return response.end('{"message":"Repository rule violations found"}');
+    const message = `Repository rule violations found\n\n${rule}\n\n`;
+    return request.url === "/api/graphql" ? { errors: [{ message }] } : sendJson(response, 409, { message });
   };
-  expect(await commitPendingChanges(root, "Greet")).toMatchObject({
-    ok: false,
-    error: expect.stringContaining("Commit them to a new branch."),
-  });
+  const rules = [
+    ["Changes must be made through a pull request.", "by pull request only. Commit them to a new branch."],
+    ["Commit message must match a given regex pattern: ^[A-Z]", "rules of this branch refuse the commit."],
+  ] as const;
+  for (const [said, told] of rules) {
+    rule = said;
+    const error = expect.stringContaining(told);
+    expect(await commitPendingChanges(root, "Greet")).toMatchObject({ ok: false, error });
+  }
   expect(await commitPendingChanges(root, "Greet", "main")).toMatchObject({
     ok: false,
     error: "There is a branch named main already.",

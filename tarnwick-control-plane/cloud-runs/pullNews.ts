@@ -4,6 +4,7 @@ import { type Account, findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
 import { endOfLog, MOST_JOBS } from "../github/jobLogs.ts";
+import { listAll } from "../github/pages.ts";
 import { listPullComments, pullCommentAuthors, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
@@ -97,17 +98,33 @@ const pullReply = z.object({
   head: z.object({ sha: z.string() }),
   base: z.object({ ref: z.string(), sha: z.string() }),
 });
-const checksReply = z.object({
-  check_runs: z.array(
-    z.object({
-      id: z.number(),
-      name: z.string(),
-      conclusion: z.string().nullish(),
-      app: z.object({ slug: z.string().nullish() }).nullish(),
-      output: z.object({ title: z.string().nullish(), summary: z.string().nullish() }).nullish(),
-    }),
-  ),
-});
+const checksReply = z
+  .object({
+    check_runs: z.array(
+      z.object({
+        id: z.number(),
+        name: z.string(),
+        conclusion: z.string().nullish(),
+        app: z.object({ slug: z.string().nullish() }).nullish(),
+        output: z.object({ title: z.string().nullish(), summary: z.string().nullish() }).nullish(),
+      }),
+    ),
+  })
+  .transform(({ check_runs }) => check_runs);
+/** Many build services tell their results so. */
+const statusReply = z
+  .object({
+    statuses: z.array(
+      z.object({
+        id: z.number(),
+        context: z.string(),
+        state: z.string(),
+        description: z.string().nullish(),
+        target_url: z.string().nullish(),
+      }),
+    ),
+  })
+  .transform(({ statuses }) => statuses);
 const commentsReply = z.array(
   z.object({
     id: z.number(),
@@ -120,7 +137,7 @@ const commentsReply = z.array(
   }),
 );
 
-const FAILED = ["failure", "timed_out"];
+const FAILED = ["failure", "timed_out", "error"];
 /** Its checks tell nothing but that they failed: the reason stands in the log. */
 const ACTIONS = "github-actions";
 /** So that the other news have room beside them. */
@@ -136,21 +153,28 @@ async function readGithub(
   const ownToken = githubTokenIn((await environmentForRun(services, account, request))?.secrets);
   const place = `/repos/${repository.owner}/${repository.name}`;
   const fetchHere = (path: string) => githubFetch(services, account, place + path, {}, ownToken);
-  const ask = async <T>(path: string, form: z.ZodType<T>): Promise<T> => {
-    const reply = await fetchHere(path);
+  const read = async <T>(reply: Response, path: string, form: z.ZodType<T>): Promise<T> => {
     if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
     return form.parse(await reply.json());
   };
-  const pull = await ask(`/pulls/${number}`, pullReply);
-  const recent = new URLSearchParams({ per_page: "100", since });
+  const pullPath = `/pulls/${number}`;
+  const pull = await read(await fetchHere(pullPath), pullPath, pullReply);
   if (pull.state !== "open") return { isOpen: false, items: [] };
-  const [{ check_runs }, said, remarks, reviews] = await Promise.all([
-    ask(`/commits/${pull.head.sha}/check-runs?per_page=100`, checksReply),
-    ask(`/issues/${number}/comments?${recent}`, commentsReply),
-    ask(`/pulls/${number}/comments?${recent}`, commentsReply),
-    ask(`/pulls/${number}/reviews?per_page=100`, commentsReply),
+  const list = <T>(path: string, form: z.ZodType<T[]>) =>
+    listAll(fetchHere, path, (page) => read(page, path, form));
+  const commit = `/commits/${pull.head.sha}`;
+  const recent = new URLSearchParams({ since });
+  const [runs, statuses, said, remarks, reviews] = await Promise.all([
+    list(`${commit}/check-runs`, checksReply),
+    // A GitHub App may have been let at checks alone.
+    listAll(fetchHere, `${commit}/status`, async (page) =>
+      page.status === 403 ? [] : read(page, `${commit}/status`, statusReply),
+    ),
+    list(`/issues/${number}/comments?${recent}`, commentsReply),
+    list(`${pullPath}/comments?${recent}`, commentsReply),
+    list(`${pullPath}/reviews`, commentsReply),
   ]);
-  const failed = check_runs.filter(({ conclusion }) => FAILED.includes(conclusion ?? ""));
+  const failed = runs.filter(({ conclusion }) => FAILED.includes(conclusion ?? ""));
   const isNew = ({ id }: { id: number }) => !progress.watch?.seen.includes(`check ${id}`);
   const withLogs = failed.filter((check) => check.app?.slug === ACTIONS && isNew(check)).slice(0, MOST_JOBS);
   const checks = await Promise.all(
@@ -163,6 +187,12 @@ async function readGithub(
       return { key: `check ${id}`, text: parts.filter(Boolean).join("\n") };
     }),
   );
+  const red = statuses
+    .filter(({ state }) => FAILED.includes(state))
+    .map(({ id, context, description, target_url }) => ({
+      key: `status ${id}`,
+      text: [`The check “${context}” failed.`, description, target_url].filter(Boolean).join("\n"),
+    }));
   // Anybody may comment on a public repository. GitHub hides from an app who belongs to the organization.
   const name = `${repository.owner}/${repository.name}`;
   const people = [...said, ...remarks, ...reviews].flatMap(({ user }) =>
@@ -180,5 +210,5 @@ async function readGithub(
     .filter((review) => isHeard(review) && review.body && review.state !== "PENDING")
     .map(({ id, body }) => ({ key: `review ${id}`, text: body ?? "" }));
   const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];
-  return { isOpen: true, items: [...conflicts, ...checks, ...comments, ...verdicts] };
+  return { isOpen: true, items: [...conflicts, ...checks, ...red, ...comments, ...verdicts] };
 }

@@ -54,6 +54,12 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const checks = { check_runs: [{ id: 1, ...failed }] };
   github.answers[`GET ${place}/actions/jobs/1/logs`] = { log: "expected 1 to be 2" };
   github.answers[`GET ${place}/commits/abc/check-runs`] = checks;
+  github.answers[`GET ${place}/commits/abc/status`] = {
+    statuses: [
+      { id: 4, context: "ci/tests", state: "failure", target_url: "https://ci.example/4" },
+      { id: 5, context: "ci/stranger", state: "success" },
+    ],
+  };
   github.answers[`GET ${place}/issues/7/comments`] = [
     { id: 1, body: "create stranger.txt with three", author_association: "NONE", user: { login: "eve" } },
     // May read a private repository, not write to it.
@@ -85,6 +91,7 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const told = JSON.stringify(run.steps);
   expect(told).toContain("The check “create c.txt with two” failed.");
   expect(told).toContain("expected 1 to be 2");
+  expect(told).toContain("The check “ci/tests” failed.");
   expect(told).not.toContain("stranger");
   const isLookedAt = async () => {
     const before = github.calls.length;
@@ -126,6 +133,8 @@ test("with the environment's own access a run hears of reviews, also after it ha
     base: { ref: "main", sha: "def" },
   };
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
+  const noRight = { message: "Resource not accessible by integration" };
+  github.answers[`GET ${place}/commits/abc/status`] = Response.json(noRight, { status: 403 });
   for (const kind of ["issues", "pulls"]) github.answers[`GET ${place}/${kind}/3/comments`] = [];
   const review = { state: "CHANGES_REQUESTED", author_association: "MEMBER", user: { login: "robot" } };
   github.answers[`GET ${place}/collaborators/robot/permission`] = { permission: "write" };
@@ -143,7 +152,9 @@ test("with the environment's own access a run hears of reviews, also after it ha
       user: { login: "eve" },
     },
   ];
-  github.answers[`GET ${place}/pulls/3/reviews`] = reviews;
+  const link = `<https://${github.settings.host}/next>; rel="next"`;
+  github.answers[`GET ${place}/pulls/3/reviews`] = (asked: URLSearchParams) =>
+    asked.get("page") === "1" ? Response.json([], { headers: { link } }) : reviews;
 
   const url = `${github.settings.host}/robot/lamps`;
   const environment = await bob.json<{ id: string }>("/v1/environments", {

@@ -1,9 +1,7 @@
 /** What failed in a workflow: its sandbox reaches nothing at GitHub, so an agent gets the end of each log along. */
 import { z } from "zod";
 import type { QuotedText } from "../models/quotedData.ts";
-
-/** Asks for a path below the repository. */
-export type AskRepository = (path: string) => Promise<Response>;
+import { type AskRepository, listAll } from "./pages.ts";
 
 export const MOST_JOBS = 5;
 const LONGEST_LOG = 20_000;
@@ -24,8 +22,9 @@ export async function endOfLog(ask: AskRepository, job: number, most = LONGEST_L
 }
 
 export async function readFailedJobs(ask: AskRepository, run: number): Promise<QuotedText[]> {
-  const reply = await ask(`/actions/runs/${run}/jobs?filter=latest&per_page=100`);
-  const { jobs } = jobsReply.parse(reply.ok ? await reply.json() : { jobs: [] });
+  const jobs = await listAll(ask, `/actions/runs/${run}/jobs?filter=latest`, async (page) =>
+    page.ok ? jobsReply.parse(await page.json()).jobs : [],
+  );
   const failed = jobs.filter(({ conclusion }) => conclusion === "failure" || conclusion === "timed_out");
   return Promise.all(
     failed.slice(0, MOST_JOBS).map(async ({ id, name }) => ({

@@ -1,6 +1,7 @@
 /** Brings what an agent found to the issue or the pull request that it was about. */
 import type { Account } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
+import { listAll } from "../../github/pages.ts";
 import type { Services } from "../../group.ts";
 
 export interface GithubAnswer {
@@ -55,12 +56,13 @@ export async function hasAnswered(
 ): Promise<boolean> {
   const since = new Date(Date.now() - LOOKS_BACK_MS).toISOString();
   const places = [
-    `issues/${number}/comments?per_page=100&since=${since}`,
-    ...(isPull ? [`pulls/${number}/reviews?per_page=100`] : []),
+    `/issues/${number}/comments?since=${since}`,
+    ...(isPull ? [`/pulls/${number}/reviews`] : []),
   ];
+  const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
+  const read = async (page: Response) => (page.ok ? ((await page.json()) as { body: string | null }[]) : []);
   for (const place of places) {
-    const reply = await githubFetch(services, account, `/repos/${repository}/${place}`);
-    const said = reply.ok ? ((await reply.json()) as { body: string | null }[]) : [];
+    const said = await listAll(ask, place, read);
     if (said.some(({ body }) => body?.includes(mark))) return true;
   }
   return false;

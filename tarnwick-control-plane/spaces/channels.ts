@@ -39,13 +39,16 @@ export type Channel = SpacesChannel;
 export const placeOf = ({ kind, name }: Pick<Channel, "kind" | "name">): string =>
   kind === "dm" ? "a direct message" : `#${name}`;
 
+/** Of a message `s`, for a member `m` of its channel. */
+const IS_UNREAD =
+  "s.id > m.last_read_id AND s.source_id IS NULL AND s.deleted = 0 AND s.author_id IS NOT m.account_id";
+
 /** More isn't counted: nobody reads the difference. */
 const MOST_UNREAD = 100;
 
 const CHANNEL = `SELECT c.id, c.kind, c.name, c.topic, m.account_id IS NOT NULL AS member,
     (SELECT count(*) FROM (
-       SELECT 1 FROM spaces_messages s WHERE s.channel_id = c.id AND s.id > m.last_read_id
-         AND s.source_id IS NULL AND s.deleted = 0 AND s.author_id IS NOT ?2 LIMIT ${MOST_UNREAD}
+       SELECT 1 FROM spaces_messages s WHERE s.channel_id = c.id AND ${IS_UNREAD} LIMIT ${MOST_UNREAD}
      )) AS unread,
     (SELECT json_group_array(json_array(a.id, a.name)) FROM spaces_members o JOIN accounts a ON a.id = o.account_id
        WHERE c.kind = 'dm' AND o.channel_id = c.id AND o.account_id <> ?2) AS others
@@ -153,6 +156,9 @@ function teammates(db: Database, account: Account, ids: readonly string[]): stri
   return members.filter((id) => id === account.id || ids.includes(id));
 }
 
+const UNREAD = `FROM spaces_messages s JOIN spaces_members m ON m.channel_id = s.channel_id AND m.account_id = ?
+  WHERE s.channel_id = ? AND ${IS_UNREAD}`;
+
 /** Whether one of these messages still lies in the channel, unread by this member. */
 export const hasUnread = (
   db: Database,
@@ -161,13 +167,14 @@ export const hasUnread = (
   messageIds: readonly string[],
 ): boolean =>
   db.get(
-    `SELECT 1 FROM spaces_messages s JOIN spaces_members m ON m.channel_id = s.channel_id AND m.account_id = ?
-     WHERE s.channel_id = ? AND s.id > m.last_read_id AND s.deleted = 0
-       AND s.id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
+    `SELECT 1 ${UNREAD} AND s.id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
     accountId,
     channelId,
     JSON.stringify(messageIds),
   ) !== undefined;
+
+export const newestUnread = (db: Database, accountId: string, channelId: string): number | null =>
+  db.get<{ id: number | null }>(`SELECT max(s.id) AS id ${UNREAD}`, accountId, channelId)?.id ?? null;
 
 /** What was said before counts as read; imported messages always do. */
 export function join(db: Database, accountId: string, channelId: string): void {

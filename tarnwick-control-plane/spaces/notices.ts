@@ -3,10 +3,10 @@ import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { notify, unreadTargets } from "../notifications/notifications.ts";
 import type { Database } from "../shared/database.ts";
-import { type Channel, hasUnread, placeOf, readersOf } from "./channels.ts";
+import { type Channel, hasUnread, newestUnread, placeOf, readersOf } from "./channels.ts";
 import { SPACES } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
-import { listMessages, type Message } from "./messages.ts";
+import { type Message, requireMessage } from "./messages.ts";
 
 const UNSEEN = "spaces-unseen-message";
 /** Whoever has Spaces open and sees a message there has read it by then. */
@@ -50,13 +50,11 @@ export function tellOthers(services: Services, account: Account, channel: Channe
 /** With a deleted message its notice goes, which has spoken for what came after it. */
 export function tellOfRest(services: Services, account: Account, channel: Channel, deletedId: number): void {
   if (channel.kind !== "dm") return;
-  const told = readersBeside(services, account, channel.id).filter(({ id }) =>
-    unreadTargets(services.db, id, "message").includes(String(deletedId)),
-  );
-  const last = listMessages(services.db, account, channel.id).findLast(
-    ({ author_user_id, deleted }) => author_user_id === account.id && !deleted,
-  );
-  if (last) ringFor(services, told, last);
+  for (const person of readersBeside(services, account, channel.id)) {
+    if (!unreadTargets(services.db, person.id, "message").includes(String(deletedId))) continue;
+    const rest = newestUnread(services.db, person.id, channel.id);
+    if (rest !== null) ringFor(services, [person], requireMessage(services.db, person, rest));
+  }
 }
 
 function ringFor({ db, live, clock }: Services, people: readonly Account[], message: Message): void {

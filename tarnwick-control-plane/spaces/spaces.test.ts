@@ -257,6 +257,13 @@ test("a message whose answer got lost is sent once, and a direct one rings until
   await remove(await post(ada, dm, "please cal"));
   const last = await post(ada, dm, "please call");
   expect(await rung()).toEqual([linkTo(last), linkTo(hurry)]);
+  const group = await ada.json<{ id: string }>("/v1/spaces/dms", {
+    user_ids: [bob.account.id, eve.account.id],
+  });
+  const told = await post(ada, group, "who is in?");
+  const untold = await post(eve, group, "not me");
+  await remove(told);
+  expect((await rung())[0], "what somebody else wrote is left").toBe(linkTo(untold));
 });
 
 test("a direct message that somebody with Spaces open doesn't read rings after a while", async () => {

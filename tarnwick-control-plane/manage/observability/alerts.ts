@@ -9,7 +9,7 @@ import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
 import { deleteForNow } from "../../shared/takeBack.ts";
-import { addEntry, openIncident, reopenIncident } from "./incidents.ts";
+import { addEntry, openIncident, reopenIncident, setOver } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
 import { startOfWatched, startWatching, wasAwayWithin } from "./watched.ts";
@@ -179,7 +179,8 @@ export async function testRule({ db, telemetry }: Services, rule: Rule, after = 
   if (current.would_fire && !isBelow) return current;
   // What comes late only adds: whether it is "too few", only the finished window says.
   const complete = await read(now - MINUTE);
-  return complete.would_fire ? complete : { ...current, would_fire: false };
+  if (complete.would_fire || (isBelow && complete.value !== null)) return complete;
+  return { ...current, would_fire: false };
 }
 
 const CHECK = "observability-check";
@@ -198,11 +199,7 @@ export function defineAlerts(services: Services): void {
   const goOnWatching = startWatching(db);
   clock.define(CHECK, async () => {
     goOnWatching();
-    const rules = db
-      .all<Row>(RULE)
-      .map(toRule)
-      .filter(({ enabled }) => enabled);
-    for (const rule of rules) {
+    for (const rule of db.all<Row>(RULE).map(toRule)) {
       try {
         await checkRule(services, rule);
       } catch (error) {
@@ -263,31 +260,47 @@ function isUntold(db: Database, incidentId: string): boolean {
   return newest?.kind === "opened" && (!told || Date.now() - Date.parse(told.at) >= PAGE_PAUSE);
 }
 
+/** An outage isn't over because this server was away, or because an overloaded machine stops reporting for a while. */
+async function mayGoOn({ db, telemetry }: Services, rule: Rule, value: number | null): Promise<boolean> {
+  if (wasAwayWithin(db, Math.min(rule.window_minutes * MINUTE, PAGE_PAUSE))) return true;
+  if (value !== null && !COMPARATORS[rule.comparator].holds(value, rule.threshold)) return false;
+  const until = Date.now();
+  const lately = await telemetry.ask(
+    "measure",
+    rule.tenant_id,
+    { from: until - PAGE_PAUSE, until },
+    rule.query,
+  );
+  return lately !== null;
+}
+
+/** A paused one pages nobody, but learns whether the last outage is over. */
 async function checkRule(services: Services, rule: Rule): Promise<void> {
   const { db, clock } = services;
   const { value, would_fire } = await testRule(services, rule);
-  const last = db.get<{ id: string; resolved_at: string | null }>(
-    "SELECT id, resolved_at FROM obs_incidents WHERE alert_id = ? ORDER BY rowid DESC LIMIT 1",
+  const last = db.get<{ id: string; resolved_at: string | null; is_over: number }>(
+    "SELECT id, resolved_at, is_over FROM obs_incidents WHERE alert_id = ? ORDER BY rowid DESC LIMIT 1",
     rule.id,
   );
   // What somebody has dealt with doesn't page again; what came since does.
   const news = last?.resolved_at
     ? await testRule(services, rule, Date.parse(last.resolved_at))
     : { value, would_fire };
-  // An outage isn't over because this server was away: its senders are heard again first.
-  const isUnsure =
-    rule.state === "firing" && wasAwayWithin(db, Math.min(rule.window_minutes * MINUTE, PAGE_PAUSE));
-  const state = would_fire || isUnsure ? "firing" : value === null ? "no_data" : "ok";
+  const isFiring = would_fire || (rule.state === "firing" && (await mayGoOn(services, rule, value)));
+  const state = isFiring ? "firing" : value === null ? "no_data" : "ok";
   db.transaction(() => {
     db.run("UPDATE obs_alerts SET state = ?, last_value = ? WHERE id = ?", state, value, rule.id);
-    if (!news.would_fire || news.value === null) return;
+    if (last && !isFiring) setOver(db, last.id, true);
+    if (!rule.enabled || !news.would_fire || news.value === null) return;
     const text = `${describeRule(rule)}: ${Number(news.value.toFixed(3))}`;
     const { tenant_id: tenantId, name: title, severity } = rule;
     let id: string;
     if (last && !last.resolved_at) {
       id = last.id;
-      if (rule.state === "ok" || rule.state === "no_data")
+      if (last.is_over) {
+        setOver(db, id, false);
         addEntry(db, id, { kind: "opened", by: null, text: `Fires again. ${text}` });
+      }
       if (!isUntold(db, id)) return;
       reopenIncident(db, id);
     } else {

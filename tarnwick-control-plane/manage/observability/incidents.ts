@@ -39,6 +39,8 @@ export const incidentMigrations: Migrations = {
      UPDATE obs_incidents SET resolved_at = coalesce(
        (SELECT max(at) FROM obs_timeline WHERE incident_id = obs_incidents.id AND kind = 'status'), opened_at
      ) WHERE status = 'resolved';`,
+    `ALTER TABLE obs_incidents ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
+     UPDATE obs_incidents SET is_over = 1 WHERE alert_id IN (SELECT id FROM obs_alerts WHERE state <> 'firing');`,
   ],
 };
 
@@ -126,6 +128,10 @@ export const openIncident = (db: Database, incident: NewIncident): string =>
     addEntry(db, id, { kind: "opened", by: incident.by, text: incident.text });
     return id;
   });
+
+/** Whether its alert has found all well since: then what comes is another outage, also while nobody has resolved it. */
+export const setOver = (db: Database, id: string, isOver: boolean) =>
+  db.run("UPDATE obs_incidents SET is_over = ? WHERE id = ?", Number(isOver), id);
 
 /** Whoever had taken it on thought that it was over. */
 export function reopenIncident(db: Database, id: string): void {

@@ -13,7 +13,7 @@ import {
   PeriodicExportingMetricReader,
 } from "@opentelemetry/sdk-metrics";
 import { BasicTracerProvider, SimpleSpanProcessor } from "@opentelemetry/sdk-trace-base";
-import { beforeAll, describe, expect, test } from "vitest";
+import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { holdRequest } from "../../testing/heldRequest.ts";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
@@ -377,7 +377,11 @@ test("alerts see what arrives late, forget what is dated ahead, and page again f
 test("an outage after one that was only acknowledged pages again, a swinging measure doesn't", async () => {
   const { db } = cloud.services;
   let minute = 110;
-  await ada.json(`${BASE}/alerts`, { ...rule, name: "back", query: { service: "back" } });
+  const fields = { ...rule, name: "back", query: { service: "back" } };
+  await ada.json(`${BASE}/alerts`, fields);
+  const { alerts } = await get<{ alerts: { id: string }[] }>("/alerts");
+  const change = (changed: object) =>
+    ada.json(`${BASE}/alerts/${alerts.at(-1)?.id}`, { ...fields, ...changed }, "PUT");
   await deliver("logs", logsOf("back", ["down", "down"]));
   const check = async () => {
     await passMinutes(++minute);
@@ -385,18 +389,24 @@ test("an outage after one that was only acknowledged pages again, a swinging mea
     const pages = found?.timeline.filter(({ kind }) => kind === "page").length;
     return { id: found?.id, status: found?.status, pages };
   };
-  /** The logs stay within the window, so the quiet time between two outages is entered by hand. */
-  const quiet = (minutes: number) => {
-    db.run("UPDATE obs_alerts SET state = 'ok' WHERE rule LIKE '%\"back\"%'");
+  /** The logs stay within the window: between two outages they are too few, and its length is entered by hand. */
+  const quiet = async (minutes: number) => {
+    await change({ threshold: 5 });
+    await check();
     db.run("UPDATE obs_timeline SET at = ?", new Date(Date.now() - minutes * 60_000).toISOString());
   };
   const { id } = await check();
   await ada.json(`${BASE}/incidents/${id}/ack`, undefined, "POST");
-  expect(await check()).toEqual({ id, status: "acknowledged", pages: 1 });
-  quiet(5);
-  expect(await check()).toEqual({ id, status: "acknowledged", pages: 1 });
-  quiet(20);
-  expect(await check()).toEqual({ id, status: "triggered", pages: 2 });
+  const known = { id, status: "acknowledged", pages: 1 };
+  expect(await check()).toEqual(known);
+  await quiet(5);
+  await change({});
+  expect(await check()).toEqual(known);
+  await quiet(20);
+  await change({ enabled: false });
+  expect(await check(), "paused for a deploy").toEqual(known);
+  await change({});
+  expect(await check(), "which went wrong").toEqual({ id, status: "triggered", pages: 2 });
   expect(await check()).toEqual({ id, status: "triggered", pages: 2 });
 });
 
@@ -452,6 +462,14 @@ test("too few counts only where all could have come", async () => {
       would_fire: true,
     },
   );
+
+  await deliver("logs", logsOf("slow", ["earlier"], now - 600 * SECOND));
+  await deliver("logs", logsOf("slow", ["1", "2", "3", "4", "5", "6"], now - 90 * SECOND));
+  await deliver("logs", logsOf("slow", ["7"], now - 20 * SECOND));
+  expect(
+    await measure("slow", { query: { service: "slow" }, window_minutes: 1 }),
+    "the rest comes later",
+  ).toEqual({ value: 6, would_fire: false });
 
   const sale = (minutesAgo: number) => ({
     timeUnixNano: `${now - minutesAgo * 60 * SECOND}000000`,
@@ -521,6 +539,41 @@ test("an error rate pages anew only by a whole window after its incident", async
   await ada.json(`${BASE}/incidents/${incident?.id}/resolve`, { note: "" });
   await requests(4, 1);
   expect(await open(131)).toEqual([]);
+});
+
+test("an outage isn't over while an overloaded machine reports nothing", async () => {
+  const query = { name: "free", agg: "min" };
+  const fields = {
+    name: "free",
+    source: "metric",
+    query,
+    comparator: "lt",
+    threshold: 10,
+    window_minutes: 1,
+  };
+  await ada.json(`${BASE}/alerts`, { ...rule, ...fields });
+  let minute = 140;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const begun = Date.now();
+  const report = (minutesAgo: number) => {
+    const gauge = { dataPoints: [{ timeUnixNano: `${begun - minutesAgo * 60_000}000000`, asInt: "1" }] };
+    const metrics = [{ name: "free", gauge }];
+    return deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
+  };
+  const stateAfter = async (minutes: number) => {
+    for (const end = Date.now() + minutes * 60_000; Date.now() < end; ) {
+      vi.setSystemTime(Date.now() + 60_000);
+      await passMinutes(++minute);
+    }
+    const { alerts } = await get<{ alerts: { name: string; state: string }[] }>("/alerts");
+    return alerts.find(({ name }) => name === "free")?.state;
+  };
+  await report(2);
+  await report(0.5);
+  expect(await stateAfter(1)).toBe("firing");
+  expect(await stateAfter(10)).toBe("firing");
+  expect(await stateAfter(10)).toBe("no_data");
 });
 
 test("a log's level is read from its name when it has no number", async () => {

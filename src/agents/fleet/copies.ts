@@ -1,6 +1,7 @@
 import { showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { checkoutWithWork } from "../../services/git/agentBranch.ts";
 import { copySession } from "../../services/orchestrator/index.ts";
 import { appendSessionEvents } from "../session/events.ts";
 import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
@@ -106,6 +107,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       const files = await undoEdits({
         root: sessionRoot(session),
         extraRoots: session.extraRoots,
+        copy: await checkoutWithWork(session),
         snapshot: session.checkpoints?.[turn] ?? null,
         events: undone,
         title: `Before undoing “${sessionDisplayTitle(session)}”`,

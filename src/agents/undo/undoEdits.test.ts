@@ -6,6 +6,8 @@ import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { checkoutAgentBranch, checkoutWithWork } from "../../services/git/agentBranch.ts";
+import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
@@ -70,6 +72,28 @@ it("doesn't claim to have undone what is committed on another branch", async () 
   expect(await undo()).toMatchObject({ undone: [], unchanged: ["a.txt"], failed: [] });
   git(root, "checkout", "-q", "agent's");
   expect(await undo()).toMatchObject({ undone: ["a.txt"], unchanged: [], failed: [] });
+});
+
+it("takes the work back in the user's checkout as well, while its branch is there", async () => {
+  const lines = (two = "2", eight = "8") => ["1", two, "3", "4", "5", "6", "7", eight, "9", ""].join("\n");
+  const workspaceRoot = createRepository(workspace, "brought", { "a.txt": lines() });
+  const made = await createAgentWorktree("agent", "HEAD", workspaceRoot);
+  const worktree = path.join(workspaceRoot, made.path ?? "");
+  const events = await eventsOfCommand(workspace, worktree, "sed -i s/2/two/ a.txt; echo 1 > new.txt");
+  const copyNow = () => checkoutWithWork({ worktree, workspaceRoot });
+  expect(await copyNow()).toBeUndefined();
+  expect(await checkoutAgentBranch(worktree, workspaceRoot, "Work")).toMatchObject({ ok: true });
+  writeFiles(workspaceRoot, { "a.txt": lines("two", "mine") });
+  const copy = await copyNow();
+  const result = await undoEdits({ root: worktree, copy, snapshot: null, events, title: "Before" });
+  expect(result).toMatchObject({ undone: ["a.txt", "new.txt"], failed: [] });
+  const textIn = (folder: string) => readFileSync(path.join(folder, "a.txt"), "utf8");
+  expect([worktree, workspaceRoot].map(textIn)).toEqual([lines(), lines("2", "mine")]);
+  expect(existsSync(path.join(workspaceRoot, "new.txt"))).toBe(false);
+  await result?.takeBack();
+  expect([worktree, workspaceRoot].map(textIn)).toEqual([lines("two"), lines("two", "mine")]);
+  git(workspaceRoot, "checkout", "-q", "-f", "main");
+  expect(await copyNow()).toBeUndefined();
 });
 
 it("leaves staged what the user has staged, but nothing of the agent's", async () => {

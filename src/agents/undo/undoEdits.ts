@@ -17,6 +17,8 @@ export interface UndoRequest {
   root: string;
   /** Further folders in which the agent worked. */
   extraRoots?: readonly string[] | undefined;
+  /** Another checkout that holds the same work. */
+  copy?: string | undefined;
   /** Holds the files as they were before the agent; null without git. */
   snapshot: string | null;
   events: readonly SessionEvent[];
@@ -44,7 +46,7 @@ export interface UndoResult {
 
 /** Answers null when the user would rather leave all as it is. */
 export async function undoEdits(request: UndoRequest): Promise<UndoResult | null> {
-  const { root, extraRoots = [], snapshot, events, title } = request;
+  const { root, extraRoots = [], copy, snapshot, events, title } = request;
   const folders = [root, ...extraRoots];
   const folderOf = ({ path }: ChangesOfFile) =>
     folders.find((folder) => pathWithin(pathOnHost(folder), path) !== null);
@@ -61,6 +63,8 @@ export async function undoEdits(request: UndoRequest): Promise<UndoResult | null
       folder === root ? await undoIn(root, files, snapshot, title) : await undoBeside(folder, files, title);
     if (!part && parts.length === 0) return null;
     parts.push(part ?? { ...NOTHING_UNDONE, left: files.map(({ path }) => path) });
+    const again = copy && folder === root && (await undoIn(copy, files, null, title));
+    if (again) parts.push({ ...NOTHING_UNDONE, failed: again.failed, takeBack: again.takeBack });
   }
   return {
     undone: parts.flatMap(({ undone }) => undone),

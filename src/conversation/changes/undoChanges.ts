@@ -6,6 +6,7 @@ import { whatStays, withMoves } from "../../agents/undo/agentEdits.ts";
 import { undoEdits } from "../../agents/undo/undoEdits.ts";
 import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { checkoutWithWork } from "../../services/git/agentBranch.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
 
 const PROMISE = "Only what the agent changed is taken back: what you and others changed stays";
@@ -57,6 +58,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
     const result = await undoEdits({
       root,
       extraRoots: session.extraRoots,
+      copy: await checkoutWithWork(session),
       snapshot: session.checkpoints?.[0] ?? null,
       events: session.events.filter((event) => event.type !== "diff" || paths.has(event.path)),
       title: `Before undoing “${sessionDisplayTitle(session)}”`,

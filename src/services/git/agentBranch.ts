@@ -49,6 +49,18 @@ if [ -n "$(${ALL_SEEING_GIT} status --porcelain)" ]; then git add -A && git comm
     : refuse(tailOf(moved));
 }
 
+/** The user's checkout, while it has the branch that came there from the agent's worktree. */
+export async function checkoutWithWork(place: {
+  worktree?: string;
+  workspaceRoot?: string;
+}): Promise<string | undefined> {
+  const { worktree = "", workspaceRoot = "" } = place;
+  if (!worktree || !workspaceRoot || worktree === workspaceRoot) return undefined;
+  if (await getCurrentBranch(worktree)) return undefined;
+  const branch = await agentBranch(worktree);
+  return branch && (await getCurrentBranch(workspaceRoot)) === branch ? workspaceRoot : undefined;
+}
+
 /** The agent may have gone on after its branch came to the user. */
 async function hasAll(userRoot: string, branch: string, worktree: string): Promise<boolean> {
   if ((await getCurrentBranch(userRoot)) !== branch) return false;

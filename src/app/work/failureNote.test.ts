@@ -33,6 +33,7 @@ it.each([
   ],
   ["gh: API rate limit exceeded for user ID 1. (HTTP 403)", "limit is used up"],
   ["HTTP 401: Bad credentials (https://api.github.com/graphql)", "gh auth login"],
+  ["To get started with GitHub CLI, please run:  gh auth login", "run “gh auth login” in a terminal"],
   [
     "X Pull request #4 is not mergeable: the base branch policy prohibits the merge.\nadd the `--auto` flag.",
     "“Auto-merge”",

@@ -105,7 +105,7 @@ const ADVICE: [RegExp, string][] = [
 
 /** As the `gh` program tells what GitHub has answered, or that it didn't. */
 const FROM_GH =
-  /\bHTTP \d{3}\b|\bOK status code: \d{3}\b|\bGraphQL: |, Locations: \[|^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com/m;
+  /\bHTTP \d{3}\b|\bOK status code: \d{3}\b|\bGraphQL: |, Locations: \[|^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com|please run:\s+gh auth login/m;
 /** The whole page that GitHub shows in an outage, which `gh` quotes. */
 const QUOTED_PAGE = / body: "(?:\\n|\s)*<.*/s;
 const IN_GRAPHQL = /^Message: (.*?), Locations: \[.*?\]$/gms;
@@ -113,7 +113,7 @@ const IN_GRAPHQL = /^Message: (.*?), Locations: \[.*?\]$/gms;
 function adviceOnGithub(output: string): string | undefined {
   if (!FROM_GH.test(output)) return undefined;
   const refusal = readGithubRefusal({ status: 0, text: output });
-  if (refusal.kind === "signedOut") return "Sign in again: run “gh auth login” in a terminal.";
+  if (refusal.kind === "signedOut") return "Sign in: run “gh auth login” in a terminal.";
   return refusalInWords(refusal) ?? undefined;
 }
 

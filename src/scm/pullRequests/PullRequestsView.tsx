@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { GhNeeded } from "./GhNeeded.tsx";
 import { IssuesMode } from "./IssuesMode.tsx";
 import { PullRequestsMode } from "./PullRequestsMode.tsx";
 import "./pullRequests.css";
@@ -31,7 +30,6 @@ export function PullRequestsView({ root, number, onClose }: PullRequestsViewProp
           </button>
         ))}
       </div>
-      <GhNeeded />
       <div className="prs-mode" hidden={mode !== "prs"}>
         <PullRequestsMode root={root} first={number} />
       </div>

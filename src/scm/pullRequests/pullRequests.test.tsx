@@ -21,7 +21,6 @@ beforeAll(async () => {
   workspace = await startTestWorkspace();
   gh = installFakeGh(workspace.folder);
   root = createRepository(workspace, "lighthouse", {});
-  gh.answer("auth status", "Logged in to github.com account ada");
   gh.answer("pr list", [PR, { ...PR, number: 8, title: "Other" }]);
   for (const number of [7, 8])
     gh.answer(`pr view ${number}`, { ...PR, number, url: `https://github.com/o/r/pull/${number}` });

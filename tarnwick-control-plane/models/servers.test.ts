@@ -621,21 +621,13 @@ describe("with tools from outside", () => {
     (body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
   const hasOdd = (body: Asked["body"]) => names(body).includes("odd__odd");
   const hasUnions = (body: Asked["body"]) => JSON.stringify(body.tools).includes('"anyOf"');
-  beforeAll(() => {
-    const tools = [
-      { name: "fine", inputSchema: { type: "object", properties: { a: { anyOf: [{ type: "number" }] } } } },
-      {
-        name: "odd",
-        inputSchema: {},
-        outputSchema: { type: "object", properties: { a: { type: "nonsense" } } },
-      },
-      { title: "Has no name" },
-    ];
+  const home = path.join(folders.base, "home");
+  function offer(name: string, tools: object[]): void {
     const replies = {
       initialize: {
         protocolVersion: "2025-06-18",
         capabilities: { tools: {} },
-        serverInfo: { name: "odd", version: "1" },
+        serverInfo: { name, version: "1" },
       },
       "tools/list": { tools },
       "tools/call": { content: [] },
@@ -645,11 +637,22 @@ describe("with tools from outside", () => {
       const result = ${JSON.stringify(replies)}[method];
       if (result) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
     });`;
-    const home = path.join(folders.base, "home");
+    const server = { command: process.execPath, args: ["-e", program] };
+    const config = JSON.stringify({ mcpServers: { [name]: server } });
+    writeFileSync(path.join(home, ".tarnwick", "mcp.json"), config);
+  }
+  beforeAll(() => {
     vi.stubEnv("HOME", home);
     mkdirSync(path.join(home, ".tarnwick"), { recursive: true });
-    const server = { command: process.execPath, args: ["-e", program] };
-    writeFileSync(path.join(home, ".tarnwick", "mcp.json"), JSON.stringify({ mcpServers: { odd: server } }));
+    offer("odd", [
+      { name: "fine", inputSchema: { type: "object", properties: { a: { anyOf: [{ type: "number" }] } } } },
+      {
+        name: "odd",
+        inputSchema: {},
+        outputSchema: { type: "object", properties: { a: { type: "nonsense" } } },
+      },
+      { title: "Has no name" },
+    ]);
   });
   afterAll(() => void vi.unstubAllEnvs());
 
@@ -696,6 +699,34 @@ describe("with tools from outside", () => {
     expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
     expect(ofType(events, "tool_call")).toMatchObject([{ tool: "odd__fine", args: { a: 1 } }]);
     expect(JSON.stringify(events)).not.toContain("goes on without");
+  });
+
+  test.each([
+    ["known", { context_size: 16_000 }, 0],
+    ["learnt from a refusal", {}, 1],
+  ])("tools too long for the window, which is %s, are found through one", async (_, options, refusals) => {
+    const tool = {
+      description: "Creates a page with these properties. ".repeat(80),
+      inputSchema: { type: "object" },
+    };
+    offer(
+      "wide",
+      Array.from({ length: 15 }, (_, index) => ({ ...tool, name: `page${index}` })),
+    );
+    const search = { name: "more_tools", arguments: '{"search":"create page"}' };
+    let sent: string[] = [];
+    let refused = 0;
+    const events = await run(({ body, reply, isDone }) => {
+      sent = names(body);
+      if (JSON.stringify(body).length > 40_000) {
+        refused += 1;
+        refuse(reply, 400, error("This model's maximum context length is 10000 tokens."));
+      } else if (!isDone) send(reply, { tool_calls: [{ id: "1", function: search }] });
+    }, options);
+    expect(ofType(events, "agent_completed").at(-1)?.summary, JSON.stringify(events.at(-1))).toBe("Done.");
+    expect(sent.filter((name) => /wide|more/.test(name))).toEqual(["more_tools"]);
+    expect(refused).toBe(refusals);
+    expect(JSON.stringify(events)).not.toContain("hardly enough");
   });
 });
 

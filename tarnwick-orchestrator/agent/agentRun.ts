@@ -20,7 +20,7 @@ import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/mo
 import { ModelError } from "../model/modelError.ts";
 import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
-import { withinMost } from "./moreTools.ts";
+import { ANY_ROOM, serversTokens, type ToolRoom, withinRoom } from "./moreTools.ts";
 import { Repetition } from "./repetition.ts";
 import { crampedNotice, cutNotice, SilentCut } from "./silentCut.ts";
 import { mostToolsIn, toolsToSpare } from "./sparedTools.ts";
@@ -49,6 +49,8 @@ const NO_ANSWER = "The model gave no answer, not even when asked again.";
 const ONLY_THOUGHT =
   "The model reached the limit of its answer before it said anything. Choose less reasoning, another model, or a longer answer in its server's settings.";
 const LONGEST_PAUSE_MS = 30_000;
+/** Of the window, for the tools of servers: the work needs the rest. */
+const TOOLS_SHARE = 0.3;
 /** Kept free for the model's answer. */
 const reservedTokens = (window: number): number => Math.min(16_000, Math.floor(window * 0.15));
 
@@ -95,8 +97,8 @@ class AgentRun {
   readonly #unseen = new Set<Entry>();
   /** Tools that the model's server refuses. */
   readonly #spared = new Set<string>();
-  /** How many tools the server takes, once it has refused more. */
-  #mostTools = Number.POSITIVE_INFINITY;
+  /** For tools, once they were too many for the server or too long for the window. */
+  #toolRoom = ANY_ROOM;
   #window: number;
   /** The user knows that the window hardly holds the instructions. */
   #isCramped = false;
@@ -224,7 +226,8 @@ class AgentRun {
         // Not every server says what it dislikes in words that are known. A long conversation may be it.
         const mayBeIt = !isTooLong && shortenings === 0 && this.#isMostlyConversation;
         const isGuess = mayBeIt && (error.refused || (error.broke && (await this.#answersLittle())));
-        if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS && !this.#isShort) {
+        const canShorten = !this.#isShort || this.#areToolsHeavy(this.#tokens() * REFUSED_SHARE);
+        if ((isTooLong || isGuess) && shortenings < MAX_SHORTENINGS && canShorten) {
           shortenings += 1;
           if (isGuess) undoGuess = this.#rememberWhole();
           if (isOverAllowance) this.#allowance = error.allowance;
@@ -285,10 +288,8 @@ class AgentRun {
   #spareTools(refusal: string): boolean {
     const { context } = this.#setup;
     const most = mostToolsIn(refusal, this.#tools());
-    if (most > 0 && most < this.#mostTools) {
-      this.#mostTools = most;
-      const { system } = this.#instructions;
-      this.#instructions = { system, tools: definitionsOf(this.#usable()) };
+    if (most > 0 && most < this.#toolRoom.tools) {
+      this.#limitTools({ tools: most });
       return true;
     }
     const tools = this.#usable();
@@ -303,7 +304,20 @@ class AgentRun {
   }
 
   #usable(): readonly Tool[] {
-    return withinMost(this.#setup.tools(), this.#mostTools);
+    const tools = this.#setup.tools();
+    return this.#toolRoom === ANY_ROOM ? tools : withinRoom(tools, this.#toolRoom);
+  }
+
+  #limitTools(room: Partial<ToolRoom>): void {
+    this.#toolRoom = { ...this.#toolRoom, ...room };
+    this.#instruct(this.#instructions);
+  }
+
+  #instruct({ system, tools }: Instructions): void {
+    const isWhole = this.#toolRoom === ANY_ROOM;
+    this.#instructions = { system, tools: isWhole ? tools : definitionsOf(this.#usable()) };
+    this.#fixedTokens = instructionTokens(this.#instructions);
+    this.#counted = { tokens: this.#fixedTokens, messages: 0 };
   }
 
   #tools(): ToolDefinition[] {
@@ -459,8 +473,14 @@ class AgentRun {
     return this.#counted.tokens + news.reduce((sum, message) => sum + messageTokens(message), 0);
   }
 
-  /** Shortens the conversation before the next request would no longer fit. */
+  /** Whether the tools of servers leave too little of such a window. */
+  #areToolsHeavy(window: number): boolean {
+    return serversTokens(this.#tools()) > window * TOOLS_SHARE;
+  }
+
+  /** Shortens what the next request would hold before it no longer fits. */
   async #makeRoom(): Promise<void> {
+    if (this.#areToolsHeavy(this.#window)) this.#limitTools({ tokens: this.#window * TOOLS_SHARE });
     const limit = this.#window - reservedTokens(this.#window);
     const tokens = this.#tokens();
     if (tokens <= limit) return;
@@ -489,8 +509,7 @@ class AgentRun {
         throw error;
       }),
     );
-    this.#instructions = renewInstructions();
-    this.#fixedTokens = instructionTokens(this.#instructions);
+    this.#instruct(renewInstructions());
     this.#shorten(shortened);
   }
 

@@ -1,10 +1,19 @@
 /** Models' servers take so many tools and no more, and each costs tokens in every request. */
 import { z } from "zod";
+import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
+import type { ToolDefinition } from "../model/conversation.ts";
 import { defineTool, definitionsOf, type Tool, ToolError, toolName } from "./tool.ts";
 
 /** With the agent's own tools this stays below the usual limit of 128. */
 const MOST = 100;
 const MOST_LISTED = 20;
+
+/** What a request may hold: how many tools, and how many tokens of those that servers have. */
+export interface ToolRoom {
+  tools: number;
+  tokens: number;
+}
+export const ANY_ROOM: ToolRoom = { tools: Number.POSITIVE_INFINITY, tokens: Number.POSITIVE_INFINITY };
 
 const serverOf = ({ shownName = "" }: Tool): string => shownName.split("__")[0] ?? "";
 
@@ -24,9 +33,20 @@ function findTools(tools: readonly Tool[], search: string): Tool[] {
     .map(({ tool }) => tool);
 }
 
+/** As many as fit, but always one. */
+function describeWithin(tools: readonly Tool[], tokens: number): string[] {
+  const texts = tools.map(describe);
+  let taken = 0;
+  const end = texts.findIndex((text, index) => {
+    taken += textTokens(text);
+    return taken > tokens && index > 0;
+  });
+  return end < 0 ? texts : texts.slice(0, end);
+}
+
 const FINDER = "more_tools";
 
-function finder(tools: readonly Tool[]): Tool {
+function finder(tools: readonly Tool[], tokens: number): Tool {
   const servers = Map.groupBy(tools, serverOf);
   const names = [...servers].map(([server, { length }]) => `${server} (${length})`).join(", ");
   return defineTool({
@@ -50,14 +70,18 @@ function finder(tools: readonly Tool[]): Tool {
         );
       const found = findTools(tools, search);
       if (found.length === 0) return "No tool fits. Try other words.";
-      const more = found.length - MOST_LISTED;
-      const listed = found.slice(0, MOST_LISTED).map(describe).join("\n");
+      const texts = describeWithin(found.slice(0, MOST_LISTED), tokens);
+      const more = found.length - texts.length;
+      const listed = texts.join("\n");
       return more > 0 ? `${listed}\n(${more} more: search more closely)` : listed;
     },
   });
 }
 
 const isServers = (name: string): boolean => name.includes("__");
+
+export const serversTokens = (definitions: readonly ToolDefinition[]): number =>
+  textTokens(JSON.stringify(definitions.filter((tool) => isServers(tool.function.name))));
 
 /**
  * All of them, or in place of the largest servers' one with which they are found. `told`: names that the request holds
@@ -66,29 +90,37 @@ const isServers = (name: string): boolean => name.includes("__");
 export function withinLimit(
   tools: readonly Tool[],
   told: ReadonlySet<string> = new Set(),
-  most = MOST,
+  room: ToolRoom = ANY_ROOM,
 ): readonly Tool[] {
   const isTold = (tool: Tool) => told.has(toolName(tool));
   const others = tools.filter((tool) => !isTold(tool));
-  let room = most - [...told].filter(isServers).length;
-  if (others.length <= room) return told.has(FINDER) ? [...tools, finder(tools)] : tools;
-  room -= 1;
-  const servers = [...Map.groupBy(others, serverOf)].sort(([, a], [, b]) => a.length - b.length);
+  let places = Math.min(MOST, room.tools) - [...told].filter(isServers).length;
+  let { tokens } = room;
+  if (others.length <= places && serversTokens(definitionsOf(others)) <= tokens)
+    return told.has(FINDER) ? [...tools, finder(tools, tokens)] : tools;
+  places -= 1;
+  const servers = [...Map.groupBy(others, serverOf)]
+    .map(([server, own]) => ({ server, count: own.length, size: serversTokens(definitionsOf(own)) }))
+    .sort((a, b) => a.size - b.size);
   const listed = new Set<string>();
-  for (const [server, { length }] of servers) {
-    if (length > room) break;
-    room -= length;
+  for (const { server, count, size } of servers) {
+    if (count > places || size > tokens) break;
+    places -= count;
+    tokens -= size;
     listed.add(server);
   }
   const isListed = (tool: Tool) => isTold(tool) || listed.has(serverOf(tool));
   const found = tools.filter((tool) => !isListed(tool));
-  return [...tools.filter(isListed), finder(found), ...found.map((tool) => ({ ...tool, isUntold: true }))];
+  return [
+    ...tools.filter(isListed),
+    finder(found, room.tokens),
+    ...found.map((tool) => ({ ...tool, isUntold: true })),
+  ];
 }
 
-/** The same of everything that an agent can use, for a server that takes no more than `most` in all. */
-export function withinMost(usable: readonly Tool[], most: number): readonly Tool[] {
-  if (definitionsOf(usable).length <= most) return usable;
+/** The same of everything that an agent can use, for a model or its server that takes less than usual. */
+export function withinRoom(usable: readonly Tool[], { tools, tokens }: ToolRoom): readonly Tool[] {
   const own = usable.filter((tool) => !tool.shownName && toolName(tool) !== FINDER);
   const servers = usable.flatMap(({ isUntold: _, ...tool }) => (tool.shownName ? [tool] : []));
-  return [...own, ...withinLimit(servers, new Set(), most - own.length)];
+  return [...own, ...withinLimit(servers, new Set(), { tools: tools - own.length, tokens })];
 }

@@ -52,15 +52,18 @@ async function readWholeFolder(root: GitHubRootRef, path: string, ref: string) {
   return tree.map(({ path: name, type }) => ({ name, type }));
 }
 
-/** GitHub itself cuts the list at 100,000 entries. */
-export async function listGitHubFiles(root: string): Promise<string[]> {
+/** GitHub itself cuts the list at 100,000 entries or 7 MB. */
+export async function listGitHubFiles(root: string): Promise<{ paths: string[]; isCut: boolean }> {
   const parts = requireGitHubRoot(root);
   const commit = await getShownCommit(parts);
-  if (!commit) return [];
+  if (!commit) return { paths: [], isCut: false };
   const reply = await githubFetch(`${repoPath(parts)}/git/trees/${commit}?recursive=1`);
   if (!reply.ok) throw await githubError("listFiles", reply);
-  const { tree } = (await reply.json()) as { tree: { path: string; type: string }[] };
-  return tree.flatMap(({ path, type }) => (type === "blob" ? path : []));
+  const { tree, truncated = false } = (await reply.json()) as {
+    tree: { path: string; type: string }[];
+    truncated?: boolean;
+  };
+  return { paths: tree.flatMap(({ path, type }) => (type === "blob" ? path : [])), isCut: truncated };
 }
 
 /** The file as it was in a commit. */

@@ -3,8 +3,8 @@ import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
 /** Files of a `github://` root, which no folder on disk backs. */
 export interface VirtualFiles {
   listTree(root: string, path: string): Promise<TreeEntry[]>;
-  /** Paths of all files, in one request. */
-  listFiles(root: string): Promise<string[]>;
+  /** Paths of all files, in one request. `isCut`: there are more of them. */
+  listFiles(root: string): Promise<{ paths: string[]; isCut: boolean }>;
   /** A pending edit wins over what is stored. */
   readFile(root: string, path: string): Promise<FileContent>;
   /** Keeps the text as a pending edit. What others have changed since it was made from `madeFrom` stays in it. */

@@ -2,6 +2,8 @@ import { rememberFor } from "../../lib/recentAnswers.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
 import { listAllFiles, MAX_LISTED_FILES } from "../workspace/files.ts";
 
+export { isCutList } from "../workspace/files.ts";
+
 const KEPT_MS = 5000;
 
 const last = new Map<string, string[]>();
@@ -18,6 +20,5 @@ export const filesOf = (root: string): Promise<string[]> => lists.get(root);
 /** As they were last read, for lists that are shown at once and renewed when `filesOf` answers. */
 export const lastFilesOf = (root: string): string[] | undefined => last.get(root);
 
-/** Nothing may seem to be missing that merely wasn't looked at: lists of files by name then say `CUT_LIST_TEXT`. */
-export const isCutList = (paths: { length: number }): boolean => paths.length >= MAX_LISTED_FILES;
-export const CUT_LIST_TEXT = `Only the first ${MAX_LISTED_FILES.toLocaleString("en")} files were looked at.`;
+/** Nothing may seem to be missing that merely wasn't looked at: lists of files by name say this below an `isCutList`. */
+export const CUT_LIST_TEXT = "There are too many files here to look at them all.";

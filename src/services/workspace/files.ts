@@ -24,6 +24,8 @@ interface ListedFiles {
   own: string[];
   /** By git. */
   ignored: string[];
+  /** There are more of them. */
+  isCut?: boolean;
 }
 
 /** In few processes for the whole tree; null where that can't be had. */
@@ -79,17 +81,27 @@ const upperFirst = (paths: readonly string[]) =>
 export const MAX_LISTED_FILES = 200_000;
 
 async function listFiles(limit: number, root: string): Promise<ListedFiles> {
-  if (isVirtualRoot(root))
-    return { own: upperFirst(await (await virtualFiles()).listFiles(root)), ignored: [] };
+  if (isVirtualRoot(root)) {
+    const { paths, isCut } = await (await virtualFiles()).listFiles(root);
+    return { own: upperFirst(paths), ignored: [], isCut };
+  }
   return (await listWithRipgrep(root)) ?? { own: await walkTree(isWalked, limit, root), ignored: [] };
 }
 
 /** Paths of the files below the root, those of the upper folders first, and last what git ignores. */
 export async function listAllFiles(limit = MAX_LISTED_FILES, root = getWorkspaceRoot()): Promise<string[]> {
   if (limit <= 0) return [];
-  const { own, ignored } = await listFiles(limit, root);
-  return [...own, ...ignored].slice(0, limit);
+  const { own, ignored, isCut } = await listFiles(limit, root);
+  const paths = [...own, ...ignored].slice(0, limit);
+  if (isCut) cutLists.add(paths);
+  return paths;
 }
+
+/** Lists that GitHub has cut. */
+const cutLists = new WeakSet<object>();
+/** Whether there are more files than `listAllFiles` has answered. */
+export const isCutList = (paths: readonly string[]): boolean =>
+  paths.length >= MAX_LISTED_FILES || cutLists.has(paths);
 
 /** What the project itself is made of. */
 export async function listOwnFiles(root: string): Promise<string[]> {

@@ -2,6 +2,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { setGitHubHost } from "../../services/github/host.ts";
+import { CUT_LIST_TEXT } from "../../services/search/filesOf.ts";
 import { startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
@@ -25,13 +26,21 @@ it("shows the files of last time at once, and then the present ones", async () =
   await screen.findByRole("option", { name: /coast/ });
 });
 
-it("says why GitHub lists no files, in place of “No matches.”", async () => {
+it("says why GitHub lists no files, or not all", async () => {
   const github = await startFakeGitHub();
   github.rateLimited = true;
   setGitHubHost(github.host);
   const folders = [{ root: "github://ada/engine", name: "engine" }];
   render(<QuickOpen folders={folders} onOpen={() => {}} onClose={() => {}} />);
   await screen.findByText(/request limit is used up/);
+  cleanup();
+  github.rateLimited = false;
+  github.repos = { "ada/engine": { branches: { main: { "lamp.ts": "" } } } };
+  github.override = ({ url }) =>
+    url.includes("recursive") ? { tree: [{ path: "lamp.ts", type: "blob" }], truncated: true } : undefined;
+  render(<QuickOpen folders={folders} onOpen={() => {}} onClose={() => {}} />);
+  await screen.findByRole("option", { name: /lamp/ });
+  screen.getByText(CUT_LIST_TEXT);
   cleanup();
   await github.close();
 });

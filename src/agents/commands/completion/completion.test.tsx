@@ -123,7 +123,7 @@ test("files that @ doesn't offer are spoken of", () => {
   };
   expect(noteFor(3)).toBe("");
   expect(noteFor(30)).toContain("Type more");
-  expect(noteFor(MAX_LISTED_FILES, completionTokenAt("@elsewhere", 10))).toContain("200,000");
+  expect(noteFor(MAX_LISTED_FILES, completionTokenAt("@elsewhere", 10))).toContain("too many files");
 });
 
 test("a token is the word that ends at the caret", () => {

@@ -11,10 +11,10 @@ export interface Launch {
 
 /** "stdio", "sse", "http", or whatever else the definition says: a remote server's stray `command` never runs. */
 export function mcpTransport({ type, url }: Pick<Launch, "type" | "url">): string {
-  // Both words are in use.
+  // "local" and "remote" are in use as well.
   if (type === "local") return "stdio";
-  if (type) return type;
-  if (!url) return "stdio";
+  if (type && type !== "remote") return type;
+  if (!url) return type ? "http" : "stdio";
   return url.includes("/sse") ? "sse" : "http";
 }
 

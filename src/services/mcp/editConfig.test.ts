@@ -6,7 +6,7 @@ import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { registerRoot } from "../orchestrator/index.ts";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
-import { loadMergedMcpConfig } from "./config.ts";
+import { getMcpTransport, loadMergedMcpConfig } from "./config.ts";
 import {
   parseMcpServerDef,
   removeMcpServer,
@@ -39,6 +39,8 @@ test("servers are saved side by side, changed and removed", async () => {
   );
   expect(validateMcpServerDef({ command: " " })).toBe("command is required");
   expect(validateMcpServerDef({ type: "local", command: "a" })).toBeNull();
+  expect(validateMcpServerDef({ type: "remote", command: "a" })).toMatch("url is required");
+  expect(getMcpTransport({ type: "remote", url: "http://x/sse" })).toBe("sse");
 });
 
 test("an agent's own copy has the project's servers as they stand now", async () => {
@@ -68,6 +70,11 @@ test.each([
   ['{"mcpServers":{"a":{"serverUrl":"http://x"}}}', { name: "a", def: { url: "http://x" } }],
   ['{"mcpServers":{"a":{"httpUrl":"http://x"}}}', { name: "a", def: { url: "http://x" } }],
   ['{"command":"a","env":{"url":"x"}}', { def: { command: "a", env: { url: "x" } } }],
+  ['"amp.mcpServers":{"m":{"command":"a"}}', { name: "m", def: { command: "a" } }],
+  [
+    '{"$schema":"x","mcp":{"m":{"type":"local","command":["a","-y","b"],"environment":{"K":"v"}}}}',
+    { name: "m", def: { type: "local", command: "a", args: ["-y", "b"], env: { K: "v" } } },
+  ],
 ])("a definition is taken as pages give it: %s", (text, server) => {
   expect(parseMcpServerDef(text)).toEqual(server);
 });

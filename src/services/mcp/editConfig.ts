@@ -40,23 +40,39 @@ const withSecrets = (text: string): string =>
 /** Some programs have their own names for a server's address. */
 const withUrl = (text: string): string => text.replaceAll(/"(serverUrl|httpUrl)"(?=\s*:)/g, '"url"');
 
+const isServer = (value: unknown): value is McpServerDef =>
+  isRecord(value) && ("command" in value || "url" in value);
+
+/** By their names. Each program keeps them under a name of its own, some one level deeper than others. */
+function serversIn(file: Record<string, unknown>): [string, McpServerDef][] {
+  if (isServer(file)) return [];
+  const servers = Object.entries(file).flatMap(([name, value]): [string, McpServerDef][] =>
+    isServer(value) ? [[name, value]] : [],
+  );
+  if (servers.length > 0) return servers;
+  return Object.values(file).flatMap((value) => (isRecord(value) ? serversIn(value) : []));
+}
+
+/** Some have the command and its arguments in one list, and their own name for its variables. */
+function inUsualForm(def: McpServerDef & { environment?: McpServerDef["env"] }): McpServerDef {
+  const { command }: { command?: unknown } = def;
+  if (!Array.isArray(command)) return def;
+  const { environment, ...others } = def;
+  const [program, ...args] = command;
+  return { ...others, command: program, args, ...(environment && { env: environment }) };
+}
+
 /** A definition as a user types it, or as a server's own page gives it: below its name, or in a whole file. */
 export function parseMcpServerDef(text: string): { name?: string; def: McpServerDef } {
   const parsed = parseEntry(withUrl(withSecrets(text)));
   if (!isRecord(parsed)) throw new Error("definition is not valid JSON");
-  // An editor's settings have them one level deeper.
-  const file = isRecord(parsed.mcp) && isRecord(parsed.mcp.servers) ? parsed.mcp : parsed;
-  const { mcpServers, servers = mcpServers } = file;
-  const entries = Object.entries(isRecord(servers) ? servers : parsed);
-  const [[name, def] = []] = entries;
-  const isServer = (value: unknown) => isRecord(value) && ("command" in value || "url" in value);
-  const isNamed = isRecord(def) && isServer(def) && !isServer(parsed);
-  if (!isNamed) return { def: parsed };
-  if (entries.length > 1)
+  const servers = serversIn(parsed);
+  if (servers.length > 1)
     throw new Error(
-      `this names ${entries.length} servers: ${entries.map(([each]) => each).join(", ")}. Add one at a time`,
+      `this names ${servers.length} servers: ${servers.map(([each]) => each).join(", ")}. Add one at a time`,
     );
-  return { ...(name && { name }), def };
+  const [[name, def] = ["", parsed as McpServerDef]] = servers;
+  return { ...(name && { name }), def: inUsualForm(def) };
 }
 
 export const validateMcpServerDef = faultOfMcpServer;

@@ -2,7 +2,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import type { LiveMessage } from "../live/room.ts";
-import { READABLE_ITEMS } from "../rights/items.ts";
+import { levelOf } from "../rights/items.ts";
 import type { Migrations } from "../shared/database.ts";
 
 export const shownFileMigrations: Migrations = {
@@ -91,13 +91,12 @@ export function partsIn({ ops, doc, graph }: LiveMessage, part: "layer" | "node"
 export const isText = (value: unknown): value is string => typeof value === "string";
 
 export function openShownFiles({ db, files }: Services): void {
-  files.allowReading("design-items", (account, fileId) => {
-    const readable = READABLE_ITEMS(account);
-    const found = db.get(
-      `SELECT 1 FROM design_shown_files WHERE file_id = ? AND closed_by IS NULL AND item_id IN (${readable.sql})`,
-      fileId,
-      ...readable.values,
-    );
-    return found !== undefined;
-  });
+  files.allowReading("design-items", (account, fileId) =>
+    db
+      .all<{ id: string }>(
+        "SELECT item_id AS id FROM design_shown_files WHERE file_id = ? AND closed_by IS NULL",
+        fileId,
+      )
+      .some(({ id }) => levelOf(db, account, id) !== null),
+  );
 }

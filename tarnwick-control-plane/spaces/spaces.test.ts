@@ -5,7 +5,7 @@ import { openLive } from "../testing/liveClient.ts";
 import { hire, startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 import { type Channel, join } from "./channels.ts";
-import type { Message } from "./messages.ts";
+import { type Message, requireMessage } from "./messages.ts";
 import type { Updates, UpdatesCursor } from "./updates.ts";
 
 const { cloud, ada, bob, eve } = await startTeam("Ada", "Bob", "Eve");
@@ -68,6 +68,20 @@ test("many people can be added to a channel, however much is said in the others"
   );
   const before = process.threadCpuUsage();
   for (let n = 0; n < 1000; n++) join(db, bob.account.id, quiet.id);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
+});
+
+test("a message is found as quickly, however many direct messages others have", async () => {
+  const { db } = cloud.services;
+  const { id } = await post(ada, await create(ada, "calm"), "here");
+  db.run(
+    `INSERT INTO spaces_channels (id, tenant_id, kind, name, topic, key)
+     WITH RECURSIVE n (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < 40000)
+     SELECT 'dm' || n, ?, 'dm', '', '', n FROM n`,
+    ada.account.tenantId,
+  );
+  const before = process.threadCpuUsage();
+  for (let n = 0; n < 500; n++) requireMessage(db, bob.account, id);
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
 });
 

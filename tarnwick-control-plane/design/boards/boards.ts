@@ -9,15 +9,7 @@ import type {
 } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import {
-  addItem,
-  type Level,
-  levelOf,
-  READABLE_ITEMS,
-  reaches,
-  removeItem,
-  shareItem,
-} from "../../rights/items.ts";
+import { addItem, type Level, levelOf, reaches, removeItem, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -75,14 +67,13 @@ export function listBoards(db: Database, account: Account, scope: "mine" | "work
 }
 
 /** Boards that serve as templates for whoever may open them. */
-export function listTemplateBoards(db: Database, account: Account): BoardTemplate[] {
-  const readable = READABLE_ITEMS(account);
-  return db.all<BoardTemplate>(
-    `SELECT id, title AS name, width, height FROM design_boards
-     WHERE is_template = 1 AND id IN (${readable.sql}) ORDER BY title COLLATE NOCASE`,
-    ...readable.values,
-  );
-}
+export const listTemplateBoards = (db: Database, account: Account): BoardTemplate[] =>
+  db
+    .all<BoardTemplate>(
+      `SELECT id, title AS name, width, height FROM design_boards
+       WHERE is_template = 1 ORDER BY title COLLATE NOCASE`,
+    )
+    .filter(({ id }) => levelOf(db, account, id) !== null);
 
 /** Fails as if there were no such board when the account may not open it. */
 export function requireBoard(db: Database, account: Account, id: string, needed: Level = "viewer"): Board {

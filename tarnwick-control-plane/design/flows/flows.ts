@@ -1,7 +1,7 @@
 import type { Flow, Visibility } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import { addItem, READABLE_ITEMS, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
+import { addItem, levelOf, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -50,9 +50,11 @@ const FLOWS = `SELECT f.id, f.name, f.graph, f.heard, f.is_app AS isApp, i.owner
 
 /** All that the account may open, the one changed last first. */
 export function listFlows(db: Database, account: Account): Flow[] {
-  const readable = READABLE_ITEMS(account);
-  const sql = `${FLOWS} WHERE f.id IN (${readable.sql}) ORDER BY f.changed_at DESC, f.rowid DESC`;
-  return db.all<Row>(sql, account.id, ...readable.values).map(toFlow);
+  const open = db
+    .all<{ id: string }>("SELECT id FROM design_flows")
+    .filter(({ id }) => levelOf(db, account, id) !== null);
+  const sql = `${FLOWS} WHERE f.id IN (SELECT value FROM json_each(?)) ORDER BY f.changed_at DESC, f.rowid DESC`;
+  return db.all<Row>(sql, account.id, JSON.stringify(open.map(({ id }) => id))).map(toFlow);
 }
 
 /** Fails as if there were no such flow when the account may not open it. */

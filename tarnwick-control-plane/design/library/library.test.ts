@@ -37,6 +37,20 @@ test("teammates see the files of what is shared with them; a deleted one stays a
   expect(services.files.find(file_id)).toBeUndefined();
 });
 
+test("a picture on a board is shown as quickly, however full Drive is", async () => {
+  const { services } = cloud;
+  const { file_id } = await makeAsset(ada);
+  addItem(services.db, { id: "poster", owner: ada.account });
+  shareItem(services.db, "poster", "workspace", "viewer");
+  showFiles(services, ada.account, "poster", [{ fileId: file_id, parts: ["a"] }]);
+  services.db.transaction(() => {
+    for (let n = 0; n < 20_000; n++) addItem(services.db, { id: `note ${n}`, owner: bob.account });
+  });
+  const before = process.threadCpuUsage();
+  for (let n = 0; n < 200; n++) expect(services.files.isReadable(bob.account, file_id)).toBe(true);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
+});
+
 test("an asset says whose it is, so that teammates are offered only what they may do", async () => {
   const { id } = await makeAsset(ada);
   await ada.json(`/v1/design/assets/${id}`, { visibility: "workspace" }, "PATCH");

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { LanguageServer } from "./languageServer.ts";
@@ -13,10 +14,24 @@ interface RunningServer {
   root: string;
   /** What the project brings along. */
   runsProject: boolean;
+  isInstalled(): boolean;
   idle: NodeJS.Timeout;
 }
 
 const idOf = (root: string, { command, args }: ServerCommand) => [root, command, ...args].join("\0");
+
+/**
+ * Whether the program is still the one that was there at first. Package managers replace it also by the same version, and
+ * a server that finds its own parts gone meanwhile takes "Map" or "int" for unknown names from then on.
+ */
+function followInstallation({ command, parts = command }: ServerCommand): () => boolean {
+  const look = () => {
+    const found = statSync(parts, { throwIfNoEntry: false });
+    return found && `${found.birthtimeMs} ${found.mtimeMs}`;
+  };
+  const first = look();
+  return () => look() === first;
+}
 
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
@@ -63,16 +78,20 @@ export class LanguageServers {
   /** null when the computer has none. `isTrusted`: programs that were installed into the project may run. */
   get(language: string, root: string, isTrusted = false): LanguageServer | null {
     // Another one takes over as soon as the project has its own, or may run it.
-    const own = language === "typescript" ? this.projectVersion(language, root) : "own";
-    const key = `${language} ${(isTrusted && own) || ""} ${root}`;
+    const runsProject = isTrusted && (language !== "typescript" || findProjectCompiler(root) !== null);
+    const key = `${language} ${runsProject} ${root}`;
     const known = this.#running.get(key);
-    if (known) {
+    if (known?.isInstalled()) {
       known.idle.refresh();
       return known.server;
     }
+    if (known) {
+      this.#forget(key);
+      void known.server.stop();
+    }
     const found = this.#find(language, root, isTrusted);
     if (!found) return null;
-    const runsProject = isTrusted && own !== undefined;
+    const isInstalled = followInstallation(found);
     const server = new LanguageServer(language, found, root, {
       onEnd: (hasServed) => {
         if (this.#running.get(key)?.server !== server) return;
@@ -88,7 +107,7 @@ export class LanguageServers {
       this.#forget(key);
       void server.stop();
     }, IDLE_MS).unref();
-    this.#running.set(key, { server, root, runsProject, idle });
+    this.#running.set(key, { server, root, runsProject, isInstalled, idle });
     return server;
   }
 

@@ -1,5 +1,14 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -354,6 +363,35 @@ test.each([
     await soon().toEqual([2307, 2322]);
     write("node_modules/kit/index.d.ts", "export declare const kit: number;");
     await soon().toEqual([2322]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
+test("the project's compiler knows its own libraries after they were installed anew", async () => {
+  const project = projectWithCompiler("reinstalled");
+  const [packages, compiler] = ["node_modules", "node_modules/typescript"].map((name) =>
+    path.join(project, name),
+  ) as [string, string];
+  const source = realpathSync(compiler);
+  const install = () => cpSync(source, compiler, { recursive: true });
+  rmSync(packages, { recursive: true });
+  install();
+  const text = "export const lamps = new Map<string, number>();\nexport const lit: string = 1;\n";
+  writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "target": "es2022" } }');
+  writeFileSync(path.join(project, "lamp.ts"), text);
+  const servers = new LanguageServers(made());
+  const place = { file: path.join(project, "lamp.ts"), text, line: 0, character: 0 };
+  const current = () => servers.get("typescript", project, true);
+  const codes = async (server = current()) => (await server?.diagnostics(place))?.map(({ code }) => code);
+  try {
+    const first = current();
+    expect(await codes(first)).toEqual([2322]);
+    rmSync(packages, { recursive: true });
+    await expect.poll(() => codes(first)).not.toEqual([2322]);
+    expect(await codes()).toEqual([2322]);
+    install();
+    expect(await codes()).toEqual([2322]);
   } finally {
     await servers.stopAll();
   }

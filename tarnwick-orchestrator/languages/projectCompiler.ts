@@ -62,6 +62,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
   return {
     command: process.execPath,
     args: [bridge, "--stdio"],
+    parts: path.dirname(program),
     env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" ") },
     // Its own watch loses files that git or an editor replaces, and with them the project.
     options: {

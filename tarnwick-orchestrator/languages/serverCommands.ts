@@ -13,6 +13,8 @@ import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 export interface ServerCommand {
   command: string;
   args: string[];
+  /** Where it reads parts of itself while it runs, unless the command is all of it. */
+  parts?: string;
   env?: Record<string, string>;
   /** What it wants to know at its start. */
   options?: object;

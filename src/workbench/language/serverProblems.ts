@@ -12,6 +12,8 @@ const DELAY_MS = 500;
 /** The whole text is sent each time. */
 const LONG_TEXT = 200_000;
 const LONG_DELAY_MS = 3000;
+/** Somebody may just install a server, or it has ended and can start anew. */
+const UNANSWERED_MS = 2000;
 /** As the protocol numbers them; hints are no problems. */
 const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
 
@@ -28,6 +30,7 @@ export function followServerProblems(
   widget: editor.IStandaloneCodeEditor,
 ): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let unanswered: ReturnType<typeof setTimeout> | undefined;
   let isOver = false;
   let followed = { root: "", stop: () => {} };
   const follow = (root: string) => {
@@ -36,6 +39,7 @@ export function followServerProblems(
     followed = { root, stop: root && !isVirtualRoot(root) ? onLspNews(root, lookAfterNews) : () => {} };
   };
   const look = async () => {
+    clearTimeout(unanswered);
     const model = widget.getModel();
     if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
     const version = model.getVersionId();
@@ -43,6 +47,7 @@ export function followServerProblems(
     if (isOver) return;
     follow(place?.root ?? "");
     const found = place && (await lspDiagnostics(place));
+    if (place && !found && !isOver) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
   };
@@ -65,6 +70,7 @@ export function followServerProblems(
   return () => {
     isOver = true;
     clearTimeout(timer);
+    clearTimeout(unanswered);
     follow("");
     stop();
     for (const subscription of subscriptions) subscription.dispose();

@@ -19,7 +19,7 @@ import {
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { withBox } from "./folders.ts";
 import { createMail } from "./mail.ts";
-import { listMessages, type MessageRef, setFlags } from "./messages.ts";
+import { listMessages, type MessageRef, readMessage, setFlags } from "./messages.ts";
 import { fileOne } from "./unfiled.ts";
 
 let folder: string;
@@ -301,6 +301,20 @@ describe("a message", () => {
     expect([text.length, isCut]).toEqual([500_000, true]);
     expect(text.endsWith("[The rest of this message is missing here: it is too long.]")).toBe(true);
     expect(await inbox({ limit: 1 })).toMatchObject([{ subject: "Lang", seen: true }]);
+  });
+
+  it("lets others pass on a slow line, where a photo takes long as well", async () => {
+    deliver("Foto", "x".repeat(400_000));
+    const client = imapClient({ account: account(), password: PASSWORD });
+    await client.connect();
+    onTestFinished(() => client.logout());
+    const newest = () => listMessages(client, { account: "", box: "inbox" }, { limit: 1, query: "" });
+    const [photo] = await newest();
+    const reading = readMessage(client, photo as MessageRef);
+    await setImmediate();
+    expect(await newest()).toMatchObject([{ subject: "Foto", seen: false }]);
+    await reading;
+    expect(await newest()).toMatchObject([{ subject: "Foto", seen: true }]);
   });
 
   it("isn't opened when it is too large", async () => {

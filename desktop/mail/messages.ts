@@ -14,8 +14,10 @@ const FIRST_STEP = 200;
 const QUICK_MS = 250;
 /** As much as large providers let through. */
 const MAX_SOURCE = 50 * 1024 * 1024;
-/** Other requests of the account wait for as much of a message at most. */
-const PIECE = 2 * 1024 * 1024;
+/** Other requests of the account wait for one piece of a message at most. A quick line gets larger ones. */
+const SMALLEST_PIECE = 256 * 1024;
+const LARGEST_PIECE = 2 * 1024 * 1024;
+const PIECE_MS = 1000;
 const MAX_TEXT = 500_000;
 /** Within the text, as that is quoted and forwarded as well. */
 const CUT_TEXT = "\n\n[The rest of this message is missing here: it is too long.]";
@@ -140,18 +142,23 @@ function summaryOf(message: FetchMessageObject, folder: Folder & { validity: str
 /** Marks the message as read once all of it is there. */
 async function fetchSource(client: ImapFlow, ref: MessageRef): Promise<Buffer> {
   const pieces: Buffer[] = [];
-  do {
-    const piece = await withMessage(client, ref, async (_path, size) => {
+  let start = 0;
+  let maxLength = SMALLEST_PIECE;
+  for (let isWhole = false; !isWhole; ) {
+    await withMessage(client, ref, async (_path, size) => {
       if (size > MAX_SOURCE) throw new Error("That message is too large to open here.");
-      const part = { start: pieces.length * PIECE, maxLength: PIECE };
-      const message = await client.fetchOne(ref.uid, { source: part }, { uid: true });
+      const begin = performance.now();
+      const message = await client.fetchOne(ref.uid, { source: { start, maxLength } }, { uid: true });
       const source = message ? message.source : undefined;
       if (!source) throw new Error("That message is gone.");
-      if (source.length < PIECE) await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
-      return source;
+      pieces.push(source);
+      start += source.length;
+      isWhole = source.length < maxLength;
+      if (isWhole) await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
+      const isQuick = performance.now() - begin < PIECE_MS;
+      maxLength = isQuick ? Math.min(maxLength * 2, LARGEST_PIECE) : Math.max(maxLength / 2, SMALLEST_PIECE);
     });
-    pieces.push(piece);
-  } while (pieces.at(-1)?.length === PIECE);
+  }
   return Buffer.concat(pieces);
 }
 

@@ -11,14 +11,27 @@ export const changeListener = ({ folders, emit, history }: ToolContext): ChangeL
   onUnclear: (paths) => emit("unclear_changes", { paths }),
 });
 
-/** Looks at all folders in which the agent works. */
-function inEachFolder<T>(
+/** Looks at all folders in which the agent works, at once: the action begins when each has been seen. */
+async function inEachFolder<T>(
   { folders }: ToolContext,
   action: () => Promise<T>,
   record: (folder: string, inner: () => Promise<T>) => Promise<T>,
 ): Promise<T> {
-  const all = folders.apart.reduce((inner, folder) => () => record(folder, inner), action);
-  return all();
+  const all = folders.recorded;
+  const seen = Promise.withResolvers<void>();
+  const result = seen.promise.then(action);
+  let count = 0;
+  const inner = () => {
+    count++;
+    if (count === all.length) seen.resolve();
+    return result;
+  };
+  const records = all.map((folder) => record(folder, inner));
+  // One that can't be looked at must not keep the others waiting.
+  for (const each of records) each.catch(seen.reject);
+  await Promise.allSettled([result, ...records]);
+  await Promise.all(records);
+  return result;
 }
 
 /** For the agent's work on one prompt, beside which its commands may go on. */

@@ -33,6 +33,7 @@ import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../sessio
 import { normalizeStoredSessions } from "../storage/storedRecord.ts";
 import type { AgentSession } from "../types.ts";
 import { changesByFile } from "../undo/agentEdits.ts";
+import { undoEdits } from "../undo/undoEdits.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createClearUp } from "./clearUp.ts";
 import { createFleet } from "./fleet.ts";
@@ -794,6 +795,26 @@ test("what it did in a further folder is named at the commit, and undone with th
   );
   rmSync(extra, { recursive: true });
   saveSettings(DEFAULT_SETTINGS);
+});
+
+test("what commands change in the repositories of a folder that is none can be undone", async () => {
+  const sh = (command: string) =>
+    execFileSync("sh", ["-c", command], { cwd: folders.root, encoding: "utf8" });
+  const both = (command: string) => sh(`for part in api web; do (cd $part; ${command}); done`);
+  sh("rm -r .git; mkdir api web");
+  both("seq 9 >n.txt; seq 5 >old.txt; git init -q; git add .");
+  both("git -c user.name=A -c user.email=a@b.c commit -qm 1");
+  const command = "sed -i s/2/two/ */n.txt; rm web/old.txt; echo 1 >web/new.txt";
+  replies = [write("api/made.txt", "1"), { calls: [["shell", { command }]] }];
+  const id = await launch("work in both");
+  await finished(id);
+  sh("sed -i s/8/mine/ web/n.txt");
+  const { events } = get(id);
+  const changed = changesByFile(events, folders.root).map(({ path }) => path);
+  expect(changed.sort()).toEqual(["api/made.txt", "api/n.txt", "web/n.txt", "web/new.txt", "web/old.txt"]);
+  await undoEdits({ root: folders.root, snapshot: null, events, title: "Before" });
+  expect(both("git status --short")).toBe(" M n.txt\n");
+  expect(sh("sed -n '2p;8p' web/n.txt")).toBe("2\nmine\n");
 });
 
 test("what was stopped, or kept out by a hook, is in the next commit", async () => {

@@ -1,6 +1,6 @@
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
-import { gitInit } from "../../services/git/publish.ts";
+import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { whyNoRepository } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 
@@ -12,10 +12,12 @@ export async function offerRepository(folder: string): Promise<string> {
       ? "You trust this folder now. Press Commit once more."
       : "Not committed: git waits until you trust this folder.";
   if (problem) return `Not committed. ${problem.text || "git can't work in this folder."}`;
+  const others = (await holdsRepositories(folder))
+    ? " It holds other repositories: open one of them to commit there. A repository here would take their files for its own."
+    : "";
   const isAgreed = await confirmAction({
     title: "Make a git repository here?",
-    message:
-      "This folder isn't a git repository yet, so there is nothing to commit to. Your files stay as they are.",
+    message: `This folder isn't a git repository yet, so there is nothing to commit to. Your files stay as they are.${others}`,
     confirmLabel: "Make Repository",
   });
   if (!isAgreed) return "Not committed: this folder has no git repository.";

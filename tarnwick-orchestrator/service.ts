@@ -81,6 +81,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
     changes,
+    commits,
     mcp,
     firstRetryMs: clock.firstRetryMs,
   };

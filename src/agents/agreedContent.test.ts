@@ -49,13 +49,13 @@ test("what a branch brings into a trusted folder acts only once the user has see
   for (const part of ["stop: touch theirs-hook", "theirs\n", "Full Auto", "touch theirs-task"])
     expect(shown).toContain(part);
   question?.answer(true);
-  const all = { allow: ["theirs"], deny: [], defaultLevel: "full-auto" };
-  await expect.poll(() => acting("theirs")).toEqual(["hook", "task", all]);
+  const all = (...allow: string[]) => ({ allow, projectAllow: allow, deny: [], defaultLevel: "full-auto" });
+  await expect.poll(() => acting("theirs")).toEqual(["hook", "task", all("theirs")]);
 
   bring("own");
   for (const name of ["hooks", "permissions", "tasks"])
     notifyFileSaved({ root: project.root, path: `.tarnwick/${name}.json` });
-  await expect.poll(() => acting("own")).toEqual(["hook", "task", { ...all, allow: ["own"] }]);
+  await expect.poll(() => acting("own")).toEqual(["hook", "task", all("own")]);
   expect(questions.get()).toEqual([]);
   for (const stop of stops) stop();
 });

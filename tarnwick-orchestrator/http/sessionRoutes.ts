@@ -70,6 +70,7 @@ const sessionSpec = z.object({
   root: z.string().default(""),
   extra_roots: optional(z.array(z.string())),
   allow: z.array(z.string()).default([]),
+  project_allow: optional(z.array(z.string())),
   deny: z.array(z.string()).default([]),
 }) as unknown as z.ZodType<SessionSpec>;
 
@@ -81,6 +82,7 @@ const continueBody = z.object({
   again: optional(z.boolean()),
   mode: optional(z.string()),
   allow: optional(z.array(z.string())),
+  project_allow: optional(z.array(z.string())),
   deny: optional(z.array(z.string())),
 }) as unknown as z.ZodType<ContinueRequest>;
 

@@ -1,4 +1,5 @@
 import { judgeCommand, type RuleLists, rulesForCommand } from "../../src/lib/commandRules.ts";
+import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
 import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { allowInProject } from "./permissionFile.ts";
@@ -26,31 +27,52 @@ const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
 const DECLINED =
   "The user declined this. Don't try the same thing another way; go on without it or say what you would need it for.";
 
+interface CommandLists extends RuleLists {
+  /** Those of the allowed ones that count only while the branch is the project's own. */
+  projectAllow?: readonly string[] | undefined;
+}
+
 /** Decides what an agent may do by itself, and remembers what the user has allowed. */
 export class PermissionGate {
   readonly #root: string;
+  readonly #rules: CommandLists;
+  readonly #findForeign: () => Promise<ForeignCommits | null>;
   readonly #granted = new Set<string>();
   /** What the user has always allowed since this session began. */
   readonly #added: string[] = [];
-  rules: RuleLists;
   level: PermissionLevel;
 
-  constructor(root: string, level: PermissionLevel, rules: RuleLists) {
+  /** `rules` may change from turn to turn, and the branch within one: an agent may fetch a stranger's. */
+  constructor(
+    root: string,
+    level: PermissionLevel,
+    rules: CommandLists,
+    findForeign: () => Promise<ForeignCommits | null>,
+  ) {
     this.#root = root;
     this.level = level;
-    this.rules = rules;
+    this.#rules = rules;
+    this.#findForeign = findForeign;
   }
 
   async checkCommand(command: string, ask: AskForPermission): Promise<void> {
-    const { allow, deny } = this.rules;
-    const verdict = judgeCommand({ allow: [...allow, ...this.#added], deny }, command);
+    const { allow, projectAllow = [], deny } = this.#rules;
+    const judge = (allow: readonly string[]) => judgeCommand({ allow, deny }, command);
+    const verdict = judge([...allow, ...this.#added]);
     if (verdict === "deny")
       throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
-    const key = `command ${command}`;
-    if (verdict === "allow" || this.#isGranted(key)) return;
+    const isAllowedAnywhere = judge(allow.filter((rule) => !projectAllow.includes(rule))) === "allow";
+    if (isAllowedAnywhere || this.level !== "default-approvals") return;
+
+    const ownKey = `command ${command}`;
+    const isAllowed = verdict === "allow" || this.#isGranted(ownKey);
+    const foreign = await this.#findForeign();
+    const key = foreign ? `${ownKey} in ${foreign.branch}` : ownKey;
+    if (foreign ? this.#isGranted(key) : isAllowed) return;
     const rules = rulesForCommand(command);
     const choice = await ask({
       title: "Run this command?",
+      ...(foreign && isAllowed && { detail: foreignWarning(foreign, "the command") }),
       risk: "modifies_remote",
       command,
       tool: "shell",

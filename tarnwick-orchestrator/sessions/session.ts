@@ -82,13 +82,15 @@ export class Session {
     this.#services = services;
     this.#file = new RecordFile(folder);
     this.#history = new HistoryFile(folder, earlier);
-    const { root, options, allow, deny } = record;
+    const { root, options } = record;
     this.#parts = {
       record,
       history: this.#history.history,
       log,
       cards: new PendingCards(),
-      permissions: new PermissionGate(root, options.permission ?? "default-approvals", { allow, deny }),
+      permissions: new PermissionGate(root, options.permission ?? "default-approvals", record, () =>
+        services.commits.findForeign(root),
+      ),
       terminals: new TerminalRuns((groups) => writeFileSync(runningFile(folder), JSON.stringify(groups))),
       missingServers: [],
       knownFiles: new Map<string, KnownFiles>(),
@@ -216,9 +218,8 @@ export class Session {
     }
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
-    record.allow = request.allow ?? record.allow;
+    if (request.allow) Object.assign(record, { allow: request.allow, projectAllow: request.project_allow });
     record.deny = request.deny ?? record.deny;
-    permissions.rules = record;
     const [first] = record.agents;
     const isTeam = record.agents.length > 1;
     // One agent answers, so nothing is left of a team's way of working.
@@ -374,6 +375,7 @@ export const newRecord = (spec: SessionSpec, root: string, extraRoots: string[])
   root,
   extraRoots,
   allow: spec.allow,
+  projectAllow: spec.project_allow,
   deny: spec.deny,
   agents: spec.agents,
   maxConcurrency: spec.max_concurrency,

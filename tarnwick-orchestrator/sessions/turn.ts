@@ -1,5 +1,5 @@
 import { TAKEN_OVER } from "../../src/lib/agentWords.ts";
-import { type ForeignCommits, nameAuthors } from "../../src/lib/foreignCommits.ts";
+import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -234,7 +234,7 @@ export class Turn {
     const choice = await ask({
       title: `Start the MCP server ${server}?`,
       detail: foreign
-        ? `This branch holds commits by ${nameAuthors(foreign)} from outside this project, which may have changed what the server runs. Leave it off if you only look at them.`
+        ? `${foreignWarning(foreign, "the server")} Leave it off if you only look at them.`
         : "It came with this folder. Left off, it can be switched on under Connect.",
       risk: "modifies_remote",
       command: mcpLaunchText(def),

@@ -10,6 +10,7 @@ import type { ServerQuestions } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
+import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import type { PendingCards } from "./cards.ts";
 import type { EventLog } from "./eventLog.ts";
 import type { SessionRecord } from "./sessionRecord.ts";
@@ -20,6 +21,7 @@ export interface AgentServices {
   model: ModelClient;
   memory: MemoryStore;
   changes: ChangeRecorder;
+  commits: Pick<KnownCommits, "findForeign">;
   /** Tools of the MCP servers that are set up for a folder. */
   mcp: {
     agentTools(root: string, questions: ServerQuestions): Promise<unknown>;

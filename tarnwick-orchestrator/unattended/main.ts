@@ -27,9 +27,10 @@ const { dataDir, firstRoot, modelsUrl, modelsToken, secretsFile } = readSettings
 const tell = (line: FromAgent) => void process.stdout.write(`${JSON.stringify(line)}\n`);
 
 const storage = createSafeStorage("Tarnwick agent service");
+const commits = new KnownCommits(path.join(dataDir, "known-commits.json"));
 const mcp = new McpRuntime({
   dataDir,
-  commits: new KnownCommits(path.join(dataDir, "known-commits.json")),
+  commits,
   secretsFile,
   userStorage: storage,
   ownStorage: storage,
@@ -39,6 +40,7 @@ const services = {
   model: new ModelClient(modelsUrl, modelsToken),
   memory: new MemoryStore(path.join(dataDir, "memory")),
   changes: new ChangeRecorder(new KeptFiles(path.join(dataDir, "kept-files")), path.join(dataDir, "indexes")),
+  commits,
   mcp,
   firstRetryMs: 1000,
 };

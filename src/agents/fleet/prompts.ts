@@ -14,6 +14,7 @@ import { checkpointTurn } from "./checkpoints.ts";
 import { bringBackWorktree } from "./clearUp.ts";
 import {
   buildResumePrompt,
+  commandLists,
   isSessionGoneError,
   modeForService,
   nextSession,
@@ -193,12 +194,10 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const known = nextSession(session);
     if (known) {
       try {
-        const { allow, deny } = rules;
         const request = {
           ...options,
           ...mode,
-          allow,
-          deny,
+          ...commandLists(rules),
           id: message,
           ...(unheard?.length && { unheard }),
           ...(again && { again }),

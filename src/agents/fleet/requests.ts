@@ -84,6 +84,12 @@ export function turnOptions(
   };
 }
 
+export const commandLists = ({ allow, projectAllow, deny }: CommandRules) => ({
+  allow,
+  ...(projectAllow && { project_allow: projectAllow }),
+  deny,
+});
+
 export function sessionSpec(
   goal: string,
   place: { root: string; extraRoots?: string[] },
@@ -100,8 +106,7 @@ export function sessionSpec(
     root: place.root,
     ...(place.extraRoots?.length && { extra_roots: place.extraRoots }),
     ...(permission && { permission }),
-    allow: rules.allow,
-    deny: rules.deny,
+    ...commandLists(rules),
   };
 }
 

@@ -34,7 +34,12 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
   expect(await loadPermissionRules()).toEqual(user);
   trustRoot(project.root);
-  const both = { ...user, allow: ["npm test", "make"], defaultLevel: "full-auto" };
+  const both = {
+    ...user,
+    allow: ["npm test", "make"],
+    projectAllow: ["make"],
+    defaultLevel: "full-auto",
+  };
   expect(await loadPermissionRules()).toEqual(both);
   // An agent's own copy, which has only what is committed.
   const copy = path.join(project.root, ".tarnwick/worktrees/one");

@@ -15,6 +15,8 @@ import { approvalLevelLabel, normalizeApprovalLevel } from "./levels.ts";
 
 export interface CommandRules {
   allow: string[];
+  /** Of those, the ones that only the project's files allow. */
+  projectAllow?: string[];
   deny: string[];
   defaultLevel?: PermissionLevel;
 }
@@ -75,10 +77,15 @@ async function readRules(root: string): Promise<CommandRules> {
   const files = await readFiles(root);
   // A repository may forbid, but it can't give itself rights.
   const own = await agreedAmong("rule", root, grantsOf("project", files), grantText);
-  const grants = [...grantsOf("user", files), ...own];
-  const defaultLevel = grants.findLast((grant) => "level" in grant)?.level;
+  const users = grantsOf("user", files);
+  const defaultLevel = [...users, ...own].findLast((grant) => "level" in grant)?.level;
+  const [everywhere, here] = [users, own].map((grants) =>
+    grants.flatMap((grant) => ("command" in grant ? grant.command : [])),
+  ) as [string[], string[]];
+  const projectAllow = here.filter((command) => !everywhere.includes(command));
   return {
-    allow: distinct(grants.flatMap((grant) => ("command" in grant ? grant.command : []))),
+    allow: distinct([...everywhere, ...here]),
+    ...(projectAllow.length > 0 && { projectAllow }),
     deny: distinct(
       files.flatMap(({ file }) => [...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny)]),
     ),

@@ -43,6 +43,7 @@ export const meetingMigrations: Migrations = {
        WHERE m.id = meeting_guests.meeting_id AND a.email = meeting_guests.email AND a.ended_at IS NOT NULL;`,
     `CREATE INDEX meetings_by_end ON meetings (tenant_id, ends_at, starts_at) WHERE recurrence IS NULL;
      CREATE INDEX meetings_repeated ON meetings (tenant_id) WHERE recurrence IS NOT NULL;`,
+    "CREATE INDEX meeting_guests_by_email ON meeting_guests (email)",
   ],
 };
 
@@ -260,7 +261,7 @@ export const deleteMeeting = (db: Database, { id }: Meeting): void =>
 export const setGuestLeft = (db: Database, { tenantId, email }: Account, hasLeft: boolean) =>
   db.run(
     `UPDATE meeting_guests SET has_left = ? WHERE email = ?
-       AND meeting_id IN (SELECT id FROM meetings WHERE tenant_id = ?)`,
+       AND (SELECT tenant_id FROM meetings WHERE id = meeting_id) = ?`,
     Number(hasLeft),
     email,
     tenantId,

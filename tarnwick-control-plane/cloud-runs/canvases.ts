@@ -113,7 +113,8 @@ export function shareCanvas(
 /** For whoever leaves: the public addresses don't open again when they come back. */
 export const unshareCanvasesOf = (db: Database, accountId: string) =>
   db.run(
-    "UPDATE agent_run_canvases SET share_secret = NULL WHERE run_id IN (SELECT id FROM agent_runs WHERE account_id = ?)",
+    `UPDATE agent_run_canvases SET share_secret = NULL
+     WHERE share_secret IS NOT NULL AND (SELECT account_id FROM agent_runs WHERE id = run_id) = ?`,
     accountId,
   );
 

@@ -65,6 +65,9 @@ const toDeal = (row: Omit<Deal, "probability">): Deal => ({ ...row, probability:
 export const listDeals = (db: Database, { tenantId }: Account): Deal[] =>
   db.all<Deal>(`${DEAL} ORDER BY d.rank, d.id`, tenantId).map(toDeal);
 
+export const listDealsWith = (db: Database, { tenantId }: Account, companyId: string): Deal[] =>
+  db.all<Deal>(`${DEAL} AND d.account_id = ? ORDER BY d.rank, d.id`, tenantId, companyId).map(toDeal);
+
 export function findDeal(db: Database, tenantId: string, id: string): Deal | undefined {
   const row = db.get<Deal>(`${DEAL} AND d.id = ?`, tenantId, id);
   return row && toDeal(row);

@@ -32,6 +32,7 @@ import {
   dealMigrations,
   deleteDeal,
   listDeals,
+  listDealsWith,
   listPipeline,
   requireDeal,
   STAGES,
@@ -170,11 +171,10 @@ function mountCompanies(app: App, { db }: Services): void {
 
   app.get("/v1/manage/sales/accounts/:id", (c) => {
     const company = requireCompany(db, c.var.account, c.req.param("id"));
-    const deals = listDeals(db, c.var.account).filter(({ account_id }) => account_id === company.id);
     return c.json({
       ...company,
       contacts: listContacts(db, company.id),
-      deals,
+      deals: listDealsWith(db, c.var.account, company.id),
     } satisfies SalesAccountDetails);
   });
 

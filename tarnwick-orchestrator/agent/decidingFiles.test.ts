@@ -119,6 +119,19 @@ test("so does what a list of hooks starts", async () => {
   ).toEqual([true, true, false, false]);
 });
 
+test("so does what git's settings start or include", async () => {
+  const root = repository("");
+  for (const [name, value] of [
+    ["include.path", "../.gitconfig"],
+    ["filter.notes.clean", "./tools/clean.sh --all"],
+    ["blame.ignoreRevsFile", ".git-blame-ignore-revs"],
+  ] as const)
+    execFileSync("git", ["config", name, value], { cwd: root });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  const files = [".gitconfig", "tools/clean.sh", ".git-blame-ignore-revs", "src/.gitconfig"];
+  expect(await Promise.all(files.map(asks))).toEqual([true, true, false, false]);
+});
+
 test("an agent in the home folder asks before it changes the user's own settings", async () => {
   const home = realpathSync(tempFolder());
   vi.stubEnv("HOME", home);

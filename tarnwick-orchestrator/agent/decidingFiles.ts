@@ -113,14 +113,19 @@ function filesIn(folder: string): string[] {
   }
 }
 
-/** Whether git runs the file at the next commit: a hook, one of its neighbours, or what a hook or a list names. */
+/** Settings that name programs which git starts at a mere look, or files with more settings. */
+const LED_BY_SETTINGS =
+  "^(include(if[.].*)?[.]path|core[.]fsmonitor|filter[.].*|diff[.]external|(diff|merge)[.].*[.](command|textconv|driver))$";
+
+/** Whether git runs the file by itself: a hook, one of its neighbours, or what a hook, a list or a setting names. */
 async function runsWithGit(file: string): Promise<boolean> {
   let folder = path.dirname(file);
   while (!existsSync(folder)) folder = path.dirname(folder);
-  const [shownTop, hooksPath, records] = await Promise.all([
+  const [shownTop, hooksPath, records, settings] = await Promise.all([
     askGit(folder, "rev-parse", "--show-toplevel"),
     askGit(folder, "config", "--type=path", "core.hooksPath"),
     askGit(folder, "rev-parse", "--absolute-git-dir"),
+    askGit(folder, "config", "--get-regexp", LED_BY_SETTINGS),
   ]);
   if (!shownTop) return false;
   const top = realPlace(shownTop);
@@ -129,6 +134,9 @@ async function runsWithGit(file: string): Promise<boolean> {
   // Tools for hooks keep the user's own one level above those that git starts.
   const hasOwnBeside = hooksPath !== "" && !isInside(beside, top);
   if (isInside(hooks, file) || (hasOwnBeside && path.dirname(file) === beside)) return true;
+  // Included files are named from where git keeps its own.
+  if (wordsIn(settings).some((word) => [top, records].some((from) => path.resolve(from, word) === file)))
+    return true;
   const lists = [top, path.join(top, ".config")]
     .flatMap(filesIn)
     .filter((one) => HOOK_LIST.test(path.basename(one)));

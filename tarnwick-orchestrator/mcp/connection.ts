@@ -140,6 +140,13 @@ function mainComplaint(text: string): string | undefined {
   return lines.find(isReason) ?? lines.at(-1);
 }
 
+/** Where no server is, a web page often answers, and all of it stands in the error. */
+const withoutPage = (text: string): string =>
+  text.replace(/<(!doctype|html)[\s\S]*/i, (page) => {
+    const title = /<title>([^<]+)/i.exec(page)?.[1]?.trim();
+    return title ? `a web page, “${title}”` : "a web page";
+  });
+
 /** One running or remote server, as it is set up for one folder. */
 export class McpConnection {
   readonly #def: McpServerDef;
@@ -484,7 +491,7 @@ export class McpConnection {
       ? missingProgram(this.#def.command ?? "")
       : isSilent
         ? `it didn't answer within ${this.#patienceMs / 1000} s`
-        : messageOf(error);
+        : withoutPage(messageOf(error));
     this.error = isSignIn ? "" : this.#withComplaint(reason);
     this.#drop();
   }

@@ -525,8 +525,7 @@ const callContext = () =>
   ({
     permissions: { check: async () => {} },
     signal: new AbortController().signal,
-    folders,
-    changes: { during: (...[, , , call]: unknown[]) => (call as () => unknown)() },
+    folders: { apart: [] },
   }) as unknown as ToolContext;
 const namesOf = (tools: Tool[]) => tools.map(({ shownName }) => shownName);
 
@@ -782,6 +781,17 @@ test("an agent's start names every server that it has to do without", async () =
     "the MCP server missing",
     "the MCP servers in .tarnwick/mcp.json",
   ]);
+});
+
+test("of a web page in a server's place only the title is told", async () => {
+  const page = "<!DOCTYPE html>\n<html><head><title>Not Found</title></head><body>Try our blog</body></html>";
+  const web = await listen(createServer((_, response) => response.writeHead(404).end(page)));
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: web.url } });
+  const told: string[] = [];
+  const tellMissing = (_: string, reason: string) => void told.push(reason);
+  await startRuntime().agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing });
+  expect(told).toEqual([expect.stringMatching(/: a web page, “Not Found”$/)]);
+  await web.close();
 });
 
 test("a server that ended goes on for all agents that use it", async () => {

@@ -43,10 +43,18 @@ const session = (root: string) => ({
   finishedAt: Date.now() - 50_000,
 });
 
+let hasBrokenOff = false;
 const site = createServer(({ url }, response) => {
   if (url === "/prices.csv") {
     response.setHeader("content-disposition", "attachment");
     return void response.end("lamp,5");
+  }
+  if (url === "/broken.csv") {
+    response.writeHead(200, { "content-disposition": "attachment", "content-length": 6 });
+    return void response.write("lamp", () => {
+      response.destroy();
+      hasBrokenOff = true;
+    });
   }
   response.setHeader("content-type", "text/html");
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
@@ -186,6 +194,10 @@ it("shows a page of a development server with its console, and hands picked elem
   await fillIn(page, 'aria/Address[role="textbox"]', `${url}prices.csv`);
   await page.keyboard.press("Enter");
   await expect.poll(() => readFile(path.join(app.home, "Downloads", "prices.csv"), "utf8")).toBe("lamp,5");
+  await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  await fillIn(page, 'aria/Address[role="textbox"]', `${url}broken.csv`);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => hasBrokenOff).toBe(true);
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   await fillIn(page, 'aria/Address[role="textbox"]', url);
   await page.keyboard.press("Enter");

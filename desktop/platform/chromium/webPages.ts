@@ -89,6 +89,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const popups = new Set<string>();
   const extras = new Map<string, ExtraInfo>();
   const waiting = new Map<string, () => void>();
+  /** Documents whose reply has begun. */
+  const begun = new Set<string>();
 
   const enable = (session: CDPSession) =>
     session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
@@ -166,7 +168,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       await Promise.all([rules, enable(session)]);
     },
     async answerFor(paused, readBody) {
-      const { frameId, networkId, request, resourceType, responseErrorReason } = paused;
+      const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;
       const isDocument = resourceType === "Document";
       if (popups.has(frameId)) {
         if (isDocument) await shareCookies();
@@ -176,9 +178,12 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       if (!frame || !isWebPage(isDocument ? request.url : frame.url)) return null;
       const isHeldByWindow = topFrames.has(frame.parent);
       if (responseErrorReason) {
-        if (!isDocument || !isHeldByWindow || responseErrorReason === "Aborted") return null;
+        // A page or download that breaks off has had its reply; the browser crashes at another one.
+        const hasReply = begun.delete(requestId);
+        if (!isDocument || !isHeldByWindow || hasReply || responseErrorReason === "Aborted") return null;
         return { method: "Fetch.fulfillRequest", params: failureReply(request.url, responseErrorReason) };
       }
+      if (isDocument) begun.add(requestId);
       const isOwnSite = isDocument || siteOf(request.url) === siteOf(frame.url);
       if (!isOwnSite) return null;
       if (isDocument && refusesToBeHeld(paused, holdersOf(frame)))

@@ -37,6 +37,12 @@ it("takes the text from the page where the plain one says next to nothing, and k
   expect(await textOf(parts(html("<body>See:</body>"), html("<body>Ann</body>")))).toBe("See:\nAnn");
 });
 
+it("quotes the plain parts beside a page as well, and every word as it is written", async () => {
+  const page = "<html><head><title>Mail</title></head><body><h1>Your code: aB3x</h1></body></html>";
+  const { text } = await parseMail(Buffer.from(parts("\r\nHello Tess", html(page), "\r\nThe list")));
+  expect(text?.split(/\n+/)).toEqual(["Hello Tess", "Your code: aB3x", "The list"]);
+});
+
 it("keeps the cells of a table apart", async () => {
   const table =
     "<table><tr><td>Chairs</td><td>2</td><td>10.00</td></tr><tr><td>Total</td><td>20.00</td></tr></table>";

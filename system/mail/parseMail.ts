@@ -170,6 +170,8 @@ async function readHtml(html: string): Promise<string> {
   try {
     return htmlToText(html, {
       wordwrap: false,
+      // Of a mail that mixes pages with plain parts, the plain ones stand beside the body.
+      baseElements: { selectors: [] },
       limits: { maxDepth: 1000, maxInputLength: Number.POSITIVE_INFINITY },
       formatters: {
         cell(element, walk, builder) {
@@ -179,10 +181,14 @@ async function readHtml(html: string): Promise<string> {
       },
       selectors: [
         { selector: "img", format: "skip" },
+        { selector: "title", format: "skip" },
+        // In capitals, a code or a password would be another one.
+        ...["h1", "h2", "h3", "h4", "h5", "h6"].map((selector) => ({
+          selector,
+          options: { uppercase: false },
+        })),
         // Most programs make links of the addresses that somebody typed.
         { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
-        // Several, when a file stands between two pages.
-        { selector: "body", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
         { selector: "td", format: "cell" },
         { selector: "th", format: "cell" },
         { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },

@@ -43,10 +43,12 @@ it("quotes the plain parts beside a page as well, and every word as it is writte
   expect(text?.split(/\n+/)).toEqual(["Hello Tess", "Your code: aB3x", "The list"]);
 });
 
-it("keeps the cells of a table apart", async () => {
+it("keeps the cells of a table apart, and what has lines of its own", async () => {
   const table =
     "<table><tr><td>Chairs</td><td>2</td><td>10.00</td></tr><tr><td>Total</td><td>20.00</td></tr></table>";
   expect((await parseMail(Buffer.from(html(table)))).text).toBe("Chairs 2 10.00\nTotal 20.00");
+  const list = "<dl><dt>Total</dt><dd>20.00</dd></dl><center>5</center><center>10</center>";
+  expect((await parseMail(Buffer.from(html(list)))).text).toBe("Total\n20.00\n5\n10");
 });
 
 it("writes where a link leads, unless its words say it", async () => {

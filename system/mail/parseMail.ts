@@ -165,6 +165,9 @@ function safeDecode(text: string): string {
   }
 }
 
+/** Beside those that the converter knows. Words and amounts within them would run into each other. */
+const OWN_LINES = ["address", "center", "dd", "dt", "figcaption", "figure", "li", "summary", "tr"];
+
 async function readHtml(html: string): Promise<string> {
   const { htmlToText } = await import("html-to-text");
   try {
@@ -191,7 +194,11 @@ async function readHtml(html: string): Promise<string> {
         { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
         { selector: "td", format: "cell" },
         { selector: "th", format: "cell" },
-        { selector: "tr", format: "block", options: { leadingLineBreaks: 1, trailingLineBreaks: 1 } },
+        ...OWN_LINES.map((selector) => ({
+          selector,
+          format: "block",
+          options: { leadingLineBreaks: 1, trailingLineBreaks: 1 },
+        })),
       ],
     });
   } catch {

@@ -113,6 +113,24 @@ it("leaves staged what the user has staged, but nothing of the agent's", async (
   expect(git(root, "show", ":a.txt")).toBe(lines({ 5: "mine" }));
 });
 
+it("leaves new and renamed files staged, without the agent's lines", async () => {
+  const lines = (changes: Record<number, string> = {}) =>
+    Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");
+  const root = createRepository(workspace, "staged news", { "old.txt": lines() });
+  writeFiles(root, { "new.txt": lines(), "own.txt": lines() });
+  git(root, "mv", "old.txt", "moved.txt");
+  git(root, "add", "-A");
+  writeFiles(root, { "own.txt": lines({ 30: "later" }) });
+  const command = "sed -i s/^5$/agent/ *.txt; git add new.txt; echo agent >made.txt; git add made.txt";
+  const events = await eventsOfCommand(workspace, root, command);
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  const status = "A  new.txt\nR  old.txt -> moved.txt\nAM own.txt\n";
+  expect(git(root, "status", "--porcelain").split("\n").sort()).toEqual(status.split("\n").sort());
+  expect(git(root, "show", ":own.txt")).toBe(lines());
+  await result?.takeBack();
+  for (const name of ["new.txt", "moved.txt", "own.txt"]) expect(git(root, "show", `:${name}`)).toBe(lines());
+});
+
 it("brings back files where folders came, and folders where files came, and takes that back", async () => {
   const root = createRepository(workspace, "swapped", { folder: "file\n", "dir/f": "f\n" });
   const keep = async (name: string) => {

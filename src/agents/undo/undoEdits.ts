@@ -93,9 +93,14 @@ async function undoIn(
   snapshot: string | null,
   title: string,
 ): Promise<UndoResult | null> {
-  const back = await inCommitTurn(root, () => goBack(files, root, snapshot, title));
+  const back = await inCommitTurn(root, async () => {
+    const way = await goBack(files, root, snapshot, title);
+    const changed = way?.steps.map(({ path }) => path) ?? [];
+    if (way?.before && changed.length > 0) await unstageBroughtBack(changed, way.before, root);
+    return way;
+  });
   if (!back) return null;
-  const { steps, done, ...result } = back;
+  const { steps, done, before, ...result } = back;
   return {
     ...result,
     undone: done,
@@ -210,8 +215,10 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
       reason: `${path} has changed too much since, and no snapshot holds it.`,
     }),
   );
+  let before: string | undefined;
   if (changing.length > 0) {
-    await createCheckpoint(`before-restore-${Date.now()}`, root, title);
+    const checkpoint = await createCheckpoint(`before-restore-${Date.now()}`, root, title);
+    before = checkpoint?.sha;
     failed.push(...(await takeWays(changing, root, snapshot)));
     notifyWorkspaceChanged();
   }
@@ -228,6 +235,7 @@ async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: s
     left: staying.map(({ path }) => path),
     failed,
     steps: changing.filter(isDone).map(stepOf),
+    before,
   };
 }
 
@@ -263,8 +271,6 @@ async function takeWays(ways: Way[], root: string, snapshot: string | null): Pro
     if (ok) way.to = await stateNow(way.path, root);
     else failed.push({ path: way.path, reason: output.trim() });
   }
-  const done = results.flatMap(({ path, problem }) => (problem ? [] : [path]));
-  if (done.length > 0) await unstageBroughtBack(done, root);
   return failed;
 }
 

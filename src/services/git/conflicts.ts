@@ -10,7 +10,7 @@ import {
   runGitOnTopPaths,
   runQuery,
 } from "./run.ts";
-import { listHoldingStaged } from "./stagedParts.ts";
+import { keepNewStaged, listHoldingStaged } from "./stagedParts.ts";
 import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
@@ -76,9 +76,14 @@ export const markResolved = (path: string, root?: string): Promise<GitActionResu
 
 /**
  * For files that were just brought back to an earlier text: what they lack and is staged would go into the next commit. A
- * conflict that was resolved there, and isn't committed, is one again. What a merge has joined itself stays.
+ * conflict that was resolved there, and isn't committed, is one again. What a merge has joined itself stays. The
+ * checkpoint `before` has the files as they were until then.
  */
-export async function unstageBroughtBack(paths: readonly string[], root?: string): Promise<GitActionResult> {
+export async function unstageBroughtBack(
+  paths: readonly string[],
+  before: string,
+  root?: string,
+): Promise<GitActionResult> {
   const operation = await getWaitingOperation(root);
   const reopened = await reopenConflicts(paths, operation !== null, root);
   if (!reopened.ok) return reopened;
@@ -89,7 +94,8 @@ export async function unstageBroughtBack(paths: readonly string[], root?: string
     operation && sortWaitingFiles(operation, root).then((files) => files.foreign),
     operation ? [] : listHoldingStaged(paths, root),
   ]);
-  const kept = [...unmerged, ...holding.map((path) => inside + path)];
+  const news = operation ? [] : await keepNewStaged(paths, before, root);
+  const kept = [...unmerged, ...[...holding, ...news].map((path) => inside + path)];
   const isOthers = (name: string) => kept.includes(name) || (foreign && !foreign.includes(name));
   return runGitOnTopPaths(
     "reset -q",

@@ -27,6 +27,12 @@ it("quotes a mail in a message, never longer than one may be", () => {
   expect(sharedText(mail({ subject: "" }), "x".repeat(5000))).toHaveLength(3800);
 });
 
+it("ends a part of a mail so that nobody takes it for the whole", () => {
+  const long = mail({ text: "Price: 15000 ".repeat(2000) });
+  const parts = [sharedText(long, ""), capturedEmail(long, me.address)?.excerpt, issueOf(long).description];
+  expect(parts.map((part) => part?.at(-1))).toEqual(["…", "…", "…"]);
+});
+
 it("finds the person at the other end", () => {
   expect(capturedEmail(mail({}), "ME@example.org")).toMatchObject({
     email: ann.address,

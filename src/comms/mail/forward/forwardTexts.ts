@@ -1,5 +1,6 @@
 /** What a mail becomes where it is handed on to. */
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
+import { clip } from "../../../lib/format/clip.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import type { NewItIssue } from "../../../lib/manage/it.ts";
 import type { CapturedEmail, CaptureResult } from "../../../lib/manage/sales.ts";
@@ -7,7 +8,7 @@ import { addressDisplayName, formatAddressList } from "../texts.ts";
 
 const MAX_SHARED = 3800;
 
-const excerptOf = ({ text }: MailMessage) => text.trim().slice(0, 1200);
+const excerptOf = ({ text }: MailMessage) => clip(text.trim(), 1200);
 const sourceOf = ({ from, date }: MailMessage) =>
   `From ${formatAddressList([from])}, ${formatDateTime(date)}`;
 
@@ -16,15 +17,14 @@ export function sharedText(message: MailMessage, note: string): string {
   const quote = excerptOf(message)
     .split("\n")
     .map((line) => `> ${line}`);
-  return [
+  const text = [
     ...(note.trim() ? [note.trim(), ""] : []),
     `**Email: ${message.subject || "(no subject)"}**`,
     sourceOf(message),
     "",
     ...quote,
-  ]
-    .join("\n")
-    .slice(0, MAX_SHARED);
+  ].join("\n");
+  return clip(text, MAX_SHARED);
 }
 
 /** For the CRM: the mail, and the person at its other end; null when it has no receiver. */
@@ -36,7 +36,7 @@ export function capturedEmail(message: MailMessage, ownAddress: string): Capture
     email: other.address,
     name: other.name,
     subject: message.subject,
-    excerpt: excerptOf(message).slice(0, 600),
+    excerpt: clip(excerptOf(message), 600),
     direction: isSent ? "sent" : "received",
   };
 }
@@ -49,7 +49,7 @@ export function captureNote({ contact, account, created_contact, created_account
 }
 
 export const issueOf = (message: MailMessage): Omit<NewItIssue, "project_id"> => ({
-  title: (message.subject || `Email from ${addressDisplayName(message.from)}`).slice(0, 200),
-  description: `${sourceOf(message)}\n\n${message.text.trim().slice(0, 20_000)}`,
+  title: clip(message.subject || `Email from ${addressDisplayName(message.from)}`, 200),
+  description: `${sourceOf(message)}\n\n${clip(message.text.trim(), 20_000)}`,
   own_words: "",
 });

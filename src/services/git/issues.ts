@@ -2,7 +2,7 @@
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { askGhJson, askGhPages, firstWebAddress, repeatedFlag } from "./ghJson.ts";
-import { MOST_LISTED, searchFlag } from "./pullRequests.ts";
+import { askGhList, MOST_LISTED } from "./pullRequests.ts";
 import { type GitActionResult, runGh } from "./run.ts";
 
 export interface IssueSummary {
@@ -53,9 +53,8 @@ export async function listIssues(
   search = "",
   limit = MOST_LISTED,
 ): Promise<IssueSummary[]> {
-  const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
   const fields = "number,title,state,author,url,updatedAt,labels";
-  const found = await askGhJson<GhIssue[]>(`issue list ${filter} --limit ${limit} --json ${fields}`, root);
+  const found = await askGhList<GhIssue>("issue", { state, search, fields, limit }, root);
   return found.map(({ author, labels, ...issue }) => ({
     ...issue,
     author: author?.login ?? "",

@@ -211,6 +211,17 @@ it("merges by itself only what waits for a required check", async () => {
   expect(gh.calls().filter((call) => call.includes("merge"))).toEqual([]);
 });
 
+it("finds what lies in a repository that got another name", async () => {
+  gh.answer("pr list", []);
+  gh.answer("repo view", { url: "https://github.com/o/renamed" });
+  gh.answer("pr list --repo https://github.com/o/renamed", [{ number: 7 }]);
+  expect(await listPullRequests("open", "flaky")).toMatchObject([{ number: 7 }]);
+  gh.answer("repo view", "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", 1);
+  await expect(listPullRequests("open", "flaky")).rejects.toThrow("502");
+  gh.answer("repo view", "", 1);
+  gh.calls();
+});
+
 it("comments where gh reads the pull request", async () => {
   gh.answer("browse", "https://git.acme.example/o/r");
   gh.answer("api", []);

@@ -114,11 +114,7 @@ export async function listPullRequests(
   search = "",
   root?: string,
 ): Promise<PullRequestSummary[]> {
-  const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
-  const found = await askGhJson<GhPullRequest[]>(
-    `pr list ${filter} --limit ${MOST_LISTED} --json ${LIST_FIELDS}`,
-    root,
-  );
+  const found = await askGhList<GhPullRequest>("pr", { state, search, fields: LIST_FIELDS }, root);
   return found.map((pr) => ({
     number: pr.number,
     title: pr.title,
@@ -210,8 +206,26 @@ export async function getPullRequestTemplate(root?: string): Promise<string> {
 /** GitHub's own word for whoever asks is "@me": "me" is somebody's login. */
 const BY_ME = /\b(assignee|author|commenter|involves|mentions|review-requested|reviewed-by):me(?=\s|$)/gi;
 
-export const searchFlag = (search: string): string =>
-  search.trim() ? ` --search ${quoteShellArg(search.replace(BY_ME, "$1:@me"))}` : "";
+interface ListQuestion {
+  state: string;
+  search: string;
+  fields: string;
+  limit?: number;
+}
+
+/** GitHub's search finds nothing by a repository's former name, unlike all else there. */
+export async function askGhList<T>(
+  kind: "pr" | "issue",
+  { state, search, fields, limit = MOST_LISTED }: ListQuestion,
+  root?: string,
+): Promise<T[]> {
+  const words = search.trim() && ` --search ${quoteShellArg(search.replace(BY_ME, "$1:@me"))}`;
+  const filter = `--state ${quoteShellArg(state)}${words} --limit ${limit} --json ${fields}`;
+  const found = await askGhJson<T[]>(`${kind} list ${filter}`, root);
+  if (!words || found.length > 0) return found;
+  const present = await findGhJson<{ url: string }>("repo view --json url", root);
+  return present ? askGhJson(`${kind} list --repo ${quoteShellArg(present.url)} ${filter}`, root) : found;
+}
 
 const toPullRequest = (pr: GhPullRequest): PullRequest => ({
   exists: true,

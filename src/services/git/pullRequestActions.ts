@@ -67,19 +67,50 @@ export const closePullRequest = (number: number, root?: string): Promise<GitActi
 export const markPullRequestReady = (number: number, root?: string): Promise<GitActionResult> =>
   runGh(`pr ready ${number}`, root);
 
+/** `gh pr edit` reads this as well. GitHub has given it up, so that many versions of `gh` then change nothing. */
+const FORMER_FIELD = /projectCards/;
+
+/** `instead`: what does the same without it. To GitHub a pull request is an issue, too. */
+async function edit(
+  number: number,
+  flags: string,
+  root?: string,
+  instead = `issue edit ${number}${flags}`,
+): Promise<GitActionResult> {
+  const result = await runGh(`pr edit ${number}${flags}`, root);
+  return !result.ok && FORMER_FIELD.test(result.output) ? runGh(instead, root) : result;
+}
+
 const addTo = (flag: string) => async (number: number, names: string[], root?: string) => {
   const flags = repeatedFlag(flag, names);
-  return flags ? runGh(`pr edit ${number}${flags}`, root) : { ok: true, output: "" };
+  return flags ? edit(number, flags, root) : { ok: true, output: "" };
 };
-export const addPullRequestReviewers = addTo("--add-reviewer");
 export const addPullRequestLabels = addTo("--add-label");
 export const addPullRequestAssignees = addTo("--add-assignee");
+
+/** A team is named with its organization. */
+export async function addPullRequestReviewers(
+  number: number,
+  names: string[],
+  root?: string,
+): Promise<GitActionResult> {
+  const wanted = names.map((name) => name.trim()).filter(Boolean);
+  if (wanted.length === 0) return { ok: true, output: "" };
+  const fields = wanted.map((name) => {
+    const [, team] = name.split("/");
+    return team ? `team_reviewers[]=${team}` : `reviewers[]=${name}`;
+  });
+  // Issues have none.
+  const request = `api --silent repos/{owner}/{repo}/pulls/${number}/requested_reviewers`;
+  const instead = request + repeatedFlag("-f", fields);
+  return edit(number, repeatedFlag("--add-reviewer", wanted), root, instead);
+}
 
 export const setPullRequestMilestone = (
   number: number,
   title: string,
   root?: string,
-): Promise<GitActionResult> => runGh(`pr edit ${number} --milestone ${quoteShellArg(title)}`, root);
+): Promise<GitActionResult> => edit(number, ` --milestone ${quoteShellArg(title)}`, root);
 
 /** Falls back to GitHub's own ref of the pull request, which exists for every fork too. */
 export const checkoutPullRequest = (number: number, root?: string): Promise<GitActionResult> =>

@@ -16,6 +16,7 @@ import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
 import { addIssueComment, createIssue, listIssueComments, listIssues } from "./issues.ts";
 import {
   addPullRequestLabels,
+  addPullRequestReviewers,
   checkoutPullRequest,
   enableAutoMerge,
   mergePullRequest,
@@ -219,6 +220,20 @@ it("finds what lies in a repository that got another name", async () => {
   gh.answer("repo view", "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", 1);
   await expect(listPullRequests("open", "flaky")).rejects.toThrow("502");
   gh.answer("repo view", "", 1);
+  gh.calls();
+});
+
+it("labels a pull request and asks for reviews where `gh pr edit` reads what GitHub has given up", async () => {
+  const said = "GraphQL: Projects (classic) is being deprecated (repository.pullRequest.projectCards)";
+  gh.answer("pr edit", said, 1);
+  gh.answer("issue edit 7 --add-label bug", "");
+  gh.answer("api --silent repos/{owner}/{repo}/pulls/7/requested_reviewers", "");
+  expect(await addPullRequestLabels(7, ["bug"])).toEqual({ ok: true, output: "" });
+  expect(await addPullRequestReviewers(7, ["ada", "o/web"])).toEqual({ ok: true, output: "" });
+  const fields = ["-f", "reviewers[]=ada", "-f", "team_reviewers[]=web"];
+  expect(gh.calls().at(-1)).toEqual(expect.arrayContaining(fields));
+  gh.answer("pr edit", "'nobody' not found", 1);
+  expect(await addPullRequestLabels(7, ["nobody"])).toEqual({ ok: false, output: "'nobody' not found" });
   gh.calls();
 });
 

@@ -258,14 +258,17 @@ describe("a message", () => {
     expect((await inbox({ limit: 1 }))[0]?.seen).toBe(true);
   });
 
-  it("has its sender's name and its subject also in letters that nothing declares", async () => {
+  it.each([
+    ["Jürg <jo@example.com>", "Jürg", "Grüße"],
+    // Servers list it as the chief's.
+    ["ceo@example.com <jo@example.com>", "", "Salary"],
+  ])("of %s has its true sender and subject", async (from, name, subject) => {
     const { mail, inbox } = await connected();
     deliver("Scan", "");
     const file = path.join(imap.maildir, "new", `${String(delivered).padStart(6, "0")}.test`);
-    const head = "From: Jürg <jo@example.com>\r\nSubject: Grüße\r\n\r\n";
-    writeFileSync(file, head, "latin1");
+    writeFileSync(file, `From: ${from}\r\nSubject: ${subject}\r\n\r\n`, "latin1");
     const [summary] = await inbox({ limit: 1 });
-    const names = { subject: "Grüße", from: { name: "Jürg", address: "jo@example.com" } };
+    const names = { subject, from: { name, address: "jo@example.com" } };
     expect([summary, await mail.read(summary)]).toMatchObject([names, names]);
   });
 

@@ -22,7 +22,13 @@ const MAX_TEXT = 500_000;
 /** Within the text, as that is quoted and forwarded as well. */
 const CUT_TEXT = "\n\n[The rest of this message is missing here: it is too long.]";
 const MAX_HTML = 2_000_000;
-const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
+const SUMMARY: FetchQueryObject = {
+  uid: true,
+  envelope: true,
+  flags: true,
+  internalDate: true,
+  headers: ["subject", "from", "to"],
+};
 
 interface Folder {
   account: string;
@@ -48,8 +54,9 @@ export async function listMessages(
   return withBox(client, folder.box, async () => {
     const messages = await (found ? fetchFound(client, found) : fetchNewest(client, limit));
     const place = { ...folder, validity: validityOf(client) };
-    const names = await readUndeclared(client, messages);
-    return messages.map((message) => ({ ...summaryOf(message, place), ...names.get(message.uid) }));
+    return Promise.all(
+      messages.map(async (message) => ({ ...summaryOf(message, place), ...(await readDoubtful(message)) })),
+    );
   });
 }
 
@@ -88,16 +95,13 @@ function countOf({ mailbox }: ImapFlow): number {
   return mailbox.exists;
 }
 
-/** Names and subjects in letters that nothing declares. A server's own summary of a message has lost them. */
-async function readUndeclared(client: ImapFlow, messages: readonly FetchMessageObject[]) {
-  const names = new Map<number, Pick<MailSummary, "subject" | "from" | "to">>();
-  const lost = messages.filter(({ envelope }) => JSON.stringify(envelope ?? "").includes("\ufffd"));
-  if (lost.length === 0) return names;
-  const uids = lost.map(({ uid }) => uid);
-  const query = { uid: true, headers: ["subject", "from", "to"] };
-  for (const { uid, headers } of await client.fetchAll(uids, query, { uid: true }))
-    if (headers) names.set(uid, namesOf(await parseMail(headers)));
-  return names;
+/**
+ * A server's own summary of a message has lost letters that nothing declares, and says that
+ * "ceo@example.com <other@example.org>" comes from the first.
+ */
+async function readDoubtful({ envelope, headers }: FetchMessageObject) {
+  const isDoubtful = !envelope?.from?.[0]?.name || JSON.stringify(envelope).includes("\ufffd");
+  return isDoubtful && headers ? namesOf(await parseMail(headers)) : null;
 }
 
 const namesOf = ({ subject, from, to }: ParsedMail) => ({

@@ -37,17 +37,17 @@ export function CompanyHolidays({ isHr, onChange }: CompanyHolidaysProps) {
       <p className="suite-hint">Leave over these days isn't counted.</p>
       <SuiteError text={error} />
       <ul className="suite-rows">
-        {holidays.map(({ date, name }) => (
-          <li key={`${date} ${name}`} className="suite-row">
+        {holidays.map((holiday) => (
+          <li key={`${holiday.date} ${holiday.name}`} className="suite-row">
             <span className="selectable">
-              {formatDay(date)} · {name}
+              {formatDay(holiday.date)} · {holiday.name}
             </span>
             {isHr && (
               <Button
                 variant="quiet"
-                aria-label={`Remove ${name}`}
+                aria-label={`Remove ${holiday.name}`}
                 disabled={busy}
-                onClick={() => void save(holidays.filter((holiday) => holiday.date !== date))}
+                onClick={() => void save(holidays.filter((other) => other !== holiday))}
               >
                 Remove
               </Button>

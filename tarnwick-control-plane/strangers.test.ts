@@ -72,6 +72,7 @@ const SUBJECTS: Record<string, Subject> = {
       "PATCH /v1/automations/:id": { body: { enabled: false } },
       "POST /v1/automations/:id/run": {},
       "DELETE /v1/automations/:id": {},
+      "POST /v1/automations/:id/restore": {},
     },
   },
   memories: {

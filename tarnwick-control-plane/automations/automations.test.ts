@@ -98,6 +98,14 @@ test("a schedule starts once, however long the computer was off, and not while i
   await ada.json(`/v1/automations/${id}`, { enabled: false }, "PATCH");
   await cloud.services.clock.runDue(inMinutes(20_000));
   expect((await prompts()).filter((prompt) => prompt === "Weekly look")).toHaveLength(1);
+  await ada.json(`/v1/automations/${id}`, { enabled: true }, "PATCH");
+  await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
+  expect(await listAutomations()).toEqual([]);
+  await cloud.services.clock.runDue(inMinutes(20_000));
+  await ada.json(`/v1/automations/${id}/restore`, undefined, "POST");
+  expect((await listAutomations())[0], "it was a slip").toMatchObject({ run_count: 1 });
+  await cloud.services.clock.runDue(inMinutes(20_000));
+  expect((await listAutomations())[0]).toMatchObject({ run_count: 2 });
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 

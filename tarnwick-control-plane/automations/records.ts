@@ -47,6 +47,7 @@ export const automationMigrations: Migrations = {
     "ALTER TABLE automation_starts ADD COLUMN root TEXT",
     // Why it doesn't hear what it waits for
     "ALTER TABLE automations ADD COLUMN problem TEXT",
+    "ALTER TABLE automations ADD COLUMN deleted_at INTEGER",
   ],
 };
 
@@ -101,7 +102,7 @@ type Row = Omit<Automation, "filters" | "enabled"> & { filters: string; enabled:
 const AUTOMATION = `SELECT id, account_id AS accountId, tenant_id AS tenantId, name, prompt, trigger, cron,
   repo_url AS repoUrl, github_repository AS githubRepository,
   github_repository_id AS githubRepositoryId, filters, enabled, run_count AS runCount,
-  last_run_at AS lastRunAt, problem FROM automations`;
+  last_run_at AS lastRunAt, problem FROM automations WHERE deleted_at IS NULL`;
 
 const toAutomation = (row: Row): Automation => ({
   ...row,
@@ -111,11 +112,11 @@ const toAutomation = (row: Row): Automation => ({
 
 export const listAutomations = (db: Database, account: Account): Automation[] =>
   db
-    .all<Row>(`${AUTOMATION} WHERE account_id = ? ORDER BY created_at DESC, rowid DESC`, account.id)
+    .all<Row>(`${AUTOMATION} AND account_id = ? ORDER BY created_at DESC, rowid DESC`, account.id)
     .map(toAutomation);
 
 export function findAutomation(db: Database, id: string): Automation | undefined {
-  const row = db.get<Row>(`${AUTOMATION} WHERE id = ?`, id);
+  const row = db.get<Row>(`${AUTOMATION} AND id = ?`, id);
   return row && toAutomation(row);
 }
 
@@ -128,11 +129,11 @@ export function requireAutomation(db: Database, account: Account, id: string): A
 /** Those that are on and wait for such an event. */
 export const listWaiting = (db: Database, tenantId: string, trigger: Trigger): Automation[] =>
   db
-    .all<Row>(`${AUTOMATION} WHERE enabled = 1 AND tenant_id = ? AND trigger = ?`, tenantId, trigger)
+    .all<Row>(`${AUTOMATION} AND enabled = 1 AND tenant_id = ? AND trigger = ?`, tenantId, trigger)
     .map(toAutomation);
 
 export const listWaitingForGithub = (db: Database): Automation[] =>
-  db.all<Row>(`${AUTOMATION} WHERE enabled = 1 AND github_repository IS NOT NULL`).map(toAutomation);
+  db.all<Row>(`${AUTOMATION} AND enabled = 1 AND github_repository IS NOT NULL`).map(toAutomation);
 
 export type NewAutomation = Pick<
   Automation,

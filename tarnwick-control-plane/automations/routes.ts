@@ -9,6 +9,7 @@ import type { Group, Services } from "../group.ts";
 import { changeWhole } from "../shared/answerOnce.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { deleteForNow, takeBack } from "../shared/takeBack.ts";
 import { valid } from "../shared/validation.ts";
 import { listInstallations } from "../slack/installations.ts";
 import { requireFromSlack } from "../slack/signature.ts";
@@ -81,8 +82,15 @@ export const automationsGroup: Group = {
     app.delete("/v1/automations/:id", (c) => {
       const { id } = requireAutomation(db, c.var.account, c.req.param("id"));
       clock.cancel(SCHEDULE, id);
-      db.run("DELETE FROM automations WHERE id = ?", id);
+      deleteForNow(db, "automations", id);
       return c.body(null, 204);
+    });
+    app.post("/v1/automations/:id/restore", (c) => {
+      const id = c.req.param("id");
+      takeBack(db, "automations", c.var.account, id);
+      const automation = requireAutomation(db, c.var.account, id);
+      keepTime(automation);
+      return c.json(toRecord(automation));
     });
     app.post("/v1/automations/:id/run", (c) => {
       const automation = requireAutomation(db, c.var.account, c.req.param("id"));

@@ -4,7 +4,7 @@ import type { Database } from "./database.ts";
 import { failure } from "./errors.ts";
 
 /** Those with a `deleted_at`, in milliseconds. */
-type Table = "manage_dashboards" | "obs_alerts" | "obs_schedules";
+type Table = "automations" | "data_sources" | "manage_dashboards" | "obs_alerts" | "obs_schedules";
 
 const KEPT_MS = 60 * 60 * 1000;
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useFleet } from "../../agents/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { showUndo } from "../../app/notices/notices.ts";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
@@ -24,6 +25,7 @@ import {
   loadLocalAutomations,
   type NewAutomation,
   onLocalAutomationsChange,
+  restoreLocalAutomation,
 } from "./local/store.ts";
 import { LOCAL_AUTOMATION_TEMPLATES } from "./local/templates.ts";
 import "./automations.css";
@@ -90,7 +92,10 @@ export function AutomationsPage() {
               key={automation.id}
               automation={automation}
               onRun={() => void runLocalAutomation(automation, launch, root)}
-              onDelete={() => deleteLocalAutomation(automation.id)}
+              onDelete={() => {
+                deleteLocalAutomation(automation.id);
+                showUndo(`“${automation.name}” deleted`, () => restoreLocalAutomation(automation));
+              }}
             />
           ))}
         </ul>

@@ -53,6 +53,7 @@ export const createDataSource = (source: NewSource) => post("/sources", source);
 export const updateDataSource = (id: string, source: Omit<DataSource, "id">, read: DataSource) =>
   dataRequest<DataSource>(`/sources/${part(id)}`, { method: "PUT", body: { ...source, read } });
 export const deleteDataSource = (id: string) => dataRequest(`/sources/${part(id)}`, { method: "DELETE" });
+export const restoreDataSource = (id: string) => post(`/sources/${part(id)}/restore`);
 export const uploadSourceData = (id: string, body: string, contentType: "text/csv" | "application/json") =>
   dataRequest<UploadResult>(`/sources/${part(id)}/upload`, { method: "POST", body, contentType });
 export const syncDataSource = (id: string) => post<SyncResult>(`/sources/${part(id)}/sync`);

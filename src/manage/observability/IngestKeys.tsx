@@ -1,10 +1,12 @@
 import { Fragment, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
+import { showUndo } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { createIngestKey, listIngestKeys, revokeIngestKey } from "./setupClient.ts";
+import type { IngestKey } from "../../lib/manage/alerts.ts";
+import { createIngestKey, listIngestKeys, restoreIngestKey, revokeIngestKey } from "./setupClient.ts";
 import { formatObsDateTime, otlpCollectorSnippet } from "./texts.ts";
 
 export function IngestKeys({ onChange }: { onChange(): void }) {
@@ -19,6 +21,10 @@ export function IngestKeys({ onChange }: { onChange(): void }) {
     if (isCreated) onChange();
     return isCreated;
   };
+  const revoke = async ({ id, name }: IngestKey) => {
+    if (await act(() => revokeIngestKey(id)))
+      showUndo(`“${name}” revoked`, () => void act(() => restoreIngestKey(id)));
+  };
   return (
     <section className="suite-panel obs-form">
       <h3>Ingest keys</h3>
@@ -27,16 +33,16 @@ export function IngestKeys({ onChange }: { onChange(): void }) {
       </p>
       <SuiteError text={error} />
       <ul className="suite-rows">
-        {data?.map(({ id, name, prefix, last_used_at, revoked }) => (
-          <li key={id} className="suite-row">
+        {data?.map((key) => (
+          <li key={key.id} className="suite-row">
             <span>
-              {name} <code>{prefix}…</code>
+              {key.name} <code>{key.prefix}…</code>
             </span>
-            <small>last used {formatObsDateTime(last_used_at)}</small>
-            {revoked ? (
+            <small>last used {formatObsDateTime(key.last_used_at)}</small>
+            {key.revoked ? (
               <small>revoked</small>
             ) : (
-              <Button variant="quiet" onClick={() => void act(() => revokeIngestKey(id))}>
+              <Button variant="quiet" onClick={() => void revoke(key)}>
                 Revoke
               </Button>
             )}

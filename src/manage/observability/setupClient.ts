@@ -61,3 +61,4 @@ export const listIngestKeys = async () => (await read<{ keys: IngestKey[] }>("/k
 export const createIngestKey = async (name: string) =>
   (await send<{ key: string }>("POST", "/keys", { name })).key;
 export const revokeIngestKey = (id: string) => send("DELETE", `/keys/${part(id)}`);
+export const restoreIngestKey = (id: string) => send("POST", `/keys/${part(id)}/restore`);

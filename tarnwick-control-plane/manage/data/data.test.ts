@@ -357,8 +357,12 @@ test("endpoints lie on the public internet, and their secrets stay sealed", asyn
   const due = () => cloud.services.clock.runDue(new Date(Date.now() + 25 * 3600_000));
   await due();
   await vi.waitFor(async () => expect((await overview()).failing_sources).toBe(1));
+  const times = () => cloud.services.db.all("SELECT key FROM due_times WHERE kind = ?", SYNC_TIME);
   await ada.json(`${BASE}/sources/${id}`, undefined, "DELETE");
-  expect(cloud.services.db.all("SELECT 1 FROM due_times WHERE kind = ?", SYNC_TIME)).toEqual([]);
+  expect([times(), (await overview()).failing_sources]).toEqual([[], 0]);
+  await ada.json(`${BASE}/sources/${id}/restore`, undefined, "POST");
+  expect([times(), (await overview()).failing_sources], "it was a slip").toEqual([[{ key: id }], 1]);
+  await ada.json(`${BASE}/sources/${id}`, undefined, "DELETE");
 });
 
 test("an endpoint is read with its secret header, which goes to no other address", async () => {

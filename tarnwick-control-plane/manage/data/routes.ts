@@ -25,6 +25,7 @@ import {
   deleteSource,
   listSources,
   requireSource,
+  restoreSource,
   SOURCE_KINDS,
   sourceMigrations,
 } from "./sources/sources.ts";
@@ -200,6 +201,11 @@ function mountSources(app: App, services: Services): void {
     const { name } = requireSource(db, c.var.account.tenantId, c.req.param("id"));
     deleteSource(services, c.var.account, c.req.param("id"));
     audit(db, c.var.account, "deleted", `the data source “${name}”`);
+    return c.json({});
+  });
+  app.post(`${BASE}/sources/:id/restore`, (c) => {
+    const { name } = restoreSource(services, c.var.account, c.req.param("id"));
+    audit(db, c.var.account, "brought back", `the data source “${name}”`);
     return c.json({});
   });
 

@@ -37,6 +37,7 @@ export const dataSubjects: Record<string, Subject> = {
       [`PUT ${BASE}/sources/:id`]: { body: ({ type }) => ({ name: "renamed", type_id: type, mapping: {} }) },
       [`POST ${BASE}/sources/:id/upload`]: { body: [{ id: "1" }] },
       [`DELETE ${BASE}/sources/:id`]: {},
+      [`POST ${BASE}/sources/:id/restore`]: {},
     },
   },
   "business objects": {

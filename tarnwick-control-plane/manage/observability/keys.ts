@@ -26,7 +26,7 @@ export const listKeys = (db: Database, { tenantId }: Account) =>
       "SELECT id, name, prefix, last_used_at, revoked FROM obs_keys WHERE tenant_id = ? ORDER BY created_at, rowid",
       tenantId,
     )
-    .map((key) => ({ ...key, revoked: key.revoked === 1 }));
+    .map((key) => ({ ...key, revoked: key.revoked !== 0 }));
 
 /** Answers the whole key, which is stored nowhere. */
 export function createKey(db: Database, { tenantId }: Account, name: string): string {
@@ -43,9 +43,19 @@ export function createKey(db: Database, { tenantId }: Account, name: string): st
   return key;
 }
 
+/** `revoked` says when, in milliseconds; earlier versions wrote 1. */
 export function revokeKey(db: Database, { tenantId }: Account, id: string): void {
-  const changed = db.run("UPDATE obs_keys SET revoked = 1 WHERE tenant_id = ? AND id = ?", tenantId, id);
-  if (changed === 0) throw failure(404, "This key doesn't exist any more.");
+  const sql = "UPDATE obs_keys SET revoked = ? WHERE tenant_id = ? AND id = ?";
+  if (db.run(sql, Date.now(), tenantId, id) === 0) throw failure(404, "This key doesn't exist any more.");
+}
+
+const HOUR = 60 * 60_000;
+
+/** Only what was revoked by a slip just now. */
+export function restoreKey(db: Database, { tenantId }: Account, id: string): void {
+  const sql = "UPDATE obs_keys SET revoked = 0 WHERE tenant_id = ? AND id = ? AND revoked > ?";
+  if (db.run(sql, tenantId, id, Date.now() - HOUR) === 0)
+    throw failure(404, "This key can't be brought back any more.");
 }
 
 const MINUTE = 60_000;

@@ -230,6 +230,11 @@ test("an ingest key only sends, and only until it is revoked", async () => {
   await ada.json(`${BASE}/keys/${id}`, undefined, "DELETE");
   expect((await arriving.finish()).status).toBe(401);
   expect((await deliver("logs", "{}", { authorization })).status).toBe(401);
+  const restore = () => ada.request(`${BASE}/keys/${id}/restore`, undefined, "POST");
+  expect((await restore()).status).toBe(200);
+  expect((await deliver("logs", "{}", { authorization })).status, "it was a slip").toBe(200);
+  cloud.services.db.run("UPDATE obs_keys SET revoked = 1 WHERE id = ?", id ?? "");
+  expect((await restore()).status, "revoked long ago").toBe(404);
   expect((await bob.request(`${BASE}/keys`)).status).toBe(403);
 });
 

@@ -39,7 +39,7 @@ import {
   resolve,
 } from "./incidents.ts";
 import { mountIngest } from "./ingest.ts";
-import { createKey, keyMigrations, listKeys, revokeKey } from "./keys.ts";
+import { createKey, keyMigrations, listKeys, restoreKey, revokeKey } from "./keys.ts";
 import {
   createRotation,
   deleteRotation,
@@ -324,6 +324,11 @@ function mountSetup(app: App, services: Services): void {
   app.delete(`${BASE}/keys/:id`, (c) => {
     requireRole(db, c.var.account, "manager");
     revokeKey(db, c.var.account, c.req.param("id"));
+    return c.json({});
+  });
+  app.post(`${BASE}/keys/:id/restore`, (c) => {
+    requireRole(db, c.var.account, "manager");
+    restoreKey(db, c.var.account, c.req.param("id"));
     return c.json({});
   });
 }

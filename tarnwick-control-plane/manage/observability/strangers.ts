@@ -27,6 +27,8 @@ const makeIn =
     return { id: found[list]?.at(-1)?.id ?? "" };
   };
 
+const makeKey = makeIn("keys", (who) => ({ name: secretOf(who) }));
+
 export const observabilitySubjects = (cloud: () => TestControlPlane): Record<string, Subject> => ({
   traces: {
     async make(who) {
@@ -91,7 +93,15 @@ export const observabilitySubjects = (cloud: () => TestControlPlane): Record<str
     },
   },
   "ingest keys": {
-    make: makeIn("keys", (who) => ({ name: secretOf(who) })),
+    make: makeKey,
     routes: { [`GET ${BASE}/keys`]: {}, [`DELETE ${BASE}/keys/:id`]: {} },
+  },
+  "revoked ingest keys": {
+    async make(who) {
+      const ids = await makeKey(who);
+      await who.json(`${BASE}/keys/${ids.id}`, undefined, "DELETE");
+      return ids;
+    },
+    routes: { [`POST ${BASE}/keys/:id/restore`]: {} },
   },
 });

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useMark } from "../../../app/suite/useMark.ts";
 import { useAction } from "../../../app/useAction.ts";
@@ -17,6 +18,7 @@ import {
   getSlackInstallUrl,
   listCloudAutomations,
   listSlackInstallations,
+  restoreCloudAutomation,
   runCloudAutomation,
   updateCloudAutomation,
 } from "./client.ts";
@@ -109,6 +111,10 @@ function Item({ automation, change }: ItemProps) {
   const pause = enabled ? "Pause" : "Resume";
   // A double click is one run.
   const { busy, run } = useAction();
+  const remove = async () => {
+    if (await change(() => deleteCloudAutomation(id)))
+      showUndo(`“${name}” deleted`, () => void change(() => restoreCloudAutomation(id)));
+  };
   return (
     <li {...useMark(id)}>
       <div>
@@ -138,7 +144,7 @@ function Item({ automation, change }: ItemProps) {
         icon="x"
         label={`Delete from the cloud: ${name}`}
         tip="Delete"
-        onClick={() => void change(() => deleteCloudAutomation(id))}
+        onClick={() => void remove()}
       />
     </li>
   );

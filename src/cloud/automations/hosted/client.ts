@@ -20,6 +20,8 @@ export const runCloudAutomation = (id: string) =>
   cloudCall("run automation", `${AUTOMATIONS}/${id}/run`, { method: "POST" });
 export const deleteCloudAutomation = (id: string) =>
   cloudRemoval("delete automation", `${AUTOMATIONS}/${id}`);
+export const restoreCloudAutomation = (id: string) =>
+  cloudCall("restore automation", `${AUTOMATIONS}/${id}/restore`, { method: "POST" });
 
 export async function listSlackInstallations(): Promise<SlackInstallation[]> {
   const { installations = [] } = await cloudCall<{ installations?: SlackInstallation[] }>(

@@ -79,6 +79,8 @@ export const bindLocalAutomationRoot = (id: string, root: string): void =>
 
 export const deleteLocalAutomation = (id: string): void =>
   automations.set((list) => list.filter((automation) => automation.id !== id));
+export const restoreLocalAutomation = (deleted: LocalAutomation): void =>
+  automations.set((list) => [deleted, ...list.filter(({ id }) => id !== deleted.id)]);
 
 export function recordLocalAutomationRun(
   id: string,

@@ -1,9 +1,10 @@
 import { type ChangeEvent, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { useMark } from "../../../app/suite/useMark.ts";
 import { useAction } from "../../../app/useAction.ts";
 import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
-import { deleteDataSource, syncDataSource } from "../client.ts";
+import { deleteDataSource, restoreDataSource, syncDataSource } from "../client.ts";
 import type { Change } from "./SetupForm.tsx";
 import { describeUpload, uploadSourceFile } from "./uploadSourceFile.ts";
 
@@ -29,6 +30,10 @@ export function SourceRow({ source, type, change }: SourceRowProps) {
     const { created, updated } = await syncDataSource(id);
     return `${created} created, ${updated} updated`;
   };
+  const remove = async () => {
+    if (await change(() => deleteDataSource(id)))
+      showUndo(`“${name}” deleted`, () => void change(() => restoreDataSource(id)));
+  };
   const hasFailed = last_status === "failed";
   const status = [last_status ?? "never synced", kind === "http" && schedule].filter(Boolean).join(" · ");
   return (
@@ -52,7 +57,7 @@ export function SourceRow({ source, type, change }: SourceRowProps) {
             Sync now
           </Button>
         )}
-        <Button variant="quiet" disabled={busy} onClick={() => void change(() => deleteDataSource(id))}>
+        <Button variant="quiet" disabled={busy} onClick={() => void remove()}>
           Delete
         </Button>
       </span>

@@ -4,6 +4,7 @@ import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { newId } from "../../../shared/ids.ts";
 import { joinChanges } from "../../../shared/joinChanges.ts";
+import { deleteForNow, takeBack } from "../../../shared/takeBack.ts";
 import { requireProperty, requireType } from "../types.ts";
 import { checkHeader, requireEndpoint } from "./endpoint.ts";
 import type { Mapping } from "./imports.ts";
@@ -35,6 +36,7 @@ export const sourceMigrations: Migrations = {
        PRIMARY KEY (source_id, object_id)
      ) WITHOUT ROWID;
      CREATE INDEX data_imports_by_object ON data_imports (object_id);`,
+    "ALTER TABLE data_sources ADD COLUMN deleted_at INTEGER",
   ],
 };
 
@@ -54,7 +56,7 @@ export interface DataSource {
 
 /** The secret header is never among them. */
 const SOURCE = `SELECT id, type_id, name, kind, url, schedule, mapping, last_status, last_error
-  FROM data_sources WHERE tenant_id = ?`;
+  FROM data_sources WHERE deleted_at IS NULL AND tenant_id = ?`;
 type Row = Omit<DataSource, "mapping"> & { mapping: string };
 const fromRow = (row: Row): DataSource => ({ ...row, mapping: JSON.parse(row.mapping) as Mapping });
 
@@ -103,11 +105,14 @@ export function createSource(
       header?.name ?? null,
       header && vault.seal(header.value),
     );
-    if (!isHttp || !source.schedule) return;
-    const now = new Date();
-    clock.every(SYNC_TIME, id, `${now.getUTCMinutes()} ${now.getUTCHours()} * * *`);
+    keepTime(clock, requireSource(db, tenantId, id));
   });
   return id;
+}
+
+function keepTime(clock: Services["clock"], { id, schedule }: DataSource): void {
+  const now = new Date();
+  if (schedule) clock.every(SYNC_TIME, id, `${now.getUTCMinutes()} ${now.getUTCHours()} * * *`);
 }
 
 type ChangedFields = Pick<DataSource, "name" | "type_id" | "mapping">;
@@ -142,7 +147,15 @@ export function changeSource(
 export function deleteSource({ db, clock }: Services, { tenantId }: Account, id: string): void {
   requireSource(db, tenantId, id);
   db.transaction(() => {
-    db.run("DELETE FROM data_sources WHERE id = ?", id);
+    deleteForNow(db, "data_sources", id);
     clock.cancel(SYNC_TIME, id);
   });
 }
+
+export const restoreSource = ({ db, clock }: Services, account: Account, id: string): DataSource =>
+  db.transaction(() => {
+    takeBack(db, "data_sources", account, id);
+    const source = requireSource(db, account.tenantId, id);
+    keepTime(clock, source);
+    return source;
+  });

@@ -61,7 +61,10 @@ export function defineSyncs(services: Services): void {
     SYNC_JOB,
     async ({ tenantId, input: { id } }) => {
       // It may have been deleted meanwhile.
-      const before = db.get<DataSource>("SELECT name, last_status FROM data_sources WHERE id = ?", id);
+      const before = db.get<DataSource>(
+        "SELECT name, last_status FROM data_sources WHERE id = ? AND deleted_at IS NULL",
+        id,
+      );
       if (!before) return;
       try {
         await syncSource(services, tenantId, id);

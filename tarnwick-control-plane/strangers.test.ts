@@ -203,6 +203,14 @@ const SUBJECTS: Record<string, Subject> = {
       "DELETE /v1/spaces/messages/:id": {},
     },
   },
+  "deleted messages in private channels": {
+    async make(who) {
+      const { message = "" } = (await SUBJECTS["private channels"]?.make(who)) ?? {};
+      await who.json(`/v1/spaces/messages/${message}`, undefined, "DELETE");
+      return { id: message };
+    },
+    routes: { "POST /v1/spaces/messages/:id/restore": {} },
+  },
   "files in private channels": {
     async make(who) {
       const { id: channel } = (await SUBJECTS["private channels"]?.make(who)) ?? {};

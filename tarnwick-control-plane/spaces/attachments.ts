@@ -35,7 +35,7 @@ export function defineAttachments(services: Services): void {
 
 export const SPACES_FILES = "spaces";
 
-const isSent = (db: Database, fileId: string) =>
+export const isSent = (db: Database, fileId: string) =>
   db.get("SELECT 1 FROM spaces_files WHERE file_id = ?", fileId) !== undefined;
 
 /** Uploaded for Spaces by this account: files of other modules have owners and readers of their own. */

@@ -17,6 +17,7 @@ import {
   requireChannel,
   requireReader,
 } from "./channels.ts";
+import { defineDeleting, deletedMigrations, deleteMessage, restoreMessage } from "./deleting.ts";
 import { defineLiveSpaces, SPACES, tellChange, tellMessage, tellReaders } from "./liveSpaces.ts";
 import {
   listMessages,
@@ -30,7 +31,7 @@ import { defineNotices, tellOfRest, tellOthers } from "./notices.ts";
 import { searchMessages } from "./search.ts";
 import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
-import { deleteMessage, findSent, pinMessage, postMessage, toggleReaction } from "./writing.ts";
+import { findSent, pinMessage, postMessage, toggleReaction } from "./writing.ts";
 
 const newChannel = z.object({
   name: z.string().trim().min(1, "Give the channel a name.").max(80, "The name is too long."),
@@ -63,13 +64,14 @@ const updatesQuery = z.object({
 });
 
 export const spacesGroup: Group = {
-  migrations: [channelMigrations, messageMigrations],
+  migrations: [channelMigrations, messageMigrations, deletedMigrations],
   mount(app, services) {
     const { db, live, files } = services;
     defineLiveSpaces(services);
     defineAttachments(services);
     defineAgentAnswers(services);
     defineNotices(services);
+    defineDeleting(services);
     const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
 
     app.get("/v1/spaces/people", (c) => {
@@ -161,10 +163,18 @@ export const spacesGroup: Group = {
       const { account } = c.var;
       const id = messageOf(c);
       const { channel_id } = requireMessage(db, account, id);
-      for (const file of deleteMessage(db, account, id)) files.remove(file, SPACES_FILES);
+      deleteMessage(services, account, id);
       tellOfRest(services, account, requireChannel(db, account, channel_id), id);
       tellChange(services, account.tenantId, channel_id);
       return c.body(null, 204);
+    });
+    app.post("/v1/spaces/messages/:id/restore", (c) => {
+      const { account } = c.var;
+      const id = messageOf(c);
+      restoreMessage(services, account, id);
+      const message = requireMessage(db, account, id);
+      tellChange(services, account.tenantId, message.channel_id);
+      return c.json(message);
     });
     app.post("/v1/spaces/messages/:id/reactions", valid("json", reaction), valid("query", reacted), (c) => {
       const { account } = c.var;

@@ -146,6 +146,21 @@ test("updates bring everything once, however much there is, and every change", a
     { id: root.id, deleted: true, body: "", pinned: false, reactions: [] },
   ]);
   expect((await ada.request(`/v1/spaces/messages/${root.id}/pin`, { pinned: true })).status).toBe(410);
+
+  const restore = `/v1/spaces/messages/${root.id}/restore`;
+  expect((await bob.request(restore, undefined, "POST")).status).toBe(404);
+  await ada.json(restore, undefined, "POST");
+  update = await poll(eve, update);
+  expect(update.changed, "it was a slip").toMatchObject([
+    {
+      id: root.id,
+      deleted: false,
+      body: "root",
+      pinned: true,
+      reactions: [{ emoji: "👍", count: 2, mine: false }],
+    },
+  ]);
+  expect((await ada.request(restore, undefined, "POST")).status).toBe(404);
 });
 
 test("search finds words and their beginnings in any script, and nothing of other people's conversations", async () => {
@@ -194,8 +209,16 @@ test("a file goes with a message to those who read it, once it was checked", asy
   expect(
     (await bob.request(`/v1/spaces/channels/${id}/messages`, { body: "", file_ids: [file.id] })).status,
   ).toBe(422);
-  await ada.json(`/v1/spaces/messages/${message.id}`, undefined, "DELETE");
+  const remove = () => ada.json(`/v1/spaces/messages/${message.id}`, undefined, "DELETE");
+  const restore = () => ada.request(`/v1/spaces/messages/${message.id}/restore`, undefined, "POST");
+  await remove();
   expect((await fetch(url)).status).toBe(404);
+  expect((await restore()).status).toBe(200);
+  expect(await (await fetch(url)).text()).toBe("plan");
+  await remove();
+  await cloud.services.clock.runDue(new Date(Date.now() + 3600_000));
+  expect((await restore()).status).toBe(404);
+  expect(cloud.services.files.find(file.id)).toBeUndefined();
 });
 
 test("open windows hear at once of what concerns them, and who is typing", async () => {

@@ -1,9 +1,9 @@
-/** What people do with messages: write, delete, react, pin. */
+/** What people do with messages: write, react, pin. */
 import type { Account } from "../accounts/accounts.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { type Channel, join } from "./channels.ts";
-import { type Message, requireMessage, requirePresent } from "./messages.ts";
+import { type Message, requireMessage } from "./messages.ts";
 import { indexWords } from "./search.ts";
 
 export interface NewMessage {
@@ -141,21 +141,6 @@ export const noteChange = (db: Database, messageId: number) =>
      WHERE id = ?`,
     messageId,
   );
-
-/** The message stays as a place in the conversation. Answers the ids of its files, which nobody needs any more. */
-export function deleteMessage(db: Database, account: Account, id: number): string[] {
-  const { author_user_id, files, thread_root_id } = requirePresent(db, account, id);
-  if (author_user_id !== account.id) throw failure(403, "You can delete only what you wrote yourself.");
-  db.transaction(() => {
-    db.run("UPDATE spaces_messages SET deleted = 1, pinned = 0, body = '' WHERE id = ?", id);
-    db.run("DELETE FROM spaces_words WHERE rowid = ?", id);
-    db.run("DELETE FROM spaces_reactions WHERE message_id = ?", id);
-    db.run("DELETE FROM spaces_files WHERE message_id = ?", id);
-    noteChange(db, id);
-    if (thread_root_id !== null) noteChange(db, thread_root_id);
-  });
-  return files.map((file) => file.id);
-}
 
 /** `on`: whether it is to be there, as the sender's page may be behind. */
 export function toggleReaction(

@@ -61,6 +61,7 @@ export const postChannelMessage = (
   draft_id?: string,
 ) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids, draft_id });
 export const deleteSpacesMessage = (id: number) => spacesRequest(`/messages/${id}`, { method: "DELETE" });
+export const restoreSpacesMessage = (id: number) => post<SpacesMessage>(`/messages/${id}/restore`);
 export const toggleReaction = (id: number, emoji: string, on: boolean) =>
   post<SpacesMessage>(`/messages/${id}/reactions?on=${on}`, { emoji });
 export const setMessagePinned = (id: number, pinned: boolean) =>

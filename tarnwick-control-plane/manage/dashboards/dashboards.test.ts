@@ -8,7 +8,8 @@ import { createCertificate, PASSWORD, startSmtpServer } from "../../../system/te
 import { recordSpending } from "../../agent-team/spending.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
 import { setRoles } from "../../rights/roles.ts";
-import { addMessage, deleteMessage } from "../../spaces/writing.ts";
+import { deleteMessage, restoreMessage } from "../../spaces/deleting.ts";
+import { addMessage } from "../../spaces/writing.ts";
 import { handOffTo, hire, startTeam, taskWith } from "../../testing/team.ts";
 import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
 import type { DashboardContent } from "./dashboards.ts";
@@ -254,8 +255,11 @@ test("the messages of each day are those that are there, also after an import", 
   ]);
   add(4);
   db.run("UPDATE spaces_messages SET author_id = ? WHERE id = 2", accountId);
-  deleteMessage(db, ada.account, 1);
+  deleteMessage(cloud.services, ada.account, 1);
   expect(count()).toEqual([[["days", 2]], [["Ada", 2]]]);
+  restoreMessage(cloud.services, ada.account, 1);
+  expect(count()).toEqual([[["days", 3]], [["Ada", 3]]]);
+  deleteMessage(cloud.services, ada.account, 1);
   db.run("DELETE FROM spaces_messages WHERE id = 4");
   expect(count()).toEqual([[["days", 1]], [["Ada", 1]]]);
 });

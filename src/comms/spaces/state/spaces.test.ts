@@ -83,6 +83,20 @@ it("shows what others write, also when its first question failed", async () => {
   await vi.waitFor(() => expect(failures).toBeGreaterThan(1), soon);
 });
 
+it("a message that was deleted by a slip comes back, in the same place", async () => {
+  const channel = await create(ada, "slips");
+  const { id } = await post<{ id: number }>(ada, channel, "minutes");
+  await post(ada, channel, "thanks");
+  const { openConversation, remove } = await open();
+  await openConversation(channel.id);
+  await remove(id);
+  await vi.waitFor(() => expect(shown()).toEqual(["", "thanks"]), soon);
+  const [notice] = toasts.get();
+  notice?.action?.run();
+  toasts.remove(notice?.id ?? 0);
+  await vi.waitFor(() => expect(shown()).toEqual(["minutes", "thanks"]), soon);
+});
+
 it("never fills a conversation with the late answer for another one", async () => {
   const [slow, fast] = [await create(ada, "slow"), await create(ada, "fast")];
   await post(ada, slow, "in slow");

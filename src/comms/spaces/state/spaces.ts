@@ -1,5 +1,5 @@
 /** The open page's conversations: what it shows, what the user does, and what arrives from others meanwhile. */
-import { showError } from "../../../app/notices/notices.ts";
+import { showError, showUndo } from "../../../app/notices/notices.ts";
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { listPeople } from "../../../services/controlPlane/people.ts";
@@ -10,6 +10,7 @@ import {
   type NewChannel,
   openDirectMessage,
   postChannelMessage,
+  restoreSpacesMessage,
   type SpacesMessage,
   type SpacesUpdates,
   setMessagePinned,
@@ -243,6 +244,10 @@ export function openSpaces() {
     remove: (id: number) =>
       attempt(async () => {
         await deleteSpacesMessage(id);
+        showUndo(
+          "Message deleted",
+          () => void restoreSpacesMessage(id).then((message) => applyChanges([message]), showError),
+        );
         await poller.pollNow();
       }),
     join: (id: string) =>

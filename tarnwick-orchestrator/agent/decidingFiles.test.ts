@@ -63,6 +63,23 @@ test.each([".husky/_", ""])("what a hook starts asks too (hooks in %j)", async (
   ).toEqual([true, true, false, false, false]);
 });
 
+test.each([
+  [".git/hooks/pre-commit", '"$(git rev-parse --show-toplevel)/tools/check.sh" || exit 1'],
+  [".git/hooks/pre-commit", "root=$(git rev-parse --show-toplevel)\n$root/tools/check.sh"],
+  [".git/hooks/pre-commit", `sh "\${GIT_WORK_TREE:-.}"/tools/check.sh`],
+  [".git/hooks/pre-commit", '. "$(dirname "$0")/../../tools/check.sh"'],
+  // Before the tool has set it up.
+  [".husky/pre-push", "node tools/check.sh"],
+])("so does what %s names in its own way: %s", async (hook, text) => {
+  const root = repository("", { [hook]: text });
+  const asks = (name: string) => decidesWhatRuns(path.join(root, name), root);
+  expect(await Promise.all(["tools/check.sh", "check.sh", "src/tools/check.sh"].map(asks))).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
 test("so does what the project's MCP servers start from", async () => {
   const servers = {
     own: { command: "node", args: ["tools/server.js"] },

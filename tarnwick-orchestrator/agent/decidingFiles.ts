@@ -73,6 +73,16 @@ const wordsIn = (text: string): string[] => text.split(/[\s'"`;&|()<>=]+/);
 const isNamedIn = (text: string, file: string): boolean =>
   wordsIn(text).some((word) => path.basename(word).toLowerCase() === path.basename(file).toLowerCase());
 
+/** What is known of a path only when the hook runs: `$root/`, and of `$(dirname "$0")/` the word's end. */
+const KNOWN_LATER = /^(\$\w+|\$\{[^}]*\})?\//;
+
+/** Git's hooks mostly name a file by the project's top or by their own folder. */
+const isNamedFrom = (places: readonly string[], text: string, file: string): boolean =>
+  wordsIn(text)
+    .filter((word) => /[./]/.test(word))
+    .flatMap((word) => [word, word.replace(KNOWN_LATER, "./")])
+    .some((word) => places.some((place) => path.resolve(place, word) === file));
+
 /** Hooks may name a file from whatever folder. What they run beyond is the project's own code. */
 function runsByHook(command: string, file: string, root: string): boolean {
   const words = wordsIn(command);
@@ -135,15 +145,14 @@ async function runsWithGit(file: string): Promise<boolean> {
   const hasOwnBeside = hooksPath !== "" && !isInside(beside, top);
   if (isInside(hooks, file) || (hasOwnBeside && path.dirname(file) === beside)) return true;
   // Included files are named from where git keeps its own.
-  if (wordsIn(settings).some((word) => [top, records].some((from) => path.resolve(from, word) === file)))
-    return true;
+  if (isNamedFrom([top, records], settings, file)) return true;
   const lists = [top, path.join(top, ".config")]
     .flatMap(filesIn)
     .filter((one) => HOOK_LIST.test(path.basename(one)));
-  return [...filesIn(hooks), ...(hasOwnBeside ? filesIn(beside) : []), ...lists].some((hook) =>
-    wordsIn(textOfHook(hook).replace(LOOKED_AT, "")).some(
-      (word) => /[./]/.test(word) && path.resolve(top, word) === file,
-    ),
+  // Those of the last one count before the tool has set them up.
+  const folders = [hooks, ...(hasOwnBeside ? [beside] : []), path.join(top, ".husky")];
+  return [...folders.flatMap(filesIn), ...lists].some((hook) =>
+    isNamedFrom([top, path.dirname(hook)], textOfHook(hook).replace(LOOKED_AT, ""), file),
   );
 }
 

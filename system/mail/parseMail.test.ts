@@ -19,6 +19,16 @@ it.each([
   expect(shownPage(mail.html || "", mail.attachments, 40)).toMatchObject({ isCut: true });
 });
 
+it.each(['"cid:Tom&amp;Co\'s logo (1).png"', "cid:Tom%26Co%27s%20logo%20%281%29.png"])(
+  "finds the picture that a page names %s",
+  async (address) => {
+    const logo = "Content-Type: image/png\r\nContent-ID: <Tom&Co's logo (1).png>\r\n\r\nlogo";
+    const mail = parts(html(`<img src=${address}>`), logo).replace("mixed", "related");
+    const { html: shown, attachments } = await parseMail(Buffer.from(mail));
+    expect(shownPage(shown || "", attachments, 1000).html).toMatch(/src="?cid:0@page"?>/);
+  },
+);
+
 it("shows photos that stand between the texts, as telephones send them, and no attached ones", async () => {
   const photo = (place: string) => `Content-Type: image/png\r\nContent-Disposition: ${place}\r\n\r\n${place}`;
   const mail = parts("\r\nLook:", photo("inline"), photo("attachment"), "\r\nSent from my phone");

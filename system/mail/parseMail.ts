@@ -107,6 +107,9 @@ const isBroken = ({ text, html }: ParsedMail) => `${text}${html}`.includes("\uff
 /** What a page holds within itself, mostly pictures. */
 const EMBEDDED = /\bdata:[^,"'\s)>]{0,200};base64,[\w+/=\s]+/gi;
 
+/** Between quotes it may hold anything else, as "cid:Logo (1).png". */
+const PICTURE_NAME = /\bcid:(?:(?<=(["'])\s*cid:)(.+?)(?=\1)|([^"'\s)>]+))/gi;
+
 /** A photo from a telephone has some megabytes. */
 const MAX_PICTURES = 20_000_000;
 
@@ -138,7 +141,8 @@ export function shownPage(html: string, attachments: readonly Attachment[], limi
     take(content.length, () => `data:${contentType};base64,${content.toString("base64")}`);
 
   const placed = new Set<Attachment>();
-  const named = page.slice(0, limit).replace(/\bcid:([^"'\s)>]+)/gi, (link, name: string) => {
+  const named = page.slice(0, limit).replace(PICTURE_NAME, (link, _quote, quoted?: string, bare?: string) => {
+    const name = (quoted ?? bare ?? "").trim().replaceAll("&amp;", "&");
     const data = embedded.get(name);
     if (data) return take(data.length, () => data) ?? link;
     const picture = attachments.find(({ cid }) => cid === name || cid === safeDecode(name));

@@ -19,7 +19,7 @@ export async function askForTrust(root: string, reason = "", runsHooks = false):
     title: "Do you trust this folder?",
     message: (
       <FolderQuestion folder={root} programs={programs}>
-        {runsHooks ? FOR_GIT : FOR_AGENTS} {reason}
+        {runsHooks && programs.length > 0 ? FOR_GIT : FOR_AGENTS} {reason}
       </FolderQuestion>
     ),
     confirmLabel: "Yes, trust folder",

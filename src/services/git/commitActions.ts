@@ -3,6 +3,8 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
+import { askToTrust } from "../workspace/folderTrust.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import {
   getBaseBranch,
   listLocalBranches,
@@ -91,7 +93,11 @@ async function pushCommit(
   if ((await listRemotes(root)).length === 0)
     return { ok: true, note: notPushed("this repository has no remote.") };
   // Where none is checked out, git's status says "HEAD".
-  const { ok, output } = await pushCurrentBranch(root, undefined, branch === "HEAD" ? undefined : branch);
+  const push = () => pushCurrentBranch(root, undefined, branch === "HEAD" ? undefined : branch);
+  const first = await push();
+  // Here, since whoever does all of it once more finds nothing to commit.
+  const isTrusted = first.needsTrust && (await askToTrust(root || getWorkspaceRoot()));
+  const { ok, output } = isTrusted ? await push() : first;
   return ok ? { ok, note } : { ok, note: notPushed(whyNotPushed(output)), output };
 }
 

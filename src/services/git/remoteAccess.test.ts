@@ -21,6 +21,7 @@ import { git } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
+import { commitAndPush } from "./commitActions.ts";
 import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
 import { runGit, runScript } from "./run.ts";
@@ -194,7 +195,7 @@ it("signs in with the user's gh login where there is no token", async () => {
   expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
 });
 
-it("signs in as soon as the user has trusted the folder for its hooks", async () => {
+it("signs in as soon as the user has trusted the folder for its hooks, or to push a commit", async () => {
   const root = await clone(addresses.account);
   writeFileSync(path.join(root, ".git/hooks/pre-push"), "#!/bin/sh\n", { mode: 0o755 });
   askForTrustBy(async (folder) => {
@@ -203,6 +204,10 @@ it("signs in as soon as the user has trusted the folder for its hooks", async ()
   });
   onTestFinished(() => askForTrustBy(async () => false));
   expect(await fetchPrune(root)).toMatchObject({ ok: true });
+
+  const other = await clone(addresses.github);
+  writeFileSync(path.join(other, "new.txt"), "new");
+  expect(await commitAndPush("New", null, other)).toEqual({ ok: true, note: "Committed & pushed." });
 });
 
 it.each([

@@ -193,14 +193,25 @@ export const createMeasure = (db: Database) => {
         );
         return found?.matching ?? silence();
       }
-      const requests = readRequests(tenant, period, service);
-      if (query.measure === "requests") return requests.length || silence();
-      if (requests.length === 0) return null;
-      if (query.measure === "error_rate") return (countErrors(requests) / requests.length) * 100;
-      return aggregate(
-        requests.map(({ duration }) => ({ value: duration, spread: null })),
-        query.measure === "p95_ms" ? "p95" : "avg",
+      // Counted where they lie: a day may have millions.
+      const requests = `FROM spans INDEXED BY requests
+        WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ${OF_SERVICE}`;
+      const those = [tenant, period.from, period.until, service];
+      const { n, errors, duration } = db.get<{ n: number; errors: number; duration: number }>(
+        `SELECT count(*) AS n, total(error) AS errors, total(duration) AS duration ${requests}`,
+        ...those,
+      ) ?? { n: 0, errors: 0, duration: 0 };
+      if (query.measure === "requests") return n || silence();
+      if (n === 0) return null;
+      if (query.measure === "error_rate") return (errors / n) * 100;
+      if (query.measure === "avg_ms") return duration / n;
+      const place = Math.ceil(n * 0.95) - 1;
+      const slow = db.get<{ duration: number }>(
+        `SELECT duration ${requests} ORDER BY duration LIMIT 1 OFFSET ?`,
+        ...those,
+        place,
       );
+      return slow?.duration ?? null;
     },
   };
 };

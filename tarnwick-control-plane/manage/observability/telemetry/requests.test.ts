@@ -38,6 +38,15 @@ test("a day of services is told as exactly as an hour of them, but for the last 
   );
   for (const share of ["p50_ms", "p95_ms", "p99_ms"] as const)
     expect((counted?.[share] ?? 0) / (exact?.[share] ?? 1), `${share}, seed ${SEED}`).toBeCloseTo(1, 1);
+  const period = { from: now - 60 * MINUTE, until: now + 1 };
+  const measure = (measure: "error_rate" | "p95_ms" | "avg_ms" | "requests") =>
+    store.measure("t", period, { source: "apm", measure, service: "shop" });
+  expect([measure("requests"), measure("error_rate"), measure("p95_ms")], "what alerts see").toEqual([
+    2000,
+    exact?.error_rate,
+    exact?.p95_ms,
+  ]);
+  expect(measure("avg_ms")).toBeCloseTo(durations.reduce((a, b) => a + b) / 2000);
   store.prune("t", now + MINUTE * 20);
   expect(store.measureServices("t", 24 * 60)).toEqual([]);
 });

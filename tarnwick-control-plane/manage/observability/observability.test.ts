@@ -583,7 +583,10 @@ test("an outage isn't over while an overloaded machine reports nothing", async (
 
 test("a log's level is read from its name when it has no number", async () => {
   const names = ["Trace", "notice", "WARNING", "Err", "CRITICAL", "emerg", ""];
-  const logRecords = names.map((severityText) => ({ severityText, body: { stringValue: severityText } }));
+  const logRecords = names.map((severityText) => ({
+    severityText,
+    ...(severityText && { body: { stringValue: severityText } }),
+  }));
   const resource = { attributes: [{ key: "service.name", value: { stringValue: "named" } }] };
   await deliver("logs", JSON.stringify({ resourceLogs: [{ resource, scopeLogs: [{ logRecords }] }] }));
   const { logs } = await get<{ logs: { level: string; message: string }[] }>("/logs?service=named");

@@ -33,7 +33,7 @@ function plain(value: AnyValue | null | undefined): unknown {
   );
 }
 export function textOf(value: AnyValue | null | undefined): string {
-  const content = plain(value);
+  const content = plain(value) ?? "";
   return typeof content === "string" ? content : JSON.stringify(content);
 }
 

@@ -59,7 +59,7 @@ async function readStyle(file: string, root: string): Promise<FileStyle> {
     const { plugins = [], ...options } = found ?? {};
     if (plugins.length > 0) return LEFT_ALONE;
     return settings
-      ? { options: { ...usualOptions(settings), ...options }, isWhole: true }
+      ? { options: { parser: inferredParser, ...usualOptions(settings), ...options }, isWhole: true }
       : { options, isWhole: false };
   } catch {
     // The settings are a program, or can't be read, which the project's own formatter would say as well.

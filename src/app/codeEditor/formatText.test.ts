@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { type FormatterParser, formatText } from "./formatText.ts";
+import { formatText } from "./formatText.ts";
 
-test.each<[FormatterParser, string, string]>([
+test.each([
   ["typescript", "const a:number=1", "const a: number = 1;\n"],
   ["babel", "f( 'x' )", 'f("x");\n'],
   ["json", '{"a":1}', '{ "a": 1 }\n'],
@@ -13,9 +13,10 @@ test.each<[FormatterParser, string, string]>([
     '<script lang="ts">let a:number</script>\n<template><Img/></template>',
     '<script lang="ts">\nlet a: number;\n</script>\n<template><Img /></template>\n',
   ],
+  ["angular", "@if(a){<b>{{a|b}}</b>}", "@if (a) {\n  <b>{{ a | b }}</b>\n}\n"],
   ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],
   ["yaml", "a:   [1,2]", "a: [1, 2]\n"],
 ])("formats %s", async (parser, code, formatted) => {
-  const options = { semi: true, singleQuote: false, tabWidth: 2 };
-  expect(await formatText(code, parser, options)).toBe(formatted);
+  const options = { parser, semi: true, singleQuote: false, tabWidth: 2 };
+  expect(await formatText(code, options)).toBe(formatted);
 });

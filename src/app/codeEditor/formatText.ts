@@ -1,54 +1,28 @@
-import type { Options, Plugin } from "prettier";
+import type { Options } from "prettier";
+import * as angular from "prettier/plugins/angular";
+import * as babel from "prettier/plugins/babel";
+import * as estree from "prettier/plugins/estree";
+import * as glimmer from "prettier/plugins/glimmer";
+import * as graphql from "prettier/plugins/graphql";
+import * as html from "prettier/plugins/html";
+import * as markdown from "prettier/plugins/markdown";
+import * as postcss from "prettier/plugins/postcss";
+import * as typescript from "prettier/plugins/typescript";
+import * as yaml from "prettier/plugins/yaml";
 import { format } from "prettier/standalone";
 
-export type FormatterParser =
-  | "typescript"
-  | "babel"
-  | "json"
-  | "json-stringify"
-  | "css"
-  | "scss"
-  | "less"
-  | "html"
-  | "vue"
-  | "markdown"
-  | "yaml";
 export type FormatterOptions = Pick<
   Options,
-  "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
+  "parser" | "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
 >;
 
 export interface FormatterRequest {
   code: string;
-  parser: FormatterParser;
   options: FormatterOptions;
 }
 
-const scripts = () => [import("prettier/plugins/babel"), import("prettier/plugins/estree")];
-const styles = () => [import("prettier/plugins/postcss")];
+/** All of them for each text: pages, scripts and notes hold code of other languages. */
+const plugins = [angular, babel, estree, glimmer, graphql, html, markdown, postcss, typescript, yaml];
 
-const pages = () => [import("prettier/plugins/html"), ...scripts(), ...styles()];
-
-/** What each parser needs; pages and texts hold code of the other languages. */
-const PLUGINS: Record<FormatterParser, () => Promise<unknown>[]> = {
-  typescript: () => [import("prettier/plugins/typescript"), import("prettier/plugins/estree")],
-  babel: scripts,
-  json: scripts,
-  "json-stringify": scripts,
-  css: styles,
-  scss: styles,
-  less: styles,
-  html: pages,
-  vue: () => [import("prettier/plugins/typescript"), ...pages()],
-  markdown: () => [import("prettier/plugins/markdown"), ...scripts(), ...styles()],
-  yaml: () => [import("prettier/plugins/yaml")],
-};
-
-export async function formatText(
-  code: string,
-  parser: FormatterParser,
-  options: FormatterOptions,
-): Promise<string> {
-  const plugins = (await Promise.all(PLUGINS[parser]())) as Plugin[];
-  return format(code, { ...options, parser, plugins });
-}
+export const formatText = (code: string, options: FormatterOptions): Promise<string> =>
+  format(code, { ...options, plugins });

@@ -4,11 +4,12 @@ import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
 import { createWorkerClient } from "../workerCalls.ts";
-import type { FormatterOptions, FormatterParser, FormatterRequest } from "./formatText.ts";
+import type { FormatterOptions, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 import { projectStyle } from "./projectStyle.ts";
 
-const FORMATTER_PARSERS: Record<string, FormatterParser> = {
+/** For projects without settings of their own; where there are some, they say this too. */
+const FORMATTER_PARSERS: Record<string, string> = {
   typescript: "typescript",
   javascript: "babel",
   json: "json",
@@ -25,10 +26,11 @@ const FORMATTER_PARSERS: Record<string, FormatterParser> = {
 export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 
 /** Files that have rules of their own within their language. */
-const PARSERS_BY_NAME: [RegExp, FormatterParser][] = [
+const PARSERS_BY_NAME: [RegExp, string][] = [
   // Package managers write these anew, each list entry on a line of its own.
   [/(?:^|\/)(?:package|package-lock|composer)\.json$/, "json-stringify"],
   [/\.vue$/i, "vue"],
+  [/\.component\.html$/i, "angular"],
 ];
 
 export function registerDocumentFormatter(editor: CodeEditor): void {
@@ -40,13 +42,13 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
         const code = model.getValue();
         const place = placeOfFile(fileOfUri(model.uri));
         const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
-        const [options, inConflict] = await Promise.all([
+        const [style, inConflict] = await Promise.all([
           projectStyle(place, formatterOptions(indentation)),
           isInConflict(place.path, place.root).catch(() => false),
         ]);
         // Somebody else's rules, which this one doesn't know, are better left alone than broken. So are git's marks.
-        if (!options || inConflict) return [];
-        const text = await formatInWorker({ code, parser, options }).catch(() => code);
+        if (!style || inConflict) return [];
+        const text = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
         return text === code ? [] : [{ range: model.getFullModelRange(), text }];
       },
     });

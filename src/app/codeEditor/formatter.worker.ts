@@ -1,4 +1,4 @@
 import { answerCalls } from "../workerCalls.ts";
 import { type FormatterRequest, formatText } from "./formatText.ts";
 
-answerCalls(({ code, parser, options }: FormatterRequest) => formatText(code, parser, options));
+answerCalls(({ code, options }: FormatterRequest) => formatText(code, options));

@@ -22,6 +22,8 @@ test("the nearest settings of a project decide how its files are formatted", asy
     "other/package.json": "{}",
     "terse/.prettierrc": '{"arrowParens": "avoid", "bracketSpacing": false}',
     "terse/.prettierignore": "made.ts",
+    "pages/package.json":
+      '{"prettier": {"overrides": [{"files": "*.html", "options": {"parser": "angular"}}]}}',
     "shared/.prettierrc.json": '"@acme/settings"',
     "sorted/.prettierrc.yaml": "plugins:\n  - sorter\n",
     "program/prettier.config.js": RUN,
@@ -35,13 +37,20 @@ test("the nearest settings of a project decide how its files are formatted", asy
     "old/node_modules/prettier/run.cjs": "globalThis.hasRun = true",
   });
   const style = (path: string) => projectStyle({ path, root: workspace.folder }, fallback);
-  expect(await style("web/src/a.ts")).toEqual({ semi: false, singleQuote: true, tabWidth: 4 });
+  expect(await style("web/src/a.ts")).toMatchObject({ semi: false, singleQuote: true, tabWidth: 4 });
   expect(await style("web/deep/b.md")).toMatchObject({ tabWidth: 3 });
   expect(await style("yaml/a.ts")).toMatchObject({ semi: false, printWidth: 100, tabWidth: 8 });
   expect(await style("manifest/src/a.ts")).toMatchObject({ useTabs: true });
   // Nothing else counts beside them, also not how the file is indented now.
-  expect(await style("terse/a.ts")).toEqual({ arrowParens: "avoid", bracketSpacing: false, tabWidth: 8 });
+  expect(await style("terse/a.ts")).toEqual({
+    parser: "typescript",
+    arrowParens: "avoid",
+    bracketSpacing: false,
+    tabWidth: 8,
+  });
   expect(await style("old/a.ts")).toMatchObject({ semi: false, trailingComma: "es5" });
+  expect(await style("pages/app.html")).toMatchObject({ parser: "angular" });
+  expect(await style("terse/a.jsonc")).toMatchObject({ parser: "jsonc" });
   for (const left of [
     "terse/made.ts",
     "shared/a.ts",

@@ -24,8 +24,8 @@ export function PublishToGitHubDialog({ repository, name: proposed, onClose }: P
   /** Made by an earlier try, whose push was refused. */
   const [made, setMade] = useState<PublishResult | null>(null);
   const pushInto = async ({ nameWithOwner, httpsUrl, isPrivate }: ExistingRepository) => {
-    const readers = isPrivate ? "It is private" : "Everybody can read it";
-    const question = `Push this folder into ${nameWithOwner}? ${readers}, and exists already.`;
+    const readers = isPrivate ? "is private" : "everybody can read it";
+    const question = `Push this folder into ${nameWithOwner}? It exists already, and ${readers}.`;
     if (!(await ask(question, "Push", !isPrivate))) return false;
     const texts = { working: "Publishing to GitHub…", done: (output: string) => output, files: [] };
     return (await repository.run(() => connectRemote(httpsUrl, repository.root), texts)).ok;

@@ -88,6 +88,8 @@ async function work(
       mcpTools: mcpTools(),
       told,
     });
+    if (usable.length === 0 && limits.allowed?.length)
+      throw new ToolError(`There is none of the tools that its file names: ${limits.allowed.join(", ")}.`);
     told = new Set([...told, ...namesIn(definitionsOf(usable))]);
     return usable;
   };

@@ -475,6 +475,9 @@ test("an agent whose file names its tools has no others", async () => {
   writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\ntools: Read, Grep, mcp__no\n---\nReview.");
   await client.finish(await client.createSession("Find it", folders.root));
   expect(toolNames(model.requests[1]).sort()).toEqual(["grep", "read_file", "view_image"]);
+  writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\ntools: Read Grep\n---\nReview.");
+  await client.finish(await client.createSession("Find it", folders.root));
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("tools that its file names: Read Grep");
 });
 
 test("agents follow the user's settings: own rules, another model to explore with, no browser, no rules that are off", async () => {

@@ -4,6 +4,7 @@ import { projectOf } from "../../lib/agentWorktrees.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { newContentDecided } from "../agreedContent.ts";
+import { isFollowed, loadSkills, loadSubagents } from "../rules/index.ts";
 import type { AgentSession } from "../types.ts";
 import { enumerateHooks, type HookEntry, hasHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
@@ -19,11 +20,29 @@ const namesOf = (hooks: readonly HookEntry[]): string => {
   return `${list(hooks.map(({ event }) => event))} (${list(hooks.map(({ path }) => path))})`;
 };
 
+/** Elsewhere a subagent or a skill can bring guards that watch over it alone. */
+async function tellOfCarriedHooks(folder: string): Promise<void> {
+  const files = (await Promise.all([loadSubagents(folder), loadSkills(folder)])).flat();
+  const carriers = files.filter(({ path, unused }) => unused?.includes("hooks") && isFollowed(path, folder));
+  const placeOf = (path: string) => (path.startsWith("~/") ? path : `${projectOf(folder)}/${path}`);
+  const told = toldStore.get();
+  const news = carriers.map(({ path }) => path).filter((path) => !told.includes(placeOf(path)));
+  if (news.length === 0) return;
+  toldStore.set([...told, ...news.map(placeOf)]);
+  showToast({
+    kind: "error",
+    duration: 0,
+    text: `The hooks in ${news.join(" and ")} don't run here, so they hold no agent back.`,
+  });
+}
+
 /**
  * Guards that can't look at agents here: the user is told once, unless nothing may pass without them. Then no agent may
  * work, whoever sends it: a plan, an automation or a loop as well as the user's own words.
  */
 export async function judgeUnheeded(folder: string): Promise<void> {
+  // Reading all these files may take a while, and decides nothing.
+  void tellOfCarriedHooks(folder).catch(() => {});
   const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(isUnheededGuard);
   const strict = guards.filter(({ def }) => def.failClosed);
   if (strict.length > 0)

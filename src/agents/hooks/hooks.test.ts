@@ -268,6 +268,24 @@ test("hooks written for another editor get its seconds, and their script beside 
   write({});
 });
 
+test("the user learns once that guards which a subagent or skill brings don't run", async () => {
+  trustRoot(project.root);
+  const guarded = "---\ndescription: x\nhooks:\n  PreToolUse:\n    - matcher: Bash\n---\n";
+  writeFiles(project.root, {
+    ".tarnwick/agents/reader.md": guarded,
+    ".claude/skills/careful/SKILL.md": guarded,
+    ".tarnwick/agents/plain.md": "---\ndescription: hooks\n---\n",
+  });
+  notifyWorkspaceChanged();
+  const said = () => toasts.get().filter(({ text }) => String(text).includes("don't run here"));
+  const before = said().length;
+  await checkPrompt("hello", "build", project.root);
+  await vi.waitFor(() => expect(said()).toHaveLength(before + 1));
+  expect(said().at(-1)?.text).toContain(
+    ".tarnwick/agents/reader.md and .claude/skills/careful/SKILL.md don't run here",
+  );
+});
+
 test("a guard runs beside comments, and the user learns of one that can't be read or sees no agent", async () => {
   const write = (text: string) => {
     writeFiles(project.shell.home, { ".cursor/hooks.json": text });

@@ -2,6 +2,7 @@
 
 export { type RuleMode, ruleApplyMode } from "../../lib/guidance.ts";
 export {
+  isFollowed,
   listFilesBelow,
   MAX_GUIDANCE_TEXT,
   PROJECT_SKILL_DIRS,

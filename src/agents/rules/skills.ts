@@ -1,4 +1,5 @@
 /** Skills: instructions for one kind of task, sent when the task comes up. */
+import { parseFrontMatter } from "../../lib/frontMatter.ts";
 import { readSkillText, type SkillText } from "../../lib/guidance.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import {
@@ -20,6 +21,7 @@ import { type Occasion, occasionOf } from "./matching.ts";
 export interface SkillRecord extends SkillText {
   path: string;
   source: ConfigSource;
+  unused?: string[];
 }
 
 export function parseSkillFile(
@@ -32,8 +34,10 @@ export function parseSkillFile(
   return { ...skill, body: skill.body.slice(0, MAX_GUIDANCE_TEXT), path, source };
 }
 
-const toSkill = ({ text, path, source }: ConfigFile) =>
-  parseSkillFile(text, baseName(parentPath(path)), path, source);
+const toSkill = ({ text, path, source }: ConfigFile): SkillRecord => ({
+  ...parseSkillFile(text, baseName(parentPath(path)), path, source),
+  ...("hooks" in parseFrontMatter(text).data && { unused: ["hooks"] }),
+});
 
 /** Installers keep a skill in one place and link it into each tool's folder: a link isn't listed as a folder. */
 async function userSkillFiles(): Promise<ConfigFile[]> {

@@ -21,25 +21,28 @@ export interface CustomizationItem {
   hook?: HookEntry;
 }
 
+const withUnused = (detail: string, unused: readonly string[] = []): string =>
+  unused.length > 0 ? `${detail} · not used here: ${unused.join(", ")}` : detail;
+
 const pathIn = (path: string) => (path.startsWith("~/") ? {} : { path });
 
 async function listSubagents(root: string): Promise<CustomizationItem[]> {
   const files = await loadSubagents(root);
-  return files.map(({ name, description, path }) => ({
+  return files.map(({ name, description, path, unused }) => ({
     kind: "agent",
     id: path,
     label: name,
-    detail: description || "Subagent",
+    detail: withUnused(description || "Subagent", unused),
     path,
   }));
 }
 
 const listSkills = async (root: string): Promise<CustomizationItem[]> =>
-  (await loadSkills(root)).map(({ name, description, path }) => ({
+  (await loadSkills(root)).map(({ name, description, path, unused }) => ({
     kind: "skill",
     id: path,
     label: name,
-    detail: description || "Skill",
+    detail: withUnused(description || "Skill", unused),
     ...pathIn(path),
   }));
 

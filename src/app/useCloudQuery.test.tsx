@@ -25,6 +25,17 @@ test("shows the answer to the latest question only", async () => {
   expect(result.current).toMatchObject({ data: "files of b", busy: false, error: null });
 });
 
+test("a typed question is asked once, when it is whole", async () => {
+  const load = vi.fn(async (text: string) => text);
+  const { result, rerender } = renderHook(
+    ({ text }) => useCloudQuery(["logs", text], () => load(text), { isTyped: true }),
+    { wrapper, initialProps: { text: "" } },
+  );
+  for (const text of ["s", "sh", "shop"]) rerender({ text });
+  await waitFor(() => expect(result.current.data).toBe("shop"));
+  expect(load).toHaveBeenCalledOnce();
+});
+
 test("asks again while something is active, and after a change that worked", async () => {
   let active = true;
   const load = vi.fn(async () => ({ active }));

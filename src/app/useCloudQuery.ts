@@ -10,6 +10,8 @@ import { useFailure } from "./useAction.ts";
 const LOOK_AGAIN_MS = 15_000;
 /** Nobody has answered: a control plane that is started again is back soon. */
 const ASK_AGAIN_MS = 2000;
+/** Whoever writes on is quicker. */
+const TYPING_MS = 300;
 
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
@@ -21,6 +23,8 @@ interface CloudQueryOptions<T> {
   refreshEvery?: number | false;
   /** For a search: the earlier answer stays until the next one is there. */
   keepsAnswer?: boolean;
+  /** The question is typed and dear to answer: it is asked once the user pauses, not with each letter. */
+  isTyped?: boolean;
 }
 
 export interface CloudQuery<T> {
@@ -44,13 +48,17 @@ export interface CloudQuery<T> {
 export function useCloudQuery<T>(
   key: QueryKey,
   load: (signal: AbortSignal) => Promise<T>,
-  { refreshWhile, refreshEvery = LOOK_AGAIN_MS, keepsAnswer }: CloudQueryOptions<T> = {},
+  { refreshWhile, refreshEvery = LOOK_AGAIN_MS, keepsAnswer, isTyped }: CloudQueryOptions<T> = {},
 ): CloudQuery<T> {
   const client = useQueryClient();
   const queryKey = ["cloud", getAccount()?.email, ...key];
   const { data, error, isPending, refetch } = useQuery({
     queryKey,
-    queryFn: ({ signal }) => load(signal),
+    async queryFn({ signal }) {
+      if (isTyped) await new Promise((resolve) => setTimeout(resolve, TYPING_MS));
+      signal.throwIfAborted();
+      return load(signal);
+    },
     retry: false,
     networkMode: "always",
     placeholderData: keepsAnswer ? keepPreviousData : undefined,

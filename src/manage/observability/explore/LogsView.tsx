@@ -17,7 +17,7 @@ export function LogsView({ filter, onFilter }: ExploreProps) {
   const { data, error, reload } = useCloudQuery(
     ["obs-logs", minutes, service, level, text],
     () => searchLogs({ minutes, service, level, q: text }),
-    { keepsAnswer: true, refreshEvery: false },
+    { keepsAnswer: true, isTyped: true, refreshEvery: false },
   );
   return (
     <>

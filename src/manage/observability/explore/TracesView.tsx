@@ -14,7 +14,7 @@ export function TracesView({ filter, onFilter }: ExploreProps) {
   const { data, error } = useCloudQuery(
     ["obs-traces", minutes, service, onlyErrors],
     () => listTraces({ minutes, service, errors_only: onlyErrors }),
-    { keepsAnswer: true, refreshEvery: false },
+    { keepsAnswer: true, isTyped: true, refreshEvery: false },
   );
   if (opened) return <TraceDetails id={opened} onClose={() => setOpened(null)} />;
   return (

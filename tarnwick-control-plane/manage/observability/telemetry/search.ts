@@ -7,7 +7,7 @@ import {
   type TraceSummary,
 } from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
-import { latest, since } from "./times.ts";
+import { latest, MINUTE, since } from "./times.ts";
 
 const SHOWN = 200;
 const iso = (at: number) => new Date(at).toISOString();
@@ -37,6 +37,26 @@ const toLog = ({ id, at, level, ...log }: StoredLog): LogRecord => ({
   ...log,
 });
 
+/**
+ * After this, nothing came from the service: for a name that is typed half, all of the period would be read in vain.
+ */
+function lastSent(
+  db: Database,
+  tenant: string,
+  { kind, service, minutes }: { kind: "log" | "span"; service: string; minutes: number },
+): number {
+  if (!service) return latest();
+  const last = db.get<{ minute: number }>(
+    `SELECT minute FROM counts WHERE tenant = ? AND kind = ? AND minute >= ? AND name = ? COLLATE NOCASE
+     ORDER BY minute DESC LIMIT 1`,
+    tenant,
+    kind,
+    Math.floor(since(minutes) / MINUTE),
+    service,
+  );
+  return last ? (last.minute + 1) * MINUTE : 0;
+}
+
 export const createSearch = (db: Database) => ({
   searchLogs: (tenant: string, { minutes, service = "", level = "debug", q = "" }: LogFilter) =>
     db
@@ -46,7 +66,7 @@ export const createSearch = (db: Database) => ({
              AND (? = '' OR message LIKE ? ESCAPE '\\') ORDER BY at DESC, id DESC LIMIT ${SHOWN}`,
         tenant,
         since(minutes),
-        latest(),
+        lastSent(db, tenant, { kind: "log", service, minutes }),
         LOG_LEVELS.indexOf(level),
         service,
         q,
@@ -74,7 +94,7 @@ export const createSearch = (db: Database) => ({
            ORDER BY at DESC LIMIT ${SHOWN}`,
         tenant,
         since(filter.minutes),
-        latest(),
+        lastSent(db, tenant, { kind: "span", ...filter }),
         Number(filter.onlyErrors),
         filter.service,
         filter.service,

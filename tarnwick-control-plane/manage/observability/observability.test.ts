@@ -85,8 +85,6 @@ test("the official exporters deliver logs, traces and metrics, and each is found
   });
   metrics.getMeter("t").createCounter("orders").add(3);
   metrics.getMeter("t").createHistogram("basket").record(5);
-  // A total that ends in the moment in which it begins stands for one whose beginning isn't known.
-  await new Promise((resolve) => setTimeout(resolve, 5));
   await Promise.all([logs.forceFlush(), traces.forceFlush(), metrics.forceFlush()]);
   await Promise.all([logs.shutdown(), traces.shutdown(), metrics.shutdown()]);
 
@@ -190,6 +188,29 @@ test("what a counter gathered while nothing arrived is spread over that time", a
     return (await get<{ points: { v: number }[] }>(`/metrics/query?${query}`)).points[0]?.v;
   };
   expect([await read("sum"), await read("max")]).toEqual([50, 10]);
+});
+
+test.each([
+  ["a program that counts and ends at once", [], [3, 5]],
+  [
+    "one that ran before a collector read its numbers",
+    [{ key: "url.scheme", value: { stringValue: "http" } }],
+    [null, 2],
+  ],
+])("a total that begins as it is delivered, of %s", async (name, attributes, sums) => {
+  const start = Date.now();
+  for (const [index, asInt] of ["3", "5"].entries()) {
+    const point = { startTimeUnixNano: `${start}000000`, timeUnixNano: `${start + index}000000`, asInt };
+    const sum = { aggregationTemporality: 2, isMonotonic: true, dataPoints: [point] };
+    const scopeMetrics = [{ metrics: [{ name, sum }] }];
+    await deliver(
+      "metrics",
+      JSON.stringify({ resourceMetrics: [{ resource: { attributes }, scopeMetrics }] }),
+    );
+    const query = new URLSearchParams({ name, agg: "sum", minutes: "5", step_s: "300" });
+    const { points } = await get<{ points: { v: number | null }[] }>(`/metrics/query?${query}`);
+    expect(points[0]?.v).toBe(sums[index]);
+  }
 });
 
 test("JSON is taken with its hexadecimal ids; what can't be read is refused for good", async () => {

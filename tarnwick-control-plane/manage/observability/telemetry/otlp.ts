@@ -111,13 +111,18 @@ export function readDelivery({ signal, body, isGzip, isJson }: Delivery) {
       return (part.scopeSpans ?? []).flatMap(({ spans = [] }) => spans.map((span) => toSpan(span, service)));
     }),
     readings: (request.resourceMetrics ?? []).flatMap((part) => {
-      const from = { service: serviceOf(part), sender: keyOf(part.resource?.attributes) };
+      const attributes = part.resource?.attributes ?? [];
+      const isScraped = attributes.some(({ key }) => SCRAPED.has(key));
+      const from = { service: serviceOf(part), sender: keyOf(attributes), isScraped };
       return (part.scopeMetrics ?? []).flatMap(({ scope, metrics = [] }) =>
         metrics.flatMap((metric) => toReadings(metric, { ...from, scope: scope?.name ?? "" })),
       );
     }),
   };
 }
+
+/** How the address began from which a collector fetched the numbers; the second one is its older name. */
+const SCRAPED = new Set(["url.scheme", "http.scheme"]);
 
 const serviceOf = ({ resource }: Resource): string => {
   const name = resource?.attributes?.find(({ key }) => key === "service.name")?.value;

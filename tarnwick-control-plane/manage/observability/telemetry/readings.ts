@@ -14,8 +14,8 @@ export interface Reading extends Amount {
   at: number;
   name: string;
   service: string;
-  /** Only of totals: what they continue, and since when they count. */
-  total: { sender: string; series: string; since: number } | null;
+  /** Only of totals: what they continue, and since when they count. `isOffset`: they began at an unknown time before. */
+  total: { sender: string; series: string; since: number; isOffset: boolean } | null;
 }
 
 interface Point {
@@ -58,12 +58,14 @@ interface Origin {
   service: string;
   sender: string;
   scope: string;
+  /** A collector fetched it from a program's page of numbers. */
+  isScraped: boolean;
 }
 
 const CUMULATIVE = 2;
 const NO_VALUE = 1;
 
-export function toReadings(metric: Metric, { service, sender, scope }: Origin): Reading[] {
+export function toReadings(metric: Metric, { service, sender, scope, isScraped }: Origin): Reading[] {
   const { name, gauge, sum, histogram, exponentialHistogram, summary } = metric;
   const read = (points: Points | null | undefined, isTotal: boolean, toAmount: (point: Point) => Amount) =>
     (points?.dataPoints ?? [])
@@ -78,6 +80,8 @@ export function toReadings(metric: Metric, { service, sender, scope }: Origin): 
               sender: digest(sender),
               series: digest(JSON.stringify([scope, name, keyOf(point.attributes)])),
               since: toMs(point.startTimeUnixNano),
+              // Programs that count and end at once date both alike as well, but know when they began.
+              isOffset: isScraped && toMs(point.startTimeUnixNano) >= toMs(point.timeUnixNano),
             }
           : null,
       }));

@@ -29,7 +29,7 @@ export function takeDifferences(db: Database, tenant: string, readings: Reading[
   return readings.flatMap((reading) => {
     const { total, at } = reading;
     if (!total) return reading;
-    const { sender, series, since } = total;
+    const { sender, series, since, isOffset } = total;
     const previous = db.get<{ at: number; amount: string; pause: number | null }>(
       "SELECT at, amount, pause FROM totals WHERE tenant = ? AND sender = ? AND series = ? AND since = ?",
       tenant,
@@ -63,7 +63,7 @@ export function takeDifferences(db: Database, tenant: string, readings: Reading[
         at: previous.at + (time / parts) * (index + 1),
       }));
     }
-    const isWatchedSinceStart = since < at && (known.has(sender) || since > now - FRESH);
+    const isWatchedSinceStart = !isOffset && (known.has(sender) || since > now - FRESH);
     return isWatchedSinceStart ? reading : [];
   });
 }

@@ -4,7 +4,7 @@ import type { ThreadScroll } from "./useThreadScroll.ts";
 interface ThreadEntriesProps<Item> {
   items: readonly Item[];
   virtualizer: ThreadScroll["virtualizer"];
-  /** Of each entry. */
+  /** Of each entry. With layout containment, Chromium leaves entries white that a jump to the end brings into view. */
   className: string;
   children(item: Item): ReactNode;
 }

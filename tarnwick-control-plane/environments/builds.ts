@@ -17,6 +17,7 @@ import {
   isUnderWay,
   listBuilds,
   newestBuiltCommit,
+  outdateBuilds,
 } from "./buildRecords.ts";
 import { isClonedPersonally } from "./forRun.ts";
 import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
@@ -234,5 +235,6 @@ async function isStale(
 
 /** For an environment that no run will start from any more. */
 export async function removeBuilds({ db, settings }: Services, environmentId: string): Promise<void> {
+  outdateBuilds(db, environmentId);
   for (const { id } of listBuilds(db, environmentId)) await removeFolder(folderOfBuild(settings, id));
 }

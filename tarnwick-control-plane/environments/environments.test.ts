@@ -268,6 +268,8 @@ test("one environment is the default, until it is archived", async () => {
   await eve.json(`/v1/environments/${second.id}`, undefined, "DELETE");
   expect(chosen()).toBeUndefined();
   expect(() => chooseEnvironment(cloud.services.db, eve.account, second.id)).toThrow("is archived");
+  await eve.json(`/v1/environments/${second.id}/restore`, undefined, "POST");
+  expect(chooseEnvironment(cloud.services.db, eve.account, second.id)?.name).toBe("Second");
 });
 
 test.each([

@@ -277,6 +277,13 @@ export function archiveEnvironment(db: Database, account: Account, id: string): 
   noteActivity(db, account, environment, "archived");
 }
 
+export function restoreEnvironment(db: Database, account: Account, id: string): CloudEnvironment {
+  const environment = requireEnvironment(db, account, id);
+  db.run("UPDATE environments SET archived = 0 WHERE id = ?", id);
+  noteActivity(db, account, environment, "restored");
+  return requireEnvironment(db, account, id);
+}
+
 const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
   db
     .all<{ name: string; hint: string; build_only: number; not_secret: number }>(

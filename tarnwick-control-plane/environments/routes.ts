@@ -20,6 +20,7 @@ import {
   listEnvironments,
   listEnvironmentVersions,
   requireEnvironment,
+  restoreEnvironment,
   rollBack,
 } from "./records.ts";
 import {
@@ -105,6 +106,9 @@ export const environmentsGroup: Group = {
       await removeBuilds(services, id);
       return c.body(null, 204);
     });
+    app.post("/v1/environments/:id/restore", (c) =>
+      c.json(restoreEnvironment(db, c.var.account, changeable(c).id)),
+    );
 
     app.get("/v1/environments/:id/versions", (c) => c.json(listEnvironmentVersions(db, environmentOf(c).id)));
     app.post("/v1/environments/:id/rollback/:version", (c) =>

@@ -16,6 +16,7 @@ export const environmentSubjects: Record<string, Subject> = {
       "PATCH /v1/environments/:id": { body: { description: "changed" } },
       "GET /v1/environments/:id/versions": forTeammates,
       "POST /v1/environments/:id/rollback/:version": {},
+      "POST /v1/environments/:id/restore": {},
       "PUT /v1/environments/:id/secrets": { body: { name: "KEY", value: "abc" } },
       "GET /v1/environments/:id/audit": forTeammates,
       "GET /v1/environments/:id/builds": forTeammates,

@@ -62,6 +62,8 @@ export const updateEnvironment = (id: string, body: EnvironmentPatch) =>
   recordCall("update environment", pathOf(id), { method: "PATCH", body });
 
 export const archiveEnvironment = (id: string) => cloudRemoval("archive", pathOf(id));
+export const restoreEnvironment = (id: string) =>
+  recordCall("restore environment", pathOf(id, "/restore"), { method: "POST" });
 
 export const listEnvironmentVersions = (id: string, signal?: AbortSignal) =>
   recordCall<EnvironmentVersion[]>("list versions", pathOf(id, "/versions"), { signal });

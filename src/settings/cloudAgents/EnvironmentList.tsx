@@ -2,10 +2,12 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
+import { showUndo } from "../../app/notices/notices.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import {
   archiveEnvironment,
   createEnvironment,
+  restoreEnvironment,
   updateEnvironment,
 } from "../../services/controlPlane/environments.ts";
 import { EnvironmentEditor } from "./EnvironmentEditor.tsx";
@@ -84,14 +86,26 @@ interface EnvironmentCardProps extends EnvironmentSectionProps {
   onEdit(): void;
 }
 
+type CardAction = "copy" | "default" | "archive" | "restore";
+
 const ONLY_KEEPERS =
   "Only the person who made this environment and the workspace's owner can change it. Your copy has no credentials.";
 
 function EnvironmentCard({ env, wasEdited, onEdit, onChanged, onError }: EnvironmentCardProps) {
   const { id, name, version, is_default, description, spec, secrets, can_change = true } = env;
-  const { running, attempt } = useAttempt<"copy" | "default" | "archive">(onError);
-  const run = async (action: "copy" | "default" | "archive", change: () => Promise<unknown>) => {
-    if (await attempt(action, change)) await onChanged();
+  const { running, attempt } = useAttempt<CardAction>(onError);
+  const run = async (action: CardAction, change: () => Promise<unknown>) => {
+    const isDone = await attempt(action, change);
+    if (isDone) await onChanged();
+    return isDone;
+  };
+  const restore = async () => {
+    await restoreEnvironment(id);
+    if (is_default) await updateEnvironment(id, { is_default: true });
+  };
+  const archive = async () => {
+    if (await run("archive", () => archiveEnvironment(id)))
+      showUndo(`“${name}” archived`, () => void run("restore", restore));
   };
   const facts = [
     `${spec.repos?.length ?? 0} repositories`,
@@ -130,11 +144,7 @@ function EnvironmentCard({ env, wasEdited, onEdit, onChanged, onError }: Environ
                 Make default
               </Button>
             )}
-            <Button
-              aria-label={`Archive ${name}`}
-              disabled={running !== null}
-              onClick={() => void run("archive", () => archiveEnvironment(id))}
-            >
+            <Button aria-label={`Archive ${name}`} disabled={running !== null} onClick={() => void archive()}>
               Archive
             </Button>
           </>

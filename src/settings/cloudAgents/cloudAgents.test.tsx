@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toasts } from "../../app/notices/notices.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { CloudAgentsPage } from "./CloudAgentsPage.tsx";
 
@@ -120,6 +121,22 @@ test("an environment keeps what has no field, and takes over what the agent foun
   expect(sent.at(-1)?.body).toMatchObject({ name: "Web app", spec: { env: { MODE: "test" } } });
   expect(sent.at(-1)?.body).not.toHaveProperty("note");
   expect(screen.queryByText("Old")).toBeNull();
+});
+
+test("an environment that was archived by a slip comes back, as the default that it was", async () => {
+  replies["GET /v1/environments"] = [environment({ is_default: true })];
+  const user = open();
+  await user.click(await screen.findByRole("button", { name: "Archive Web app" }));
+  await vi.waitFor(() => expect(toasts.get()).toHaveLength(1));
+  toasts.get()[0]?.action?.run();
+  const path = "/v1/environments/env_1";
+  await vi.waitFor(() =>
+    expect(sent).toEqual([
+      { call: `DELETE ${path}` },
+      { call: `POST ${path}/restore` },
+      { call: `PATCH ${path}`, body: { is_default: true } },
+    ]),
+  );
 });
 
 test("an environment that only its maker may change can be copied", async () => {

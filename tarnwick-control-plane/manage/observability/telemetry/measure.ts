@@ -10,7 +10,7 @@ import {
 } from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
 import { aggregate, percentile, type Sample } from "./aggregate.ts";
-import { summarizeSlots } from "./requests.ts";
+import { REQUESTS, summarizeSlots } from "./requests.ts";
 import { asPattern, OF_SERVICE } from "./search.ts";
 import { latest, MINUTE, since } from "./times.ts";
 
@@ -46,8 +46,7 @@ const last = (minutes: number): Period => ({ from: since(minutes), until: Date.n
 export const createMeasure = (db: Database) => {
   const readRequests = (tenant: string, { from, until }: Period, service = "") =>
     db.all<Measured>(
-      `SELECT service, name, duration, error FROM spans INDEXED BY requests
-       WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ${OF_SERVICE}`,
+      `SELECT service, name, duration, error ${REQUESTS} AND ${OF_SERVICE}`,
       tenant,
       from,
       until,
@@ -194,8 +193,7 @@ export const createMeasure = (db: Database) => {
         return found?.matching ?? silence();
       }
       // Counted where they lie: a day may have millions.
-      const requests = `FROM spans INDEXED BY requests
-        WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ${OF_SERVICE}`;
+      const requests = `${REQUESTS} AND ${OF_SERVICE}`;
       const those = [tenant, period.from, period.until, service];
       const { n, errors, duration } = db.get<{ n: number; errors: number; duration: number }>(
         `SELECT count(*) AS n, total(error) AS errors, total(duration) AS duration ${requests}`,

@@ -1,9 +1,17 @@
 import { expect, test } from "vitest";
 import { dice } from "../../../../system/testing/dice.ts";
-import { openTelemetryStore } from "./store.ts";
+import { openTelemetryStore, type TelemetryStore } from "./store.ts";
 
 const MINUTE = 60_000;
 const SEED = 7;
+
+function take(store: TelemetryStore, spans: object[]): void {
+  const resource = { attributes: [{ key: "service.name", value: { stringValue: "shop" } }] };
+  const body = new TextEncoder().encode(
+    JSON.stringify({ resourceSpans: [{ resource, scopeSpans: [{ spans }] }] }),
+  );
+  store.take("t", { signal: "traces", body, isGzip: false, isJson: true });
+}
 
 test("a day of services is told as exactly as an hour of them, but for the last digits", () => {
   const random = dice(SEED);
@@ -16,15 +24,11 @@ test("a day of services is told as exactly as an hour of them, but for the last 
       spanId: `${from}${index}`.padStart(16, "0").slice(-16),
       name: index % 3 ? "GET /cart" : "POST /order",
       kind: 2,
-      startTimeUnixNano: `${BigInt(now - (index % 50) * MINUTE) * 1_000_000n}`,
-      endTimeUnixNano: `${BigInt(now - (index % 50) * MINUTE) * 1_000_000n + BigInt(Math.round(duration * 1e6))}`,
+      startTimeUnixNano: `${BigInt(now - (index % 50) * MINUTE) * 1_000_000n - BigInt(Math.round(duration * 1e6))}`,
+      endTimeUnixNano: `${BigInt(now - (index % 50) * MINUTE) * 1_000_000n}`,
       status: { code: index % 10 === 0 ? 2 : 1 },
     }));
-    const resource = { attributes: [{ key: "service.name", value: { stringValue: "shop" } }] };
-    const body = new TextEncoder().encode(
-      JSON.stringify({ resourceSpans: [{ resource, scopeSpans: [{ spans }] }] }),
-    );
-    store.take("t", { signal: "traces", body, isGzip: false, isJson: true });
+    take(store, spans);
   };
   send(1, durations.slice(0, 700));
   send(2, durations.slice(700));
@@ -49,4 +53,16 @@ test("a day of services is told as exactly as an hour of them, but for the last 
   expect(measure("avg_ms")).toBeCloseTo(durations.reduce((a, b) => a + b) / 2000);
   store.prune("t", now + MINUTE * 20);
   expect(store.measureServices("t", 24 * 60)).toEqual([]);
+});
+
+test("a request counts when it ends, however long it took", () => {
+  const store = openTelemetryStore(null);
+  const now = Date.now();
+  const [startTimeUnixNano, endTimeUnixNano] = [40, 1].map((ago) => `${now - ago * MINUTE}000000`);
+  const ids = { traceId: "1".padStart(32, "0"), spanId: "1".padStart(16, "0") };
+  take(store, [{ ...ids, name: "import", kind: 5, startTimeUnixNano, endTimeUnixNano, status: { code: 2 } }]);
+  const period = { from: now - 5 * MINUTE, until: now };
+  expect(store.measure("t", period, { source: "apm", measure: "requests" })).toBe(1);
+  expect(store.measure("t", period, { source: "apm", measure: "error_rate" })).toBe(100);
+  expect(store.measureServices("t", 5)).toMatchObject([{ service: "shop", error_rate: 100 }]);
 });

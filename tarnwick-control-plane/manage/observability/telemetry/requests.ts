@@ -13,6 +13,16 @@ const STEP = Math.log(1.05);
 const SHORTEST = 0.01;
 const stepOf = (duration: number): number => Math.round(Math.log(Math.max(duration, SHORTEST)) / STEP);
 
+/**
+ * Of a tenant, from one time up to another. Nobody hears of a request before its end, so that is when it counts: by
+ * its beginning, a long one would lie in a past that was looked at already.
+ */
+export const REQUESTS = `FROM spans INDEXED BY requests
+  WHERE tenant = ? AND at + duration >= ? AND at + duration < ? AND request = 1`;
+
+export const requestsByEnd = `DROP INDEX requests;
+  CREATE INDEX requests ON spans (tenant, at + duration, service, name, duration, error) WHERE request = 1;`;
+
 /** How many requests took how many steps. */
 type Times = Record<string, number>;
 
@@ -29,7 +39,7 @@ function addTimes(to: Times, from: Times): void {
 export function countRequests(db: Database, tenant: string, spans: readonly SpanRow[]): void {
   const groups = Map.groupBy(
     spans.filter(({ isRequest }) => isRequest),
-    ({ at, service, name }) => JSON.stringify([slotOf(at), service, name]),
+    ({ at, duration, service, name }) => JSON.stringify([slotOf(at + duration), service, name]),
   );
   for (const [key, group] of groups) {
     const [slot, service, name] = JSON.parse(key) as [number, string, string];
@@ -76,7 +86,7 @@ export function summarizeSlots(db: Database, tenant: string, from: number): ApmS
     tenant,
   );
   const uncounted = db.get(
-    "SELECT 1 FROM spans INDEXED BY requests WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 LIMIT 1",
+    `SELECT 1 ${REQUESTS} LIMIT 1`,
     tenant,
     from,
     (first?.slot ?? Number.POSITIVE_INFINITY) * SLOT,

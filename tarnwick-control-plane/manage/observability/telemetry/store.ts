@@ -4,7 +4,7 @@ import { type Database, openDatabase } from "../../../shared/database.ts";
 import { createMeasure } from "./measure.ts";
 import { type Delivery, readDelivery, type SpanRow } from "./otlp.ts";
 import { createPrune } from "./prune.ts";
-import { countRequests, requestsTable } from "./requests.ts";
+import { countRequests, requestsByEnd, requestsTable } from "./requests.ts";
 import { createSearch } from "./search.ts";
 import { MINUTE, settle } from "./times.ts";
 import { takeDifferences } from "./totals.ts";
@@ -54,6 +54,7 @@ const tables = {
     requestsTable,
     `-- Between its last two deliveries
      ALTER TABLE totals ADD COLUMN pause REAL;`,
+    requestsByEnd,
   ],
 };
 
@@ -101,9 +102,9 @@ function createTake(db: Database) {
         const fresh = settleTrace(part, now).filter((span) => addSpan(db, tenant, span));
         if (fresh.length > 0) addToTrace(db, tenant, fresh);
         added.push(...fresh);
-        for (const { at, service, isError } of fresh) {
-          count("span", at, service);
-          if (isError) count("error_span", at);
+        for (const { at, duration, service, isError } of fresh) {
+          count("span", at + duration, service);
+          if (isError) count("error_span", at + duration);
         }
       }
       countRequests(db, tenant, added);
@@ -138,7 +139,7 @@ function createTake(db: Database) {
 
 /** Its steps keep their distances. */
 function settleTrace(spans: SpanRow[], now: number): SpanRow[] {
-  const last = spans.reduce((last, { at }) => Math.max(last, at), 0);
+  const last = spans.reduce((last, { at, duration }) => Math.max(last, at + duration), 0);
   const ahead = last - settle(last, now);
   return ahead > 0 ? spans.map((span) => ({ ...span, at: span.at - ahead })) : spans;
 }

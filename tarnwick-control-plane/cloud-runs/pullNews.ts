@@ -16,7 +16,7 @@ import type { RunServices } from "./work.ts";
 
 export interface PullNews {
   isOpen: boolean;
-  /** `key` tells one that was seen to from a new one. */
+  /** What matters most comes first. `key` tells one that was seen to from a new one. */
   items: { key: string; text: string }[];
 }
 
@@ -210,5 +210,5 @@ async function readGithub(
     .filter((review) => isHeard(review) && review.body && review.state !== "PENDING")
     .map(({ id, body }) => ({ key: `review ${id}`, text: body ?? "" }));
   const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];
-  return { isOpen: true, items: [...conflicts, ...checks, ...red, ...comments, ...verdicts] };
+  return { isOpen: true, items: [...conflicts, ...comments, ...verdicts, ...red, ...checks] };
 }

@@ -51,7 +51,8 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const pull = { state: "open", mergeable: true, head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
   github.answers[`GET ${place}/pulls/7`] = pull;
   const failed = { name: "create c.txt with two", conclusion: "failure", app: { slug: "github-actions" } };
-  const checks = { check_runs: [{ id: 1, ...failed }] };
+  const long = { id: 2, name: "report", conclusion: "failure", output: { summary: "Red. ".repeat(5000) } };
+  const checks = { check_runs: [{ id: 1, ...failed }, long] };
   github.answers[`GET ${place}/actions/jobs/1/logs`] = { log: "expected 1 to be 2" };
   github.answers[`GET ${place}/commits/abc/check-runs`] = checks;
   github.answers[`GET ${place}/commits/abc/status`] = {
@@ -93,6 +94,9 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   expect(told).toContain("expected 1 to be 2");
   expect(told).toContain("The check “ci/tests” failed.");
   expect(told).not.toContain("stranger");
+  await later();
+  const whole = JSON.stringify((await settled(id, 2)).steps);
+  expect(whole, "what was too long beside the rest").toContain(long.output.summary);
   const isLookedAt = async () => {
     const before = github.calls.length;
     await later();
@@ -118,7 +122,7 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   github.answers[`GET ${place}/pulls/7`] = { ...pull, state: "closed" };
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
   await later();
-  await settled(id, 1);
+  await settled(id, 2);
 });
 
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {

@@ -15,6 +15,16 @@ const MOST_FIXES = 5;
 const LONGEST_WATCH_MS = 30 * 24 * 3600_000;
 const LONGEST_TEXT = 20_000;
 
+/** As much as one message takes, and at least one of them: the others come with a later look. */
+function takeFitting(items: PullNews["items"]): PullNews["items"] {
+  let length = 0;
+  const end = items.findIndex(({ text }) => {
+    length += text.length;
+    return length > LONGEST_TEXT;
+  });
+  return end < 0 ? items : items.slice(0, Math.max(end, 1));
+}
+
 export interface PullWatch {
   /** For every run that has ended by itself; does nothing for those that nobody wants watched. */
   begin(run: Run): void;
@@ -66,7 +76,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
       if (!run || isActive(run)) return;
       if (!isOpen) return clock.cancel(KIND, id);
       const { fixes, seen } = run.progress.watch ?? { fixes: 0, seen: [] };
-      const fresh = items.filter(({ key }) => !seen.includes(key));
+      const fresh = takeFitting(items.filter(({ key }) => !seen.includes(key)));
       if (fresh.length === 0) return;
       // GitHub doesn't know at every moment whether there is a conflict.
       const watch = { fixes: fixes + 1, seen: [...seen, ...fresh.map(({ key }) => key)] };
@@ -75,10 +85,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
         JSON.stringify({ ...run.progress, watch }),
         id,
       );
-      const list = fresh
-        .map(({ text }) => `- ${text}`)
-        .join("\n")
-        .slice(0, LONGEST_TEXT);
+      const list = fresh.map(({ text }) => `- ${text}`).join("\n");
       goOn(run, `Your pull request needs another look:\n\n${list}`);
     });
   });

@@ -11,7 +11,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
-import { showError } from "../../app/notices/notices.ts";
+import { showError, showUndo } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { CommandRunView } from "../../conversation/steps/CommandRunView.tsx";
@@ -88,6 +88,10 @@ interface TaskRowsProps {
 
 function TaskRows({ root, onRun, onShow }: TaskRowsProps) {
   const tasks = useSavedTasks(root);
+  const remove = async (task: SavedTask) => {
+    await deleteSavedTask(task, root || undefined);
+    showUndo(`“${task.name}” deleted`, () => void addSavedTask(task, root || undefined).catch(showError));
+  };
   if (tasks?.length === 0) return <p className="tasks-none">No tasks yet.</p>;
   return tasks?.map((task) => {
     const run = runOfTask(task, root);
@@ -120,7 +124,7 @@ function TaskRows({ root, onRun, onShow }: TaskRowsProps) {
           size={13}
           label="Delete task"
           aria-description={task.name}
-          onClick={() => void deleteSavedTask(task, root || undefined).catch(showError)}
+          onClick={() => void remove(task).catch(showError)}
         />
       </div>
     );

@@ -6,6 +6,7 @@ import {
   saveCustomMode,
 } from "../../../agents/modes/index.ts";
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { showUndo } from "../../../app/notices/notices.ts";
 import { ComposerPlusMenu, type ComposerPlusMenuProps } from "../menus/ComposerPlusMenu.tsx";
 import { CustomModeDialog } from "../menus/CustomModeDialog.tsx";
 
@@ -62,6 +63,7 @@ export function ModeChip({ onOpenMarketplace, ...menu }: Props) {
               deleteCustomMode(edit.id);
               if (menu.mode === edit.id) menu.onMode("plan");
               setEdited(null);
+              showUndo(`“${edit.label}” deleted`, () => void saveCustomMode(edit));
             })
           }
         />

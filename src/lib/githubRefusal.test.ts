@@ -69,6 +69,15 @@ const CASES: [what: string, status: number, headers: Record<string, string>, tex
       { kind: "sso", address: SSO },
     ],
     ["a ruleset", 409, {}, MESSAGE("Repository rule violations found"), { kind: "protected" }],
+    [
+      "a branch to which only some may push",
+      403,
+      {},
+      MESSAGE(
+        "You're not authorized to push to this branch. Visit https://docs.github.com/articles/about-protected-branches/ for more information.",
+      ),
+      { kind: "protected" },
+    ],
     ["a missing right", 403, {}, MESSAGE("Resource not accessible by integration"), { kind: "noRight" }],
     ["nothing there", 404, {}, MESSAGE("Not Found"), { kind: "notThere" }],
     [

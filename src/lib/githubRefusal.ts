@@ -29,7 +29,7 @@ const LIMITED = /rate limit|abuse detection|RATE_LIMIT/i;
 const BUSY =
   /something went wrong while executing your query|may be the result of a timeout|error connecting to|timeout trying to|timed out|i\/o timeout|TLS handshake timeout|connection (?:refused|reset)|no such host|could not resolve host|(?:: |unexpected )EOF\b|invalid character '<'/i;
 const SIGNED_OUT = /bad credentials|requires authentication|gh auth login|token in \S+ is invalid/i;
-const PROTECTED = /rule violations|protected branch|changes must be made through a pull request/i;
+const PROTECTED = /rule violations|protected[ -]branch|changes must be made through a pull request/i;
 const NO_RIGHT = /\bFORBIDDEN\b|not accessible by|correct permissions/i;
 const NOT_THERE = /\bNOT_FOUND\b|could not resolve to an?\b/i;
 

@@ -62,12 +62,12 @@ export async function holdsRepositories(root?: string): Promise<boolean> {
   return Boolean(found?.trim());
 }
 
-async function replaceRemote(name: string, url: string, root?: string): Promise<GitActionResult> {
-  const known = (await listRemotes(root)).find((remote) => remote.name === name);
+async function replaceOrigin(url: string, root?: string): Promise<GitActionResult> {
+  const known = (await listRemotes(root)).find(({ name }) => name === "origin");
   // To take it away would make branches forget that they belong to it.
   if (known?.url === url) return { ok: true, output: "" };
-  await removeRemote(name, root);
-  return name === "origin" ? addOrigin(url, root) : addRemote(name, url, root);
+  await removeRemote("origin", root);
+  return addOrigin(url, root);
 }
 
 export async function publishToGitHub(
@@ -92,7 +92,7 @@ export async function publishToGitHub(
     return { ...failed(created), ...(existing && { existing }) };
   }
   const { nameWithOwner, httpsUrl, htmlUrl: url } = created;
-  const connected = await replaceRemote("origin", httpsUrl, root);
+  const connected = await replaceOrigin(httpsUrl, root);
   noteOwnRepository(root || getWorkspaceRoot());
   const pushed = connected.ok ? await pushCurrentBranch(root, "origin") : connected;
   return pushed.ok
@@ -115,7 +115,7 @@ export async function connectRemote(
     const first = await commitNothing(root);
     if (!first.ok) return failed(first.output.trim());
   }
-  const connected = await replaceRemote("origin", address, root);
+  const connected = await replaceOrigin(address, root);
   if (!connected.ok) return connected;
   noteOwnRepository(root || getWorkspaceRoot());
   const page = remoteWebUrl(address);
@@ -149,10 +149,13 @@ export async function pushToFork(
   if (typeof fork === "string") return refuse(fork);
   const isFork = ({ url }: RemoteEntry) => remoteWebUrl(url) === remoteWebUrl(fork.httpsUrl);
   // The user may have it already, under a name and an address of their own.
-  const known = (await listRemotes(root)).find(isFork);
-  const remote = known?.name ?? "fork";
+  const remotes = await listRemotes(root);
+  const known = remotes.find(isFork);
+  // A remote called "fork" may be a colleague's.
+  const newName = remotes.some(({ name }) => name === "fork") ? fork.nameWithOwner.replace("/", "-") : "fork";
+  const remote = known?.name ?? newName;
   if (!known) {
-    const connected = await replaceRemote(remote, fork.httpsUrl, root);
+    const connected = await addRemote(remote, fork.httpsUrl, root);
     if (!connected.ok) return refuse(connected.output);
   }
   const pushed = await pushCurrentBranch(root, remote);

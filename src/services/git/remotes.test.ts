@@ -423,6 +423,11 @@ describe("GitHub", () => {
     expect(await pushToFork("main", root)).toMatchObject({ ok: true });
     expect(await getPushRemote(root)).toBe("mine");
     expect(git(root, "remote")).toBe("mine\norigin\n");
+    git(root, "remote", "set-url", "mine", `${github.url}/carol/engine`);
+    git(root, "remote", "rename", "mine", "fork");
+    expect(await pushToFork("main", root)).toMatchObject({ ok: true });
+    expect(await getPushRemote(root)).toBe("ada-engine");
+    expect(git(root, "remote", "get-url", "fork").trim()).toBe(`${github.url}/carol/engine`);
     expect(await pushToFork("", root)).toMatchObject({ ok: false, output: "No current branch to publish." });
     git(root, "remote", "set-url", "origin", origin);
     expect(await pushToFork("main", root)).toMatchObject({

@@ -65,8 +65,8 @@ export async function commitPendingChanges(
       body: rest.join("\n").trim(),
       edits: head ? await placeEdits(parts, head, edits) : edits,
     };
-    if (head && newBranch) await createGitHubBranch(parts, newBranch, head);
-    const oid = head ? await commitSurely(request, head) : null;
+    const commit = newBranch ? commitToNewBranch : commitSurely;
+    const oid = head ? await commit(request, head) : null;
     discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request).catch(tellMissingRight)));
     return oid ? { ok: true, oid } : { ok: true };
   } catch (error) {
@@ -101,6 +101,15 @@ async function commitSurely(request: CommitRequest, head: string): Promise<strin
     if (error instanceof BranchMoved) throw error;
     throw new Error(`GitHub is busy or can't be reached, so nothing was committed. (${messageOf(error)})`);
   }
+}
+
+async function commitToNewBranch(request: CommitRequest, head: string): Promise<string | null> {
+  const { root, branch } = request;
+  if (await createGitHubBranch(root, branch, head)) return commitSurely(request, head);
+  // An earlier try may have made it, and only the answer got lost.
+  const made = await findOwnCommit(request, head);
+  if (!made) throw new Error(`There is a branch named ${branch} already.`);
+  return made;
 }
 
 /** The branch's last commit, when it is the one that was asked for. */

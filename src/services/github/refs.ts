@@ -44,16 +44,19 @@ async function readCommit(path: string): Promise<string> {
   throw await githubError("", reply);
 }
 
-/** Rejects when there is one of that name with other commits. */
-export async function createGitHubBranch(repo: GitHubRootRef, name: string, commit: string): Promise<void> {
+/** False when there is one of that name with other commits. */
+export async function createGitHubBranch(
+  repo: GitHubRootRef,
+  name: string,
+  commit: string,
+): Promise<boolean> {
   const body = { ref: `refs/heads/${name}`, sha: commit };
   const reply = await githubFetch(`${repoPath(repo)}/git/refs`, { method: "POST", body });
-  if (reply.ok) return;
+  if (reply.ok) return true;
   const path = `${repoPath(repo)}/branches/${encodeURIComponent(name)}`;
   const present = reply.status === 422 ? await readGitHub<{ commit?: { sha?: string } }>(path) : null;
   // As an earlier try has left it.
-  if (present?.commit?.sha === commit) return;
-  if (present) throw new Error(`There is a branch named ${name} already.`);
+  if (present) return present.commit?.sha === commit;
   throw await githubError("createBranch", reply);
 }
 

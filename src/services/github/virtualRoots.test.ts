@@ -217,6 +217,22 @@ it("brings edits of a protected branch to a new one", async () => {
   expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 0]);
 });
 
+it("commits to a new branch once, also when GitHub goes away in the middle", async () => {
+  await edit();
+  github.commitAnswers = "lost";
+  let isAway = false;
+  github.override = (request, response) => {
+    if (isAway) response.writeHead(503).end();
+    isAway ||= request.url === "/api/graphql";
+    return undefined;
+  };
+  const error = expect.stringContaining("nothing is committed twice");
+  expect(await commitPendingChanges(root, "Greet", "greet")).toMatchObject({ ok: false, error });
+  github.override = undefined;
+  expect(await commitPendingChanges(root, "Greet", "greet")).toMatchObject({ ok: true });
+  expect(listPendingChanges(root)).toEqual([]);
+});
+
 it("finds edits again that the last window left", async () => {
   await edit();
   vi.resetModules();

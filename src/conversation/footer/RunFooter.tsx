@@ -6,7 +6,12 @@ import { useAwayHost, useHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { formatUsd } from "../../lib/format/money.ts";
-import { getRepoStatus, onRepoStatusChanged, refreshRepoStatus } from "../../services/repos/index.ts";
+import {
+  followRepoStatus,
+  getRepoStatus,
+  onRepoStatusChanged,
+  refreshRepoStatus,
+} from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { CloudThreadInfo } from "../state/types.ts";
 import { ContextGauge } from "./ContextWindow.tsx";
@@ -64,10 +69,11 @@ export function RunFooter(props: Props) {
   );
 }
 
-/** The session list keeps what is known of the folder fresh; without it there is a first look. */
 function useBranch(root: string): string {
   useEffect(() => {
-    if (root && !getRepoStatus(root)) void refreshRepoStatus(root);
+    if (!root) return;
+    void refreshRepoStatus(root);
+    return followRepoStatus([root]);
   }, [root]);
   return useStored(onRepoStatusChanged, () => getRepoStatus(root)?.branch ?? "");
 }

@@ -1,13 +1,10 @@
 import { useEffect } from "react";
 import type { ListedSession } from "../../agents/types.ts";
-import { getRepoStatus, refreshRepoStatus } from "../../services/repos/index.ts";
-import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+import { followRepoStatus, getRepoStatus, refreshRepoStatus } from "../../services/repos/index.ts";
+import { onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { fetchPullRequestStatus, hasUpstream, sessionCheckoutPath } from "./checkout.ts";
 
 const STATUS_PERIOD_MS = 30_000;
-/** Agents and git change many files at once. */
-const CHANGE_DELAY_MS = 500;
 const PULL_REQUEST_DELAY_MS = 1500;
 const PULL_REQUEST_PERIOD_MS = 120_000;
 /** A browser opens few connections to one service; the user's own requests need some of them. */
@@ -55,23 +52,6 @@ function startPolls(paths: readonly string[]): () => void {
   };
 }
 
-/** What was just changed, or committed, in the open folder shows before the next round. */
-function followChanges(paths: readonly string[]): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const refresh = () => {
-    timer = undefined;
-    const root = getWorkspaceRoot();
-    for (const path of paths) if (path === root || path.startsWith(`${root}/`)) void refreshRepoStatus(path);
-  };
-  const stop = onWorkspaceChanged(() => {
-    timer ??= setTimeout(refresh, CHANGE_DELAY_MS);
-  });
-  return () => {
-    stop();
-    clearTimeout(timer);
-  };
-}
-
 /** Keeps the git state of the sessions' checkouts fresh while they are shown. */
 export function useGitPolls(sessions: readonly ListedSession[]): void {
   const key = [...new Set(sessions.map(sessionCheckoutPath))].filter(Boolean).sort().join("\n");
@@ -84,7 +64,8 @@ export function useGitPolls(sessions: readonly ListedSession[]): void {
       stop();
       stop = startPolls(paths);
     });
-    const stopWatching = followChanges(paths);
+    // What was just changed, or committed, shows before the next round.
+    const stopWatching = followRepoStatus(paths);
     return () => {
       stopWatching();
       stopFollowing();

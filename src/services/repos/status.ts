@@ -4,6 +4,8 @@ import { changedPath } from "../git/paths.ts";
 import { getOriginUrl } from "../git/remotes.ts";
 import { getGitStatus } from "../git/status.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { onWorkspaceChanged } from "../workspace/changes.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 
 export interface RepoStatus {
   isRepo: boolean;
@@ -65,4 +67,30 @@ async function readStatus(root: string): Promise<RepoStatus> {
 function store(root: string, status: RepoStatus): void {
   statuses.set(root, status);
   listeners.notify();
+}
+
+/** Agents and git change many files at once. */
+const CHANGE_DELAY_MS = 500;
+/** Those that each view shows. */
+const followed = new Set<readonly string[]>();
+let isDue = false;
+
+function refreshFollowed(): void {
+  isDue = false;
+  const root = getWorkspaceRoot();
+  for (const path of new Set([...followed].flat()))
+    if (path === root || path.startsWith(`${root}/`)) void refreshRepoStatus(path);
+}
+
+onWorkspaceChanged(() => {
+  if (isDue || followed.size === 0) return;
+  isDue = true;
+  setTimeout(refreshFollowed, CHANGE_DELAY_MS);
+});
+
+/** Until it is stopped, what is known of them is renewed with each change in the open folder. */
+export function followRepoStatus(paths: readonly string[]): () => void {
+  const shown = [...paths];
+  followed.add(shown);
+  return () => void followed.delete(shown);
 }

@@ -1,8 +1,9 @@
 /** Two people in two windows who write to each other, also after the control plane was started again. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { connectComputer, cookieOf, submit } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { fillIn } from "./userSteps.ts";
+import { ADA, fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -86,4 +87,33 @@ it("keeps what is being written where it was begun", async () => {
   await page.locator(".side-entry ::-p-text(Bob Miller)").click();
   await page.waitForSelector('aria/Message Bob Miller[role="textbox"]');
   expect(await textOf("Message Bob Miller")).toBe("Between us: ");
+});
+
+it("draws the newest messages of each long channel that is opened", async () => {
+  const { url } = people.cloud;
+  const { api_token } = await connectComputer(url, cookieOf(await submit(url, "/auth/sign-in", ADA)));
+  const post = async (path: string, body: object) => {
+    const headers = { authorization: `Bearer ${api_token}`, "content-type": "application/json" };
+    const reply = await fetch(`${url}/v1/spaces/${path}`, {
+      method: "POST",
+      headers,
+      body: JSON.stringify(body),
+    });
+    return (await reply.json()) as { id: string };
+  };
+  const names = ["alpha", "beta", "gamma"];
+  for (const name of names) {
+    const { id } = await post("channels", { name });
+    for (let n = 0; n < 60; n++)
+      await post(`channels/${id}/messages`, { body: "Words that fill the row. ".repeat(1 + ((n * 7) % 30)) });
+  }
+  // The document holds the messages in any case. An empty area makes a picture of some two thousand bytes.
+  const drawn = async () => {
+    const list = await ada.page.waitForSelector(".spaces-scroll-area");
+    return (await list?.screenshot())?.length;
+  };
+  for (const name of names) {
+    await openChannel(ada, name);
+    await expect.poll(drawn).toBeGreaterThan(20_000);
+  }
 });

@@ -104,16 +104,16 @@ it("draws the newest messages of each long channel that is opened", async () => 
   const names = ["alpha", "beta", "gamma"];
   for (const name of names) {
     const { id } = await post("channels", { name });
-    for (let n = 0; n < 60; n++)
-      await post(`channels/${id}/messages`, { body: "Words that fill the row. ".repeat(1 + ((n * 7) % 30)) });
+    for (let n = 0; n < 120; n++)
+      await post(`channels/${id}/messages`, {
+        body: "Words that fill the row. ".repeat(5 * (1 + ((n * 7) % 9))),
+      });
   }
-  // The document holds the messages in any case. An empty area makes a picture of some two thousand bytes.
-  const drawn = async () => {
-    const list = await ada.page.waitForSelector(".spaces-scroll-area");
-    return (await list?.screenshot())?.length;
-  };
   for (const name of names) {
     await openChannel(ada, name);
-    await expect.poll(drawn).toBeGreaterThan(20_000);
+    await shows(ada, ".spaces-body", "Words that fill the row.");
+    await expect.poll(() => ada.page.$eval(".spaces-scroll", (list) => list.scrollTop)).toBeGreaterThan(1000);
+    // The document holds the messages in any case. An empty window makes a picture of some fifty thousand bytes.
+    expect((await ada.page.screenshot()).length).toBeGreaterThan(100_000);
   }
 });

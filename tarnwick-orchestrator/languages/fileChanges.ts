@@ -11,8 +11,7 @@ const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   update: FileChangeType.Changed,
   delete: FileChangeType.Deleted,
 };
-/** What is in a package comes and goes with it. */
-const UNWATCHED = ["**/node_modules/[^@]*/**", "**/node_modules/@*/*/**", "**/.git/**"];
+const GIT_RECORDS = /(^|[\\/])\.git([\\/]|$)/;
 const PACKAGES = /^(?:.*?[\\/])?node_modules(?=[\\/]|$)/;
 const WILDCARD = /[*?{[]/;
 /** Package managers are done a while after the first package has come. */
@@ -91,13 +90,17 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     }
     if (files.length > 0) tell(files);
   };
-  const watchDeep = (folder: string, ignored: string[]) => {
+  const watchDeep = (folder: string) => {
+    const isToldHere = (file: string) =>
+      !GIT_RECORDS.test(path.relative(folder, file)) && (folder === root || !isInside(root, file));
     const heard = (_error: unknown, events: { path: string; type: keyof typeof TYPES }[]) =>
       hear(
         folder,
-        events.map((event) => ({ path: event.path, type: TYPES[event.type] })),
+        events
+          .filter((event) => isToldHere(event.path))
+          .map((event) => ({ path: event.path, type: TYPES[event.type] })),
       );
-    watchTree(folder, ignored, heard).then(end, () => undefined);
+    watchTree(folder, heard).then(end, () => undefined);
   };
   const watchFlat = (folder: string) => {
     try {
@@ -114,14 +117,14 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     }
   };
 
-  watchDeep(root, UNWATCHED);
+  watchDeep(root);
   return {
     add(patterns) {
       for (const { folder, isDeep } of patterns.map((pattern) => placeOf(pattern, root))) {
         if ((!isDeep && flat.has(folder)) || deep.some((known) => isInside(known, folder))) continue;
         if (isDeep) {
           deep.push(folder);
-          watchDeep(folder, [...UNWATCHED, root]);
+          watchDeep(folder);
         } else {
           flat.add(folder);
           watchFlat(folder);

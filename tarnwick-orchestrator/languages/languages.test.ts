@@ -16,6 +16,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { git } from "../../src/services/testing/localService.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
+import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { harmlessPython } from "./projectPython.ts";
@@ -296,6 +297,9 @@ test("a package counts also when somebody has looked for it while it was being i
     '{ "include": ["user.ts"], "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }',
   );
   write("user.ts", text);
+  write("node_modules/@lamps/oil/index.d.ts", "export declare const oil: number;");
+  // The window's own, which is there first.
+  onTestFinished(await watchFolder(project, () => {}));
   const servers = new LanguageServers(made());
   const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
   const codes = async () =>
@@ -306,9 +310,9 @@ test("a package counts also when somebody has looked for it while it was being i
     write("node_modules/.package-lock.json", "{}");
   };
   try {
-    write("node_modules/@lamps/oil/index.d.ts", "export declare const oil: number;");
+    expect(await codes()).toEqual([2307]);
     install();
-    expect(await codes()).toEqual([]);
+    await soon().toEqual([]);
     rmSync(path.join(project, "node_modules"), { recursive: true });
     await soon().toEqual([2307, 2307]);
     mkdirSync(path.join(project, "node_modules/lampkit"), { recursive: true });

@@ -5,8 +5,8 @@ import { IgnoredFolders, relativePath } from "./ignoredFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
 import { watchTree } from "./treeWatch.ts";
 
-/** Installed packages are too many to be watched, and nobody edits them. */
-const UNWATCHED = ["**/node_modules/**", "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
+/** Nobody edits installed packages. */
+const PACKAGES = /(^|\/)node_modules(\/|$)/;
 /** git writes these while it merely looks. */
 const GIT_NOISE = /(\.lock|[\\/]FETCH_HEAD|[\\/]refs[\\/]tarnwick[\\/].*)$/;
 const isGitNoise = (file: string) => file.includes(".git") && GIT_NOISE.test(file);
@@ -115,19 +115,21 @@ export async function watchFolder(
     const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
     if (!isOver && !isEmpty) changed(changes);
   });
-  const watch = (target: string, ignore: string[]) =>
-    watchTree(target, ignore, (error, events) => {
-      const files = events.filter((event) => !isGitNoise(event.path));
-      for (const event of files) notes.add(relativePath(place, event.path));
-      if (error) notes.addUnclear();
-      if (error || files.length > 0) note();
-    });
-  const stops = [stop, await watch(place, UNWATCHED)];
+  const hear = (error: Error | null, events: { path: string }[]) => {
+    const files = events
+      .filter((event) => !isGitNoise(event.path))
+      .map((event) => relativePath(place, event.path))
+      .filter((file) => !PACKAGES.test(file));
+    for (const file of files) notes.add(file);
+    if (error) notes.addUnclear();
+    if (error || files.length > 0) note();
+  };
+  const stops = [stop, await watchTree(place, hear)];
   const records = recordsElsewhere(place);
   if (records) {
     const heavy = ["objects", "logs", "lfs", "modules", "worktrees"].map((name) => path.join(records, name));
     // The files themselves are followed in any case.
-    await watch(records, heavy).then(
+    await watchTree(records, hear, heavy).then(
       (stopRecords) => stops.push(stopRecords),
       () => {},
     );

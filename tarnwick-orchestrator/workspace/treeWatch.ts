@@ -3,15 +3,28 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
 
+/** What is in a package comes and goes with it. */
+const UNWATCHED = [
+  "**/node_modules/[^@]*/**",
+  "**/node_modules/@*/*/**",
+  "**/.git/objects/**",
+  "**/.git/logs/**",
+  "**/.git/lfs/**",
+];
 const SETTLED_MS = 60;
 /** Nobody follows single files in them. */
 const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
 
-/** Answers how to stop. Rejects where the system has no room for another watch. */
+/**
+ * Answers how to stop. Rejects where the system has no room for another watch.
+ *
+ * All watches of a folder share one list of what is in it: what the first ignores, no other hears of. So whoever wants
+ * to hear less than the others of the same folder has to leave out events instead.
+ */
 export async function watchTree(
   root: string,
-  ignore: string[],
   heard: (error: Error | null, events: Event[]) => void,
+  ignore = UNWATCHED,
 ): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
   const { subscribe } = await import("@parcel/watcher");

@@ -33,8 +33,9 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
     estimateHeight,
     "end",
   );
-  const firstDrawn = virtualizer.getVirtualItems()[0]?.index ?? 0;
-  useOlderMessages(spaces, feed, firstDrawn < LOAD_AHEAD);
+  // While another page covers the list, nothing is drawn, and the user comes near nothing.
+  const [firstDrawn] = virtualizer.getVirtualItems();
+  useOlderMessages(spaces, feed, firstDrawn !== undefined && firstDrawn.index < LOAD_AHEAD);
 
   const last = feed.messages.at(-1);
   const isOwn = last?.author_user_id === spaces.me();

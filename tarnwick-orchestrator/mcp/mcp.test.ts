@@ -403,7 +403,7 @@ test("a stranger's branch starts no server unseen, however much agents may do, a
 
   const { stream, answer } = await begin("bypass-approvals");
   const isAboutBranch = ({ detail }: { detail?: unknown }) =>
-    String(detail).includes("commits by A from outside");
+    String(detail).includes("commits by A that aren't known to be the project's own");
   const card = await stream.next("confirm_request", isAboutBranch);
   expect(existsSync(ran)).toBe(false);
   await answer(card.id, "skip");
@@ -525,7 +525,10 @@ const callContext = () =>
   ({
     permissions: { check: async () => {} },
     signal: new AbortController().signal,
-    folders: { apart: [] },
+    folders: { recorded: [folders.root] },
+    changes: {
+      during: (_folder: string, _terminals: unknown, _listener: unknown, call: () => unknown) => call(),
+    },
   }) as unknown as ToolContext;
 const namesOf = (tools: Tool[]) => tools.map(({ shownName }) => shownName);
 

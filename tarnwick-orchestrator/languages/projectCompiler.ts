@@ -64,9 +64,14 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
     args: [bridge, "--stdio"],
     parts: path.dirname(program),
     env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" ") },
-    // Its own watch loses files that git or an editor replaces, and with them the project.
     options: {
-      tsserver: { path: program, useClientFileWatcher: true },
+      tsserver: {
+        path: program,
+        // Its own watch loses files that git or an editor replaces, and with them the project.
+        useClientFileWatcher: true,
+        // While the project loads, the second one would rename in a single file what stands in several.
+        useSyntaxServer: "never",
+      },
       disableAutomaticTypingAcquisition: true,
     },
     diagnose: diagnoseByCompiler,

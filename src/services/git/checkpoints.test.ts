@@ -222,6 +222,19 @@ describe.concurrent("checkpoints", () => {
     expect(git(root, "show", `${third?.ref}:new é.txt`)).toBe("two\n");
   });
 
+  it("names as left out only what it lacks, not what a restore overwrites", async () => {
+    const root = repository();
+    writeFiles(root, { "film.bin": "draft\n" });
+    const draft = (await createCheckpoint("draft", root))?.ref ?? "";
+    const large = Buffer.alloc(10 * 1024 * 1024 + 1);
+    writeFiles(root, { "film.bin": large });
+    const film = await createCheckpoint("film", root, "Film", draft);
+    expect(film?.leftOut).toBeUndefined();
+    writeFiles(root, { "other film.bin": large });
+    const films = await createCheckpoint("films", root, "Films", draft);
+    expect(films?.leftOut).toEqual({ files: 1, bytes: large.length });
+  });
+
   it("follows a new file that becomes a folder, and back", async () => {
     const root = repository();
     for (const file of ["build", "build/out.txt", "build"]) {

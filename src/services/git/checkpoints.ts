@@ -106,6 +106,15 @@ if [ -s "$names.over" ]; then
   xargs -0 printf './%s\\0' <"$names.over" |
     xargs -0 sh -c 'find "$@" -name .git -prune -o \\( -type f -o -type l \\) -print0' find |
     git update-index --add --replace -z --stdin && files=$(git write-tree) || exit 1
+  # These aren't left out any more.
+  if [ "$left" != "0 0" ]; then
+    git ls-files --others --exclude-standard -z >"$names" || exit 1
+    case $left in
+      *" 0") left="$(($(LC_ALL=C tr -cd '\\000' <"$names" | wc -c))) 0" ;;
+      *) left=$(pick '-type f -exec ls -ln {} +' |
+        awk '/^-/ { count++; bytes += $5 } END { printf "%d %.0f", count, bytes }') ;;
+    esac
+  fi
 fi`;
 
 /**

@@ -50,7 +50,7 @@ it("keeps all that a restore overwrites, however much is new, and tells what a c
   await restoreWorkspaceCheckpoint(alpha?.id ?? "", root, present);
   expect(novel()).toBe("v1");
   const [before] = await allCheckpoints(root);
-  expect(before).toMatchObject({ name: "Before “Alpha”", leftOut: { files: 5102 } });
+  expect(before).toMatchObject({ name: "Before “Alpha”", leftOut: { files: 5100 } });
   await restoreWorkspaceCheckpoint(before?.id ?? "", root, present);
   expect([novel(), readFileSync(path.join(root, "place/inside.txt"), "utf8")]).toEqual(["v2", "mine"]);
   expect(await saveCheckpoint("Beta", root, [], true)).toMatchObject({ leftOut: { files: 5102 } });

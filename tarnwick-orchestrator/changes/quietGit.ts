@@ -4,8 +4,11 @@ import { commandEnvironment } from "../workspace/shell.ts";
 
 const run = promisify(execFile);
 const MAX_OUTPUT = 512 * 1024 * 1024;
-/** Nothing that the repository's settings name is to be started for a look. */
-const QUIET = ["-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "--literal-pathspecs"];
+/** Nothing that the repository's settings name is to be started for a look. With threads a large index is there sooner. */
+const QUIET = [
+  ...["-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c", "index.threads=true"],
+  "--literal-pathspecs",
+];
 
 /** `index`: another one than the user's. */
 export async function quietGit(

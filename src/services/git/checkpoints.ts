@@ -127,17 +127,21 @@ export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
-if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 names="$GIT_INDEX_FILE.names"
+if [ -f "$dir/index" ]; then
+  cp -p "$dir/index" "$GIT_INDEX_FILE" && cp -p "$dir/index" "$GIT_INDEX_FILE.staged" || exit 1
+fi
+GIT_INDEX_FILE="$GIT_INDEX_FILE.staged" git write-tree >"$names.staged" 2>/dev/null & staging=$!
 # Looks through the folders while git reads what has changed.
 {
   git ls-files -v --cached --others --exclude-standard -z >"$names.all" || exit 1
   tr '\\n\\000' '\\000\\n' <"$names.all" |
     LC_ALL=C sed -n -e "/^[a-zS] /w $names.unwatched" -e 's/^? //p' | tr '\\n\\000' '\\000\\n' >"$names"
 } & looking=$!
-staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
 wait "$looking" || exit 1
+wait "$staging"
+staged=$(cat "$names.staged")
 # git is told to take some for unchanged, or to leave them alone, yet a restore overwrites them.
 watch_again() {
   LC_ALL=C sed -n "s/^$1 //p" <"$names.unwatched" | tr '\\n\\000' '\\000\\n' | git update-index "$2" -z --stdin

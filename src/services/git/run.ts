@@ -124,9 +124,12 @@ export const mayChangeFiles = (args: string) => !LEAVES_FILES.test(`${args} `);
 /** Adding a remote isn't among them: what the user connects counts as their own from then on, hooks and all. */
 const RUNS_NO_HOOKS = /^(?:--literal-pathspecs )?(?:add|reset -q|tag) /;
 
-/** An action, given by its arguments as shell text: `runGit("add -A")`. */
+/**
+ * An action, given by its arguments as shell text: `runGit("add -A")`. It writes a large index so that several threads can
+ * read it, as the look that follows does.
+ */
 export const runGit = (args: string, root?: string) =>
-  runAction(`${ENGLISH_GIT} ${args} 2>&1`, root, {
+  runAction(`${ENGLISH_GIT} -c index.threads=true ${args} 2>&1`, root, {
     changesFiles: mayChangeFiles(args),
     commits: args.startsWith("commit "),
     runsHooks: !RUNS_NO_HOOKS.test(args),

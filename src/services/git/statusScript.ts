@@ -102,7 +102,7 @@ const COUNT_NEW_LINES = `[ $# = 0 ] || printf '0\\t%s\\n' "$@"
  */
 export const QUICK_STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
 status=$(LC_ALL=C git -c core.quotePath=false -c color.status=false -c status.relativePaths=true \\
-  -c status.showUntrackedFiles=normal \\
+  -c status.showUntrackedFiles=normal -c index.threads=true \\
   status --short --branch --ahead-behind --renames 2>/dev/null) || exit 1
 ${FIND_REPOSITORY}
 case $status in '## No commits yet on '*)

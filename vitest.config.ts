@@ -18,7 +18,7 @@ const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig")
 
 const UNIT = {
   // With the quick fork, a shell is aborted at its start now and then while the machine is busy. The report says so.
-  retry: 1,
+  retry: 2,
   setupFiles: "scripts/testSetup.ts",
   // As the application does for its services: compiling is half of each start.
   env: { ...ENVIRONMENT, NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },

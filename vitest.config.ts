@@ -17,7 +17,7 @@ const SERVICES = "{desktop,system,src/lib,tarnwick-orchestrator,tarnwick-control
 const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
 
 const UNIT = {
-  // With the quick fork, a shell is aborted at its start now and then while the machine is busy. The report says so.
+  // Real processes on a busy machine miss their moment now and then. The report says why a test needed it.
   retry: 2,
   setupFiles: "scripts/testSetup.ts",
   // As the application does for its services: compiling is half of each start.

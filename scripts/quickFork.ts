@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, renameSync } from "node:fs";
 import path from "node:path";
 
 /** Lets the Node.js processes that get this environment start programs quickly, where that can be built. */
@@ -9,7 +9,10 @@ export function quickFork(): NodeJS.ProcessEnv {
   try {
     mkdirSync(path.dirname(library), { recursive: true });
     const source = path.join(import.meta.dirname, "quickFork.c");
-    execFileSync("cc", ["-O2", "-shared", "-fPIC", "-o", library, source], { stdio: "ignore" });
+    // Whoever starts just now must not load half of it: the rest of it keeps others from getting it as well.
+    const made = `${library}.${process.pid}`;
+    execFileSync("cc", ["-O2", "-shared", "-fPIC", "-o", made, source], { stdio: "ignore" });
+    renameSync(made, library);
     return { LD_PRELOAD: library };
   } catch {
     return {};

@@ -27,6 +27,8 @@ import {
   PublishDiagnosticsNotification,
   RegistrationRequest,
   RenameRequest,
+  type SemanticTokensLegend,
+  SemanticTokensRequest,
   ShutdownRequest,
   StreamMessageReader,
   StreamMessageWriter,
@@ -36,7 +38,7 @@ import {
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { watchFiles } from "./fileChanges.ts";
-import { hasProjectFile, scriptsWith, wordAt } from "./mentions.ts";
+import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
 /** A place in the text of an editor, saved or not. */
@@ -63,6 +65,8 @@ const UNKNOWN_NAME = 2304;
 const INTERPRETER = /\/bin\/python3$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
+/** As long as somebody waits for a new name. */
+const SEARCH_PATIENCE_MS = 10_000;
 
 interface ServerEvents {
   onEnd(hasServed: boolean): void;
@@ -70,6 +74,11 @@ interface ServerEvents {
   onNews(): void;
   /** Asked at its start and at every change: it may run what lies there, a changed build script for instance. */
   mayRead(): Promise<boolean>;
+}
+
+export interface Renaming extends WorkspaceEdit {
+  /** The name stands in more files than could be looked into. */
+  isPartial?: boolean;
 }
 
 /** Servers write them down in either of two ways. */
@@ -89,17 +98,20 @@ export class LanguageServer {
   readonly #root: string;
   readonly #events: ServerEvents;
   readonly #diagnose: ServerCommand["diagnose"];
+  readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #texts = new Map<string, OpenText>();
   #answersDiagnostics = false;
+  #legend: SemanticTokensLegend | undefined;
   /** Resolves when it has heard of all changes so far. */
   #told = Promise.resolve();
 
   constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
-    const { command, args, env, options, settings, diagnose } = program;
+    const { command, args, env, options, settings, diagnose, knownFiles } = program;
     const { onEnd, onNews } = events;
     this.#events = events;
     this.#language = language;
     this.#diagnose = diagnose;
+    this.#knownFiles = knownFiles;
     this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
@@ -163,10 +175,20 @@ export class LanguageServer {
     return this.#connection.sendRequest(DefinitionRequest.type, await this.#open(place));
   }
 
-  async rename(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
+  async rename(place: TextPlace, newName: string): Promise<Renaming | null> {
     await this.#rereadOthers(place);
-    await this.#openMentions(place);
-    return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
+    const ask = async () =>
+      this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
+    const edit = await ask();
+    if (!edit || !this.#knownFiles || (await this.#isLocal(place, edit))) return edit;
+    const { opened, isPartial } = await this.#openMentions(place, this.#knownFiles);
+    try {
+      const whole = opened.size > 0 ? await ask() : edit;
+      return whole && { ...whole, isPartial };
+    } finally {
+      // Unless somebody has asked about one of them meanwhile.
+      for (const [uri, closing] of opened) if (this.#texts.get(uri)?.closing === closing) this.#close(uri);
+    }
   }
 
   /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */
@@ -257,6 +279,7 @@ export class LanguageServer {
           definition: { linkSupport: true },
           rename: {},
           diagnostic: {},
+          semanticTokens: { ...LOCAL_TOKENS, requests: { full: true }, formats: ["relative"] },
           codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: ["quickfix"] } } },
           synchronization: {},
           publishDiagnostics: {},
@@ -264,6 +287,7 @@ export class LanguageServer {
       },
     });
     this.#answersDiagnostics = capabilities.diagnosticProvider !== undefined;
+    this.#legend = capabilities.semanticTokensProvider?.legend;
     await this.#connection.sendNotification(InitializedNotification.type, {});
   }
 
@@ -301,11 +325,30 @@ export class LanguageServer {
     );
   }
 
-  /** Without a project file, a new name would come into the open files alone, and break the others. */
-  async #openMentions({ file, text, line, character }: TextPlace): Promise<void> {
-    if (this.#language !== "typescript" || hasProjectFile(file, this.#root)) return;
-    for (const other of await scriptsWith(wordAt(text, line, character), this.#root))
-      if (other.file !== file) await this.#open({ ...other, line: 0, character: 0 });
+  async #isLocal(place: TextPlace, edit: WorkspaceEdit): Promise<boolean> {
+    if (!this.#legend) return false;
+    const { textDocument } = await this.#open(place);
+    const tokens = await this.#connection.sendRequest(SemanticTokensRequest.type, { textDocument });
+    if (!tokens) return false;
+    return isLocalName(tokens, this.#legend, place.text, place, editsOf(edit, textDocument.uri));
+  }
+
+  /** Files that belong to no project, or to another one, would keep the old name. */
+  async #openMentions(place: TextPlace, knownFiles: NonNullable<ServerCommand["knownFiles"]>) {
+    const opened = new Map<string, NodeJS.Timeout | undefined>();
+    const deadline = Date.now() + SEARCH_PATIENCE_MS;
+    const isKnown = await knownFiles(this.#connection, place.file);
+    for (const file of await scriptsWith(wordAt(place.text, place), this.#root)) {
+      const uri = pathToFileURL(file).href;
+      if (this.#texts.has(uri) || (await isKnown(file))) continue;
+      if (Date.now() > deadline) return { opened, isPartial: true };
+      const text = await readFile(file, "utf8").catch(() => null);
+      if (text === null) continue;
+      // Its answer tells that the server has read what the file belongs to.
+      await this.hover({ file, text, line: 0, character: 0 });
+      opened.set(uri, this.#texts.get(uri)?.closing);
+    }
+    return { opened, isPartial: false };
   }
 
   #change(uri: string, text: string): void {

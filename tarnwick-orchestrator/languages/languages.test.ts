@@ -12,6 +12,7 @@ import {
 import { createRequire } from "node:module";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { git } from "../../src/services/testing/localService.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
@@ -371,6 +372,65 @@ test.each([
     await servers.stopAll();
   }
 });
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])(
+  "$compiler compiler renames also in tests and packages that its project leaves out",
+  async ({ isTrusted }) => {
+    const project = projectWithCompiler(`left-out-${isTrusted}`);
+    const write = (name: string, text: string) => {
+      mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+      writeFileSync(path.join(project, name), text);
+    };
+    const text = [
+      "export const area = (side: number) => { const square = side * side; return square; };",
+      "export class Room { constructor(public wide: number, seed: number) { this.wide = seed; } }",
+    ].join("\n");
+    const settings = '{ "compilerOptions": { "module": "esnext" }, "include": ["src"] }';
+    const words =
+      "const [side, square, seed] = [1, 2, 3];\nexport default new Room(area(side), square + seed).wide;\n";
+    const user = (from: string) => `import { area, Room } from "${from}";\n${words}`;
+    git(project, "init", "-q");
+    write(".gitignore", "made/\n");
+    write("tsconfig.json", settings);
+    write("src/area.ts", text);
+    write("tests/area.test.ts", user("../src/area"));
+    write("made/area.js", user("../src/area"));
+    write("shop/tsconfig.json", settings);
+    for (const name of ["one", "two"]) write(`shop/src/${name}.ts`, user("../../src/area"));
+    const servers = new LanguageServers(made());
+    const rename = async (name: string) => {
+      const start = text.indexOf(name);
+      const [line, character] = [
+        text.slice(0, start).split("\n").length - 1,
+        start - text.lastIndexOf("\n", start) - 1,
+      ];
+      const place = { file: path.join(project, "src/area.ts"), text, line, character };
+      return servers.get("typescript", project, isTrusted)?.rename(place, "fresh");
+    };
+    onTestFinished(() => servers.stopAll());
+
+    const edit = await rename("area");
+    const uris = [
+      ...Object.keys(edit?.changes ?? {}),
+      ...(edit?.documentChanges ?? []).map((change) => "textDocument" in change && change.textDocument.uri),
+    ];
+    const users = ["shop/src/one.ts", "shop/src/two.ts", "src/area.ts", "tests/area.test.ts"];
+    expect(uris.sort()).toEqual(users.map((name) => pathToFileURL(path.join(project, name)).href));
+    expect(edit?.isPartial).toBe(false);
+
+    // Where that takes too long, it says so, unless no other file can use the name.
+    let now = 0;
+    vi.spyOn(Date, "now").mockImplementation(() => (now += 60_000));
+    onTestFinished(() => void vi.restoreAllMocks());
+    const names = ["area", "side", "square", "wide", "seed"];
+    const partial: string[] = [];
+    for (const name of names) if ((await rename(name))?.isPartial) partial.push(name);
+    expect(partial).toEqual(["area", "wide"]);
+  },
+);
 
 test("the project's compiler knows its own libraries after they were installed anew", async () => {
   const project = projectWithCompiler("reinstalled");

@@ -1,41 +1,73 @@
-/** Finds a name in the files of a folder for servers that know only what is open. */
-import { existsSync } from "node:fs";
-import { glob, readFile } from "node:fs/promises";
+/** What else a name may stand in: a server renames only in files that it knows. */
+import { execFile } from "node:child_process";
 import path from "node:path";
+import { rgPath } from "@vscode/ripgrep";
+import type {
+  Position,
+  SemanticTokens,
+  SemanticTokensLegend,
+  TextEdit,
+} from "vscode-languageserver-protocol/node";
+import { commandEnvironment } from "../workspace/shell.ts";
 
-const SCRIPTS = "**/*.{ts,tsx,mts,cts,js,jsx,mjs,cjs}";
-const LEFT_OUT = new Set(["node_modules", ".git", ".tarnwick", "dist", "build", "out"]);
-/** A folder with more than that is no small collection of scripts. */
-const MAX_FILES = 3000;
+const FILES = ["*.{ts,tsx,mts,cts,js,jsx,mjs,cjs}", "!.git", "!node_modules", "!.tarnwick/worktrees"];
+const MAX_LIST = 64 * 1024 * 1024;
 
-/** Whether a project file above the file tells the server of TypeScript what belongs together. */
-export function hasProjectFile(file: string, root: string): boolean {
-  for (let folder = path.dirname(file); ; folder = path.dirname(folder)) {
-    if (["tsconfig.json", "jsconfig.json"].some((name) => existsSync(path.join(folder, name)))) return true;
-    if (folder === root || folder === path.dirname(folder)) return false;
-  }
-}
-
-export function wordAt(text: string, line: number, character: number): string {
+export function wordAt(text: string, { line, character }: Position): string {
   const full = text.split("\n")[line] ?? "";
   const before = /[\p{L}\p{N}_$]*$/u.exec(full.slice(0, character))?.[0] ?? "";
   const after = /^[\p{L}\p{N}_$]*/u.exec(full.slice(character))?.[0] ?? "";
   return before + after;
 }
 
-/** Scripts that hold the word, with their texts. */
-export async function scriptsWith(word: string, root: string): Promise<{ file: string; text: string }[]> {
-  const found: { file: string; text: string }[] = [];
-  let count = 0;
-  if (!word) return found;
-  for await (const name of glob(SCRIPTS, {
-    cwd: root,
-    exclude: (entry) => LEFT_OUT.has(path.basename(entry)),
-  })) {
-    if (++count > MAX_FILES) break;
-    const file = path.join(root, name);
-    const text = await readFile(file, "utf8").catch(() => "");
-    if (text.includes(word)) found.push({ file, text });
+/** Scripts that hold the word, without those that git ignores. */
+export async function scriptsWith(word: string, root: string): Promise<string[]> {
+  if (!word) return [];
+  const globs = FILES.map((name) => `--glob=${name}`);
+  const args = ["--no-config", "--hidden", "--files-with-matches", "--null", "--sort=path", ...globs];
+  const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_LIST };
+  return new Promise((resolve) => {
+    const search = [...args, "--fixed-strings", "--word-regexp", "--regexp", word, "."];
+    // It fails also when a single file can't be read.
+    execFile(rgPath, search, options, (_, output) =>
+      resolve(
+        output
+          .split("\0")
+          .filter(Boolean)
+          .map((name) => path.join(root, name)),
+      ),
+    );
+  });
+}
+
+/** The kinds of names that may be seen in their own function or file alone. */
+export const LOCAL_TOKENS = {
+  tokenTypes: ["variable", "function", "class", "parameter", "typeParameter"],
+  tokenModifiers: ["local"],
+};
+const DECLARES_MEMBER = /\b(public|protected|readonly|override)\s+$/;
+
+/** Whether no other file can use the name at this place. `edits`: all places of the name in the text. */
+export function isLocalName(
+  { data }: SemanticTokens,
+  { tokenTypes, tokenModifiers }: SemanticTokensLegend,
+  text: string,
+  { line, character }: Position,
+  edits: readonly TextEdit[],
+): boolean {
+  let [atLine, start] = [0, 0];
+  for (let index = 0; index < data.length; index += 5) {
+    const [lines = 0, characters = 0, length = 0, type = 0, modifiers = 0] = data.slice(index, index + 5);
+    atLine += lines;
+    start = lines > 0 ? characters : start + characters;
+    if (atLine !== line || character < start || character > start + length) continue;
+    if (tokenModifiers.some((name, bit) => name === "local" && (modifiers >> bit) & 1)) return true;
+    if (tokenTypes[type] !== "parameter") return tokenTypes[type] === "typeParameter";
+    const rows = text.split("\n");
+    // A constructor's parameter may be a member of its class as well.
+    return !edits.some(({ range }) =>
+      DECLARES_MEMBER.test(rows[range.start.line]?.slice(0, range.start.character) ?? ""),
+    );
   }
-  return found;
+  return false;
 }

@@ -13,6 +13,7 @@ import {
   type ProtocolConnection,
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { filesOfProject } from "./projectFiles.ts";
 import type { ServerCommand } from "./serverCommands.ts";
 
 interface ProjectCompiler {
@@ -75,6 +76,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
       disableAutomaticTypingAcquisition: true,
     },
     diagnose: diagnoseByCompiler,
+    knownFiles: filesOfProject,
   };
 }
 

@@ -8,6 +8,7 @@ import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
+import { filesOfProjects, type KnownFiles } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 
 export interface ServerCommand {
@@ -22,6 +23,8 @@ export interface ServerCommand {
   settings?(): Record<string, object>;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
+  /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */
+  knownFiles?(connection: ProtocolConnection, file: string): Promise<KnownFiles>;
 }
 
 const LANGUAGE_IDS: Record<string, string> = {
@@ -149,6 +152,7 @@ export function findServerCommand(
       command: process.execPath,
       args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"],
       settings: () => TYPESCRIPT_SETTINGS,
+      knownFiles: filesOfProjects,
     };
   }
   const isPython = language === "python";

@@ -148,13 +148,21 @@ export async function lspMissingImports(place: LspPlace): Promise<TextEdit[]> {
   return (await ask<TextEdit[]>("imports", place)) ?? [];
 }
 
-/** The edits of a rename, file by file; null when the name can't be changed. */
-export async function lspRename(place: LspPlace, newName: string): Promise<FileTextEdits[] | null> {
-  const edit = await ask<WorkspaceEdit>("rename", place, { new_name: newName });
+export interface Renaming {
+  files: FileTextEdits[];
+  /** The name stands in more files than could be looked into. */
+  isPartial: boolean;
+}
+
+/** null when the name can't be changed. */
+export async function lspRename(place: LspPlace, newName: string): Promise<Renaming | null> {
+  const edit = await ask<WorkspaceEdit & { isPartial?: boolean }>("rename", place, { new_name: newName });
   if (!edit) return null;
-  if (!edit.documentChanges)
-    return Object.entries(edit.changes ?? {}).map(([uri, edits]) => ({ uri, edits }));
-  return edit.documentChanges.flatMap((change) =>
-    "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
-  );
+  const { changes = {}, documentChanges, isPartial = false } = edit;
+  const files = documentChanges
+    ? documentChanges.flatMap((change) =>
+        "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
+      )
+    : Object.entries(changes).map(([uri, edits]) => ({ uri, edits }));
+  return { files, isPartial };
 }

@@ -17,14 +17,17 @@ const at = (name: string) => path.join(root, name);
 const read = (name: string) => readFileSync(at(name), "utf8");
 
 /** What a language server answers, which sees the files as they are on disk. */
+let isPartial = false;
 const edits: Record<string, [line: number, column: number]> = { "a.txt": [0, 13], "b.txt": [1, 9] };
 vi.mock("../../services/orchestrator/languageServers.ts", async (original) => ({
   ...(await original<object>()),
-  lspRename: async (_place: unknown, newText: string) =>
-    Object.entries(edits).map(([name, [line, character]]) => ({
+  lspRename: async (_place: unknown, newText: string) => ({
+    isPartial,
+    files: Object.entries(edits).map(([name, [line, character]]) => ({
       uri: `file://${at(name)}`,
       edits: [{ newText, range: { start: { line, character }, end: { line, character: character + 4 } } }],
     })),
+  }),
 }));
 
 it("renames in files that another program has changed behind the open ones", async () => {
@@ -46,6 +49,16 @@ it("renames in files that another program has changed behind the open ones", asy
   save.mockRestore();
   await expect(to("my lamp")).rejects.toThrow("my lamp");
   expect([read("a.txt"), read("b.txt"), other.text]).toEqual([...renamed, renamed[1]]);
+
+  // Files that nobody could look into may keep the old name only if the user agrees.
+  const { questions } = await import("../../app/notices/notices.ts");
+  isPartial = true;
+  const asked = to("torch");
+  await expect.poll(() => questions.get()).toMatchObject([{ title: expect.stringContaining("“glow”") }]);
+  questions.get()[0]?.answer(null);
+  await asked;
+  expect([read("a.txt"), read("b.txt")]).toEqual(renamed);
+  isPartial = false;
 
   // Both the user and somebody else: whoever renames decides first.
   other.model.setValue("mine");

@@ -3,7 +3,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { holdDocuments, openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
-import { showToast } from "../../app/notices/notices.ts";
+import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
 import { editorRange, lspPlace } from "./places.ts";
 import { changeTogether } from "./undoTogether.ts";
@@ -16,6 +16,13 @@ const namesOf = (documents: readonly TextDocument[]) => documents.map(({ place }
 const tellLeft = (documents: TextDocument[]): void => {
   showToast(`Changed since, and so left as it is: ${namesOf(documents)}`);
 };
+
+const mayLeaveSome = (name = "") =>
+  confirmAction({
+    title: `Rename “${name}” only in part of the files?`,
+    message: `Too many files of other projects hold “${name}” to look into all of them. Some may keep the old name.`,
+    confirmLabel: "Rename Anyway",
+  });
 
 /** In all languages that have a server; some mark certain names in front. */
 const NAME = /^(?:r?#)?[\p{ID_Start}$_][\p{ID_Continue}$]*$/u;
@@ -33,8 +40,10 @@ export async function rename(
   // The language server sees other files as they are on disk.
   await saveAllDocuments();
   const place = await lspPlace(model, position);
-  const files = place && (await lspRename(place, newName));
-  if (!place || !files?.length) throw new Error("This name can’t be changed here.");
+  const found = place && (await lspRename(place, newName));
+  if (!place || !found?.files.length) throw new Error("This name can’t be changed here.");
+  const { files, isPartial } = found;
+  if (isPartial && !(await mayLeaveSome(oldName))) return;
 
   const places = files.map(({ uri }) => placeOfFile(Uri.parse(uri).path, place.root));
   letGo();

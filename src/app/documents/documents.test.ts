@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { renderHook } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { openGitHubRemote, setGitHubHost } from "../../services/github/index.ts";
 import { DEFAULT_EDITOR_SETTINGS, updateEditorSettings } from "../../services/settings/editorSettings.ts";
+import { startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { editorOptionsFromSettings } from "../codeEditor/editorOptions.ts";
 import { loadTestCodeEditor } from "../codeEditor/testing/codeEditor.ts";
@@ -195,4 +198,25 @@ it("indents a new file as its project does, else as its language usually is", as
   const options = editorOptionsFromSettings({ ...DEFAULT_EDITOR_SETTINGS, tabSize: 2 });
   editor.create(document.createElement("div"), { ...options, model }).dispose();
   expect(model.getOptions().indentSize).toBe(4);
+});
+
+it("shows a file on GitHub once an outage is over", async () => {
+  const { useDocument } = await import("./useDocument.ts");
+  const github = await startFakeGitHub();
+  github.repos = { "acme/web": { branches: { main: { "a.txt": "one\n" } } } };
+  github.override = (_request, response) => response.writeHead(502).end();
+  setGitHubHost(github.host);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const place = { root: openGitHubRemote("acme", "web"), path: "a.txt" };
+    const { result } = renderHook(() => useDocument(place));
+    const patience = { timeout: 10_000 };
+    await vi.waitFor(() => expect(result.current.error).toMatch(/GitHub has trouble/), patience);
+    github.override = undefined;
+    vi.advanceTimersByTime(60_000);
+    await vi.waitFor(() => expect(result.current.document?.text).toBe("one\n"), patience);
+  } finally {
+    vi.useRealTimers();
+    await github.close();
+  }
 });

@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { UnreachableError } from "../../services/orchestrator/index.ts";
+import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
@@ -28,7 +29,8 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
       } catch (error) {
         if (left) return;
         setLoad({ key, error: messageOf(error) });
-        if (error instanceof UnreachableError) timer = setTimeout(open, RETRY_MS);
+        if (isVirtualRoot(root)) timer = setTimeout(open, VIRTUAL_RETRY_MS);
+        else if (error instanceof UnreachableError) timer = setTimeout(open, RETRY_MS);
       }
     };
     void open();

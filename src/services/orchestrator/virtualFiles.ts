@@ -13,6 +13,12 @@ export interface VirtualFiles {
 
 export const isVirtualRoot = (root: string) => root.startsWith("github://");
 
+/**
+ * Until what couldn't be read is asked for again: GitHub shuts out whoever goes on asking while it has trouble or a
+ * limit is used up.
+ */
+export const VIRTUAL_RETRY_MS = 60_000;
+
 let provider: VirtualFiles | null = null;
 
 /** Called by the GitHub layer, which stands on this one. */

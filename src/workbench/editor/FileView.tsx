@@ -1,6 +1,7 @@
 import type { editor, IRange } from "monaco-editor";
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useState } from "react";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { FileNotice } from "../../app/documents/FileNotice.tsx";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { useDiskChecks, useDocument, useDocumentState } from "../../app/documents/useDocument.ts";
@@ -108,7 +109,7 @@ function TextView(props: FileViewProps) {
           <MediaPreview path={file.path} root={file.root} kind="binary" />
         ) : (
           <EmptyState icon="circle-alert" title={baseName(file.path)}>
-            {FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? error}
+            <LinkedText text={FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? error} own />
           </EmptyState>
         )}
       </>

@@ -4,7 +4,7 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { GitHubRefused } from "../../services/github/index.ts";
 import { checkOrchestratorHealth, listTree, registerRoot } from "../../services/orchestrator/index.ts";
-import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { getExcludedNames, onIgnoredChange, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import {
   type FolderContent,
@@ -18,8 +18,6 @@ import {
 } from "./treeRows.ts";
 
 const PROBE_MS = 2000;
-/** GitHub shuts out whoever goes on asking while it has trouble or a limit is used up. */
-const GITHUB_PROBE_MS = 60_000;
 
 /** The service may have forgotten the root, so a refusal is followed by a second try. */
 async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
@@ -91,7 +89,7 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
     const probe = setInterval(async () => {
       if (own.length > 0 && (await checkOrchestratorHealth())) loadAll(own);
     }, PROBE_MS);
-    const githubProbe = setInterval(() => loadAll(github), GITHUB_PROBE_MS);
+    const githubProbe = setInterval(() => loadAll(github), VIRTUAL_RETRY_MS);
     return () => {
       clearInterval(probe);
       clearInterval(githubProbe);

@@ -10,15 +10,17 @@ interface AccountLineProps {
   onDisconnect(): void;
 }
 
+export function WhyNotConnected({ status: { ended, error } }: Pick<AccountLineProps, "status">) {
+  // The reason names a button that only builds with a GitHub App have.
+  const reason = buildSettings.githubOAuthClientId && error;
+  const plain = ended ? "Your GitHub sign-in has ended." : "Not connected to GitHub.";
+  return <p className="clone-account">{reason || plain}</p>;
+}
+
 /** Whose repositories are shown. */
 export function AccountLine({ status, disabled, onUseApp, onDisconnect }: AccountLineProps) {
-  const { authed, login, viaApp, ended, error } = status;
-  if (!authed) {
-    // The reason names a button that only builds with a GitHub App have.
-    const reason = buildSettings.githubOAuthClientId && error;
-    const plain = ended ? "Your GitHub sign-in has ended." : "Not connected to GitHub.";
-    return <p className="clone-account">{reason || plain}</p>;
-  }
+  const { authed, login, viaApp } = status;
+  if (!authed) return <WhyNotConnected status={status} />;
   const isPersonal = viaApp && isPersonalGitHubToken();
   const links = githubAppLinks();
   const way = isPersonal ? "personal access token" : viaApp ? "Tarnwick App" : "gh CLI";

@@ -14,6 +14,7 @@ import {
   validateGitHubRepo,
 } from "../../services/github/index.ts";
 import { emitRepoOpened, forkAndClone, openFolder } from "../../services/repos/index.ts";
+import { WhyNotConnected } from "./AccountLine.tsx";
 import { GitHubConnectPanel } from "./GitHubConnectPanel.tsx";
 import { parseRepoRef } from "./repoRef.ts";
 import { useGitHubAccount } from "./useGitHubAccount.ts";
@@ -32,12 +33,12 @@ const DESCRIPTION_LENGTH = 40;
 /** Opens a repository on GitHub without a clone. */
 export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalProps) {
   const account = useGitHubAccount();
+  const { authed, login = "" } = account.status ?? {};
   const [text, setText] = useState("");
   const { busy, error, run, forget } = useAction();
   const [offersFolder, setOffersFolder] = useState(false);
-  const { hits, searching, problem } = useSearch(text);
+  const { hits, searching, problem } = useSearch(text, authed);
   const trouble = error || problem;
-  const { authed, login = "" } = account.status ?? {};
 
   /** Answers whether something was opened. */
   const attempt = (action: () => Promise<boolean>) =>
@@ -152,6 +153,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
             ))}
           </section>
         )}
+        {account.status?.ended && <WhyNotConnected status={account.status} />}
         {account.status && !authed && <GitHubConnectPanel onConnected={account.reload} />}
       </div>
     </Modal>
@@ -178,10 +180,14 @@ const RepoButton = ({ name, isPrivate, tip, detail, disabled, onClick }: RepoBut
 );
 
 /** Searches for words, once the user has stopped typing; a full name needs no search. */
-function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean; problem: string } {
+function useSearch(
+  text: string,
+  authed: boolean | undefined,
+): { hits: GitHubSearchHit[]; searching: boolean; problem: string } {
   const [problem, setProblem] = useState("");
   const [hits, setHits] = useState<GitHubSearchHit[]>([]);
   const [searching, setSearching] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has just connected may find more
   useEffect(() => {
     const query = text.trim();
     setProblem("");
@@ -207,6 +213,6 @@ function useSearch(text: string): { hits: GitHubSearchHit[]; searching: boolean;
       left = true;
       clearTimeout(timer);
     };
-  }, [text]);
+  }, [text, authed]);
   return { hits, searching, problem };
 }

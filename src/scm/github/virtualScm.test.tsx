@@ -7,19 +7,22 @@ import { openGitHubRemote, setGitHubHost, storeGitHubToken } from "../../service
 import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
 import { type FakeGitHub, startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { sendJson } from "../../services/testing/httpServer.ts";
+import { startTestWorkspace, type TestWorkspace } from "../../services/testing/localService.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { OpenRemoteRepoModal } from "./OpenRemoteRepoModal.tsx";
 import { VirtualScmPanel } from "./VirtualScmPanel.tsx";
 
 configure({ asyncUtilTimeout: 10_000 });
 let github: FakeGitHub;
+let workspace: TestWorkspace;
 beforeAll(async () => {
+  workspace = await startTestWorkspace();
   github = await startFakeGitHub();
   github.tokens = { good: "ada" };
   setGitHubHost(github.host);
   await storeGitHubToken("good", "ada");
 });
-afterAll(() => github.close());
+afterAll(() => Promise.all([github.close(), workspace.close()]));
 afterEach(cleanup);
 
 it("commits edits to GitHub, but a colleague's commit comes in first", async () => {
@@ -89,4 +92,17 @@ it("leads to the sign-in that an organization wants first", async () => {
   await user.type(screen.getByRole("textbox", { name: "Repository" }), "acme/secret{Enter}");
   await screen.findByRole("button", { name: address });
   github.override = undefined;
+});
+
+it("says that the sign-in has ended, and searches again once it is renewed", async () => {
+  const user = userEvent.setup();
+  github.repos = { "ada/engine": { branches: { main: { a: "" } } } };
+  github.tokens = { renewed: "ada" };
+  render(<OpenRemoteRepoModal onClose={() => {}} onOpened={() => {}} />);
+  await screen.findByText(/Your GitHub sign-in has ended/);
+  await user.type(screen.getByRole("textbox", { name: "Repository" }), "engine");
+  await screen.findByText(/GitHub rejected the token/);
+  await user.type(screen.getByLabelText("Token"), "renewed{Enter}");
+  await screen.findByRole("region", { name: "Search results" });
+  expect(screen.queryByText(/GitHub rejected the token/)).toBeNull();
 });

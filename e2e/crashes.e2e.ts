@@ -94,8 +94,7 @@ it("the local service, while a command runs for the window: it doesn't run again
     app.orchestratorUrl,
     `echo once >> '${file}'; until [ -e '${file}.end' ]; do sleep 0.1; done`,
   );
-  await expect.poll(() => existsSync(file)).toBe(true);
-  await delay(200);
+  await expect.poll(() => existsSync(file), { interval: 1 }).toBe(true);
   killChild("tarnwick-orchestrator");
   expect(await outcome).toBe("cut off");
   expect(readFileSync(file, "utf8")).toBe("once\n");

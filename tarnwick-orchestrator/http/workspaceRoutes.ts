@@ -1,4 +1,3 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { upgradeWebSocket } from "@hono/node-server";
 import { type Context, Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
@@ -51,30 +50,29 @@ const manyFilesBody = z.object({
 });
 const knownCommitsBody = z.object({ root: z.string(), tip: z.string(), remote: z.string().optional() });
 const rulesBody = z.object({ root: z.string(), rules: z.array(z.string()) });
-const SOON_MS = 50;
+
+const encode = (value: unknown) => new TextEncoder().encode(`${JSON.stringify(value)}\n`);
 
 /**
  * A browser sends a request once more when the connection ends before any answer: a command would run again after
- * this service has died. So the answer begins while the command still runs, with a blank, which JSON allows.
+ * this service has died. So nothing runs before the answer has begun. `act` may write all the time.
  */
-async function answerEarly(context: Context, result: Promise<CommandResult>): Promise<Response> {
-  const soon = await Promise.race([result, pause(SOON_MS, null)]);
-  if (soon) return context.json(soon);
-  const body = new ReadableStream<string>({
-    async start(controller) {
-      controller.enqueue(" ");
-      const late = await result.catch(
-        (error: unknown): CommandResult => ({ code: 1, stdout: "", stderr: messageOf(error) }),
-      );
-      try {
-        controller.enqueue(JSON.stringify(late));
+function answerFirst(
+  context: Context,
+  type: string,
+  act: (write: (value: unknown) => void) => Promise<void>,
+): Response {
+  const body = new ReadableStream<Uint8Array<ArrayBuffer>>(
+    {
+      async pull(controller) {
+        await act((value) => controller.enqueue(encode(value)));
         controller.close();
-      } catch {
-        // Nobody waits for it any more.
-      }
+      },
     },
-  });
-  return context.body(body.pipeThrough(new TextEncoderStream()), 200, { "content-type": "application/json" });
+    { highWaterMark: 0 },
+  );
+  // With this header the server sends its first bytes before it asks the body for any.
+  return context.body(body, 200, { "content-type": type, "transfer-encoding": "chunked" });
 }
 
 const execBody: z.ZodType<ExecRequest> = z.object({
@@ -106,28 +104,24 @@ function rawHeaders(file: string): Record<string, string> {
   };
 }
 
-/** One event a line, as they come. The command ends with its reader. */
-function streamCommand(
+/** Tells each event as it comes. The command ends with its reader. */
+function followCommand(
   cmd: string,
   options: { cwd: string; tty: boolean },
   signal: AbortSignal,
-): ReadableStream<Uint8Array<ArrayBuffer>> {
-  const body = new ReadableStream<string>({
-    start(controller) {
-      const tell = (event: UserCommandEvent) => {
-        if (!signal.aborted) controller.enqueue(`${JSON.stringify(event)}\n`);
-      };
-      const run = new CommandRun(cmd, options, {
-        onOutput: (stream, text) => tell({ stream, text }),
-        onEnd(code) {
-          tell({ code });
-          if (!signal.aborted) controller.close();
-        },
-      });
-      signal.addEventListener("abort", () => run.stop(), { once: true });
-    },
+  tell: (event: UserCommandEvent) => void,
+): Promise<void> {
+  return new Promise((resolve) => {
+    const run = new CommandRun(cmd, options, {
+      onOutput: (stream, text) => !signal.aborted && tell({ stream, text }),
+      onEnd(code) {
+        if (!signal.aborted) tell({ code });
+        resolve();
+      },
+    });
+    signal.addEventListener("abort", () => run.stop(), { once: true });
+    if (signal.aborted) run.stop();
   });
-  return body.pipeThrough(new TextEncoderStream());
 }
 
 const commandBody: z.ZodType<UserCommandRequest> = z.object({
@@ -297,10 +291,10 @@ export function workspaceRoutes(
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
     }
     const { signal } = context.req.raw;
-    if (stream) {
-      const events = streamCommand(cmd, { cwd: folder, tty }, signal);
-      return context.body(events, 200, { "content-type": "application/x-ndjson" });
-    }
+    if (stream)
+      return answerFirst(context, "application/x-ndjson", (write) =>
+        followCommand(cmd, { cwd: folder, tty }, signal, write),
+      );
     const env = isUsers ? { PATH: await projectPrograms.pathFor(folder, runsHooks) } : {};
     const start = (stopped: AbortSignal) =>
       execCommand(
@@ -308,7 +302,11 @@ export function workspaceRoutes(
         stopped,
       );
     const run = () => (action ? actions.run(action, signal, start) : start(signal));
-    return answerEarly(context, changesFiles ? changes.duringUserAction(folder, run) : run());
+    return answerFirst(context, "application/json", async (write) => {
+      const ended = changesFiles ? changes.duringUserAction(folder, run) : run();
+      const failed = (error: unknown) => ({ code: 1, stdout: "", stderr: messageOf(error) });
+      write((await ended.catch(failed)) satisfies CommandResult);
+    });
   });
 
   routes.post("/exec/stop", async (context) => {

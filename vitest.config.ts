@@ -1,7 +1,6 @@
 import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { quickFork } from "./scripts/quickFork.ts";
-import { RetryReasons } from "./scripts/retryReasons.ts";
 import { TestOrder } from "./scripts/testOrder.ts";
 
 /** Only tests that fail wait so long. A machine that has other work needs it, for real processes and large views. */
@@ -17,8 +16,6 @@ const SERVICES = "{desktop,system,src/lib,tarnwick-orchestrator,tarnwick-control
 const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
 
 const UNIT = {
-  // Real processes on a busy machine miss their moment now and then. The report says why a test needed it.
-  retry: 2,
   setupFiles: "scripts/testSetup.ts",
   // As the application does for its services: compiling is half of each start.
   env: { ...ENVIRONMENT, NODE_COMPILE_CACHE: path.resolve(".cache/compiled") },
@@ -34,7 +31,7 @@ export default defineConfig({
     experimental: { fsModuleCache: true },
     maxWorkers: "100%",
     sequence: { sequencer: TestOrder },
-    reporters: ["default", new RetryReasons(), ["json", { outputFile: ".cache/test-report.json" }]],
+    reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {
         test: {
@@ -51,9 +48,6 @@ export default defineConfig({
         // The real application with real services; each file starts its own.
         test: {
           name: "e2e",
-          // Real processes on a busy machine miss their moment now and then; what is broken fails twice.
-          // The report says why each needed it.
-          retry: 1,
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
           env: ENVIRONMENT,

@@ -61,14 +61,7 @@ function lookAgainAndAgain(page: Page): void {
   };
 }
 
-/** A test is tried once more on a busy machine; what starts before all of a file's tests isn't, so it is done here. */
-export const startTarnwick = (options: StartOptions = {}): Promise<Tarnwick> =>
-  start(options).catch((error: Error) => {
-    console.warn(`Starting once more: ${error.message}`);
-    return start(options);
-  });
-
-async function start(options: StartOptions): Promise<Tarnwick> {
+export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
   const home = options.home ?? (await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-")));
   const userData = path.join(home, "data");
   await mkdir(userData, { recursive: true });

@@ -5,7 +5,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressNamed, runCommand, saveByHand, signIn } from "./userSteps.ts";
+import { openProject, pressElement, pressNamed, runCommand, saveByHand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -96,7 +96,7 @@ it("takes a stash in conflict back, and goes on without a commit in conflict", a
   write("new.txt", "stashed\n");
   git("stash", "-q", "--include-untracked");
   commit("b.txt", "ours\n");
-  await app.page.locator(".stored ::-p-text(Stashes)").click();
+  await pressElement(app.page, ".stored ::-p-text(Stashes)");
   await press("Pop (apply + drop)");
   await expect.poll(panel).toContain("Merge conflicts · 1 conflicted");
   await press("Abort");

@@ -30,19 +30,43 @@ async function run(output: Output, title: string, command: string, ...args: stri
   return status === 0;
 }
 
-interface TestReport {
-  numPassedTests: number;
-  numFailedTests: number;
-  numFailedTestSuites: number;
-  success: boolean;
+interface FileReport {
+  name: string;
+  status: "passed" | "failed";
+  assertionResults: { status: string }[];
 }
 
-function readReport(): TestReport | null {
+/** What the tests of each file came to; none where they ended too early to say so. */
+function readReport(): FileReport[] {
   try {
-    return JSON.parse(readFileSync(REPORT, "utf8")) as TestReport;
+    return (JSON.parse(readFileSync(REPORT, "utf8")) as { testResults: FileReport[] }).testResults;
   } catch {
-    return null;
+    return [];
+  } finally {
+    rmSync(REPORT, { force: true });
   }
+}
+
+const hasFailed = ({ status }: FileReport) => status === "failed";
+const count = ({ assertionResults }: FileReport, status: string) =>
+  assertionResults.filter((test) => test.status === status).length;
+const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
+
+/** More than these don't fail by chance. */
+const MOST_AGAIN = 10;
+
+/**
+ * Real processes on a busy machine miss their moment now and then. So the files that failed run once more, anew and
+ * with the machine to themselves: what is broken fails twice.
+ */
+async function runTests(): Promise<{ ok: boolean; files: FileReport[] }> {
+  const vitest = "node_modules/.bin/vitest";
+  const ok = await run("inherit", "Tests", vitest, "run");
+  const files = readReport();
+  const failed = files.filter(hasFailed).map(({ name }) => name);
+  if (ok || failed.length === 0 || failed.length > MOST_AGAIN) return { ok, files };
+  const okAgain = await run("inherit", "Tests that failed, once more", vitest, "run", ...failed);
+  return { ok: okAgain, files: [...files.filter((file) => !hasFailed(file)), ...readReport()] };
 }
 
 rmSync(REPORT, { force: true });
@@ -56,12 +80,12 @@ const checks = [
   await run("inherit", "Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
   await building,
   await compiling,
-  await run("inherit", "Tests", "node_modules/.bin/vitest", "run"),
 ];
-const report = readReport();
-const ok = checks.every(Boolean) && report?.success === true;
+const tests = await runTests();
+const ok = checks.every(Boolean) && tests.ok && tests.files.length > 0;
 if (!ok) console.log("\nNot everything passed; see above.");
+const passed = sum(tests.files.map((file) => count(file, "passed")));
 // A file that breaks before its first test counts as one failure.
-const failed = report ? Math.max(report.numFailedTests, report.success ? 0 : 1) : 1;
-console.log(`${report?.numPassedTests ?? 0} passed, ${failed} failed`);
+const failed = sum(tests.files.filter(hasFailed).map((file) => Math.max(1, count(file, "failed"))));
+console.log(`${passed} passed, ${ok ? 0 : Math.max(1, failed)} failed`);
 process.exitCode = ok ? 0 : 1;

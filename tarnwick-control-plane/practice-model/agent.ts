@@ -1,4 +1,4 @@
-import { ABOUT, HELP } from "./about.ts";
+import { ABOUT, helpFor } from "./about.ts";
 import type { Conversation, TurnEvent } from "./conversation.ts";
 import { parseInstructions } from "./instructions.ts";
 import type { ReplyPart } from "./reply.ts";
@@ -50,7 +50,7 @@ export function followInstructions(conversation: Conversation, tools: readonly T
     }
   }
   // Whoever wishes for something wants to know first who could do it.
-  if (!isUnderstood) summary.push(ABOUT, HELP + describeContext(system));
+  if (!isUnderstood) summary.push(ABOUT, helpFor(tools.length > 0) + describeContext(system));
   else if (summary.length === 0) summary.push("Done.");
   if (isFirstTurn && isUnderstood) summary.push(ABOUT);
   const last = reply.at(-1);

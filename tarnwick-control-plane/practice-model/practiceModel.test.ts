@@ -262,6 +262,12 @@ test("in a plain chat, a file comes as a block that can be applied, and context 
   expect(answer).toMatch(/I was given:\n\n- active src\/a\.ts$/);
 });
 
+test("what it offers in a plain chat can be done there", async () => {
+  const offers = [...(await ask("", "hello there")).matchAll(/^- \[(.+)\]\(tarnwick:/gm)];
+  expect(offers).not.toEqual([]);
+  for (const [, offer = ""] of offers) expect(await ask("", offer)).not.toMatch(/I can't|I didn't/);
+});
+
 test("edits and completes in the editor", async () => {
   const edit = async (instruction: string) => {
     const body = {

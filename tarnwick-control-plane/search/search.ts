@@ -66,7 +66,9 @@ export async function findPassages(
     meaning: meaning && vector ? { model: meaning.model, vector } : null,
   });
   // Something may have been closed to the reader while the search went on.
-  const passages = mergeRanked(lists).filter((passage) => !isClosed(db, reader, passage));
+  const open = mergeRanked(lists).filter((passage) => !isClosed(db, reader, passage));
+  // A file that was uploaded twice says everything once.
+  const passages = [...Map.groupBy(open, ({ text }) => text).values()].flatMap(([first]) => first ?? []);
   return { passages: passages.slice(0, most), isPart };
 }
 

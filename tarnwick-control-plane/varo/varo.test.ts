@@ -208,7 +208,8 @@ test("what is closed while the model still writes is in no answer", async () => 
 });
 
 test("files, issues, articles and messages are found as well; a changed text is read anew", async () => {
-  await uploadToDrive(ada, { name: "travel.txt" }, "Trains are booked by Zacharias.");
+  for (let copy = 0; copy < 2; copy++)
+    await uploadToDrive(ada, { name: "travel.txt" }, "Trains are booked by Zacharias.");
   const project = await ada.json<{ id: string }>("/v1/manage/it/projects", {
     key: "OPS",
     name: "Operations",
@@ -220,7 +221,10 @@ test("files, issues, articles and messages are found as well; a changed text is 
   });
   const channel = await ada.json<{ id: string }>("/v1/spaces/channels", { name: "lunch" });
   await ada.json(`/v1/spaces/channels/${channel.id}/messages`, { body: "The canteen serves lasagna today." });
-  expect((await ask(ada, "Who books trains?")).text).toContain("Zacharias");
+  expect(await ask(ada, "Who books trains?")).toMatchObject({
+    text: expect.stringContaining("Zacharias"),
+    titles: ["travel.txt"],
+  });
   expect((await ask(bob, "Which kettle leaks?")).titles[0]).toBe("OPS-1 The kettle leaks badly");
   expect((await ask(bob, "Where is the paper for printers?")).text).toContain("cellar");
   expect((await ask(bob, "What does the canteen serve?")).titles).toEqual(["Ada in #lunch"]);

@@ -327,9 +327,13 @@ test.each([
     ["Refunds take 30 days ", "[", "1", "][7]."],
     "Refunds take 30 days [1].",
   ],
-  ["as a list", ["So it is [1", ", 2, 9]."], "So it is [1][2]."],
+  ["as a list", ["So it is [1", " ,2, 9]."], "So it is [1][2]."],
   ["in wide brackets", ["So ist es", "【2", "】."], "So ist es[2]."],
-  ["that are none", ["See [a], [123] and a list [", "x]."], "See [a], [123] and a list [x]."],
+  [
+    "that are none",
+    ["See [a], [123], list[0] and a list [", "x]."],
+    "See [a], [123], list[0] and a list [x].",
+  ],
 ])("marks %s", async (_name, written, expected) => {
   async function* pieces() {
     yield* written;
@@ -338,7 +342,7 @@ test.each([
   let text = "";
   for await (const piece of settleMarks(pieces(), 2, () => marks++)) text += piece;
   expect(text).toBe(expected);
-  expect(marks > 0).toBe(/\[\d\]/.test(expected));
+  expect(marks > 0).toBe(/\[[1-9]\]/.test(expected));
 });
 
 test("with a real model: passages go in as data, are found by their meaning, and a failure is told", async () => {

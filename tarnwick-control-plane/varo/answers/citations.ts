@@ -1,7 +1,7 @@
 /** Marks such as [2] in an answer name the passage that says what stands before them. */
 
-/** Models also write "[1, 2]" and "【1】". */
-const MARK = /((?<!\s)\s*)[[【](\d{1,2}(?:, ?\d{1,2})*)[\]】]/g;
+/** Models also write "[1, 2]" and "【1】". The first passage is 1, so "list[0]" is none. */
+const MARK = /((?<!\s)\s*)[[【]([1-9]\d?(?: ?, ?[1-9]\d?)*)[\]】]/g;
 /** What may still become a mark, or the space before one. */
 const OPEN_END = /(?<!\s)\s*([[【][\d, ]{0,40})?$/;
 
@@ -14,7 +14,7 @@ export async function* settleMarks(
   const settle = (text: string) =>
     text.replace(MARK, (_mark, space: string, numbers: string) => {
       onMark();
-      const known = numbers.split(",").filter((n) => Number(n) >= 1 && Number(n) <= passages);
+      const known = numbers.split(",").filter((n) => Number(n) <= passages);
       return known.length > 0 ? space + known.map((n) => `[${Number(n)}]`).join("") : "";
     });
   let held = "";

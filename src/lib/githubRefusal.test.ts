@@ -87,7 +87,15 @@ const CASES: [what: string, status: number, headers: Record<string, string>, tex
       "GraphQL: Could not resolve to a Repository with the name 'ada/x'. (repository)",
       { kind: "notThere" },
     ],
+    ["no such branch", 422, {}, MESSAGE("No commit found for SHA: gone"), { kind: "notThere" }],
     ["a wrong field", 422, {}, MESSAGE("Validation Failed"), { kind: "other" }],
+    [
+      "a title that gh quotes",
+      0,
+      {},
+      "X Pull request #12 (Fix HTTP 502 on upload) can't be closed because it was already merged",
+      { kind: "other" },
+    ],
   ];
 
 it.each(CASES)("reads %s", (_, status, headers, text, expected) => {

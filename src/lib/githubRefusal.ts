@@ -31,7 +31,7 @@ const BUSY =
 const SIGNED_OUT = /bad credentials|requires authentication|gh auth login|token in \S+ is invalid/i;
 const PROTECTED = /rule violations|protected[ -]branch|changes must be made through a pull request/i;
 const NO_RIGHT = /\bFORBIDDEN\b|not accessible by|correct permissions/i;
-const NOT_THERE = /\bNOT_FOUND\b|could not resolve to an?\b/i;
+const NOT_THERE = /\bNOT_FOUND\b|could not resolve to an?\b|no commit found for/i;
 
 /** Of an answer that is a refusal. */
 export function readGithubRefusal({ status: told, header = () => null, text }: Refused): GithubRefusal {
@@ -51,9 +51,12 @@ export function readGithubRefusal({ status: told, header = () => null, text }: R
   return { kind: "other" };
 }
 
-/** As the `gh` program writes it; the second way is that of merging, closing and other changes. */
-const statusIn = (text: string): number =>
-  Number(/\b(?:HTTP|OK status code:) (\d{3})\b/.exec(text)?.[1] ?? 0);
+/**
+ * As the `gh` program writes it, which may also quote the title of a pull request; the last way is that of merging, closing
+ * and other changes.
+ */
+const STATUS = /(?:^|: )HTTP (\d{3})(?::|$)|\(HTTP (\d{3})\)$|\bOK status code: (\d{3})\b/m;
+const statusIn = (text: string): number => Number(STATUS.exec(text)?.slice(1).find(Boolean) ?? 0);
 
 function endOfLimit(header: NonNullable<Refused["header"]>): number | null {
   const wait = retryAfterMs(header("retry-after"));
@@ -67,7 +70,7 @@ export const isPassing = ({ kind }: GithubRefusal): boolean => kind === "busy" |
 
 /** It tells nothing of what was asked for: neither that it is there, nor that it isn't. */
 export const saysNothing = (refusal: GithubRefusal): boolean =>
-  isPassing(refusal) || refusal.kind === "signedOut" || refusal.kind === "sso";
+  isPassing(refusal) || ["signedOut", "sso", "noRight"].includes(refusal.kind);
 
 /** What the user can do about it; null when GitHub's own words say it best. */
 export function refusalInWords(refusal: GithubRefusal): string | null {

@@ -114,6 +114,7 @@ it.each([
   "HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)",
   "GraphQL: API rate limit already exceeded for user ID 1.",
   "HTTP 401: Bad credentials (https://api.github.com/graphql)\nTry authenticating with:  gh auth login",
+  "GraphQL: Resource not accessible by personal access token (repository)",
 ])("what gh couldn't ask is told: %s", async (said) => {
   gh.answer("", said, 1);
   for (const [name, use] of Object.entries(BY_GH)) await expect(use(), name).rejects.toThrow(said);

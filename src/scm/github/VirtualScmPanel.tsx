@@ -60,14 +60,11 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
 
   /** Answers whether it's on GitHub now. */
   const commit = async (newBranch?: string) => {
-    let oid = "";
     const send = async () => {
       const result = await commitPendingChanges(root, message, newBranch);
-      if (!result.ok) return { ok: false, output: result.error || "Commit failed." };
-      oid = result.oid ?? "";
-      return { ok: true, output: "" };
+      return result.ok ? { ok: true, output: result.oid } : { ok: false, output: result.error };
     };
-    const done = () => (oid ? `Committed ${oid.slice(0, 7)}.` : "Committed.");
+    const done = (oid: string) => `Committed ${oid.slice(0, 7)}.`;
     if (!(await work.run(send, done, "Committing…"))) {
       await upstream.check();
       return false;

@@ -47,7 +47,7 @@ export async function readGitHubBlob(repo: { owner: string; repo: string }, sha:
 
 interface GraphqlReply<T> {
   data?: T;
-  errors?: { type?: string; message?: string }[];
+  errors?: unknown[];
 }
 
 export async function githubGraphql<T>(query: string, variables: Record<string, unknown>): Promise<T> {
@@ -59,8 +59,7 @@ export async function githubGraphql<T>(query: string, variables: Record<string, 
   const text = await reply.text();
   const { data, errors = [] } = parseJsonOrNull<GraphqlReply<T>>(text) ?? {};
   if (reply.ok && data && errors.length === 0) return data;
-  const said = errors.map(({ type = "", message = "" }) => `${type} ${message}`.trim()).join("\n");
-  throw await refused("GitHub", { status: reply.status, headers: reply.headers, text: said || text });
+  throw await refused("GitHub", { status: reply.status, headers: reply.headers, text });
 }
 
 export async function authorization(): Promise<Record<string, string>> {

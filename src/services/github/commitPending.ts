@@ -1,15 +1,19 @@
 /** Commits the pending edits of a `github://` root to its branch. */
 import { encodeBase64 } from "../../lib/base64.ts";
-import { saysNothing } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
-import { deleteGitHubFile, readGitHubText, writeGitHubFile } from "./files.ts";
-import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
+import { readGitHubText, writeFirstGitHubFile } from "./files.ts";
+import {
+  discardCommittedChanges,
+  getPendingEdits,
+  type PendingEdit,
+  type PendingEdits,
+} from "./pendingChanges.ts";
 import { placeEdits } from "./placeEdits.ts";
 import { createGitHubBranch, getBranchHeadSha, getShownCommit, readGitHubRepository } from "./refs.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
-export type CommitResult = { ok: true; oid?: string } | { ok: false; error: string };
+export type CommitResult = { ok: true; oid: string } | { ok: false; error: string };
 
 interface CommitRequest {
   root: GitHubRootRef;
@@ -29,9 +33,9 @@ const BRANCH_MOVED =
   "The branch has new commits, so nothing was committed. Reload to bring them into your edits, then commit again.";
 
 /**
- * One commit, or where GitHub refuses to make it one for each file. A branch that has moved on from the commit that the
- * user's texts go back to is left alone: whole files would replace what others have written. Edits are given up only
- * once GitHub has them. `newBranch` is for a branch that takes changes by pull request only.
+ * One commit, or none. A branch that has moved on from the commit that the user's texts go back to is left alone: whole
+ * files would replace what others have written. Edits are given up only once GitHub has them. `newBranch` is for a branch
+ * that takes changes by pull request only.
  */
 export async function commitPendingChanges(
   root: string,
@@ -49,12 +53,14 @@ export async function commitPendingChanges(
 
   const [headline, ...rest] = message.split("\n");
   try {
-    const { full_name, default_branch } = await readGitHubRepository(parts);
+    const { full_name, default_branch, permissions } = await readGitHubRepository(parts);
     const present = parts.ref || default_branch;
     // Empty before the first commit.
     const shown = await getShownCommit(parts);
     const head = newBranch ? shown : shown && (await getBranchHeadSha(root));
-    if (head === null) throw new Error(`“${present}” is no branch. Commit to a new one.`);
+    if (head === null) throw new Error(`There is no branch “${present}”. Commit to a new one.`);
+    if (!head && newBranch)
+      throw new Error("An empty repository takes its first commit on its own branch only.");
     const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
     if (isMoved) throw new BranchMoved(BRANCH_MOVED);
     const request: CommitRequest = {
@@ -65,10 +71,10 @@ export async function commitPendingChanges(
       body: rest.join("\n").trim(),
       edits: head ? await placeEdits(parts, head, edits) : edits,
     };
-    const commit = newBranch ? commitToNewBranch : commitSurely;
-    const oid = head ? await commit(request, head) : null;
-    discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request).catch(tellMissingRight)));
-    return oid ? { ok: true, oid } : { ok: true };
+    const commit = !head ? startRepository : newBranch ? commitToNewBranch : commitSurely;
+    const oid = await commit(request, head).catch(tellMissingRight(permissions?.push));
+    discardCommittedChanges(root, edits, oid);
+    return { ok: true, oid };
   } catch (error) {
     const isClear = error instanceof GitHubRefused && error.refusal.kind !== "busy";
     return { ok: false, error: isClear ? error.reason : messageOf(error) };
@@ -78,7 +84,7 @@ export async function commitPendingChanges(
 class BranchMoved extends Error {}
 
 interface CommitAnswer {
-  createCommitOnBranch?: { commit?: { oid?: string } };
+  createCommitOnBranch: { commit: { oid: string } };
 }
 
 const UNKNOWN =
@@ -88,7 +94,7 @@ const UNKNOWN =
  * An answer may get lost after GitHub has made the commit. The browser then asks once more by itself, and hears that the
  * branch has moved: by this very commit.
  */
-async function commitSurely(request: CommitRequest, head: string): Promise<string | null> {
+async function commitSurely(request: CommitRequest, head: string): Promise<string> {
   try {
     return await commitAtOnce(request, head);
   } catch (error) {
@@ -103,7 +109,7 @@ async function commitSurely(request: CommitRequest, head: string): Promise<strin
   }
 }
 
-async function commitToNewBranch(request: CommitRequest, head: string): Promise<string | null> {
+async function commitToNewBranch(request: CommitRequest, head: string): Promise<string> {
   const { root, branch } = request;
   if (await createGitHubBranch(root, branch, head)) return commitSurely(request, head);
   // An earlier try may have made it, and only the answer got lost.
@@ -136,8 +142,8 @@ interface LastCommit {
   commit?: { message?: string };
 }
 
-/** The new commit's id; null when GitHub doesn't make such a commit. */
-async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string | null> {
+/** Answers the new commit's id. */
+async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string> {
   const { fullName, branch, headline, body, edits } = request;
   const additions = [...edits.files].map(([path, { text }]) => ({ path, contents: encodeBase64(text) }));
   const deletions = [...edits.deletions].map((path) => ({ path }));
@@ -152,28 +158,30 @@ async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Pr
   };
   try {
     const answer = await githubGraphql<CommitAnswer>(COMMIT_MUTATION, { input });
-    return answer.createCommitOnBranch?.commit?.oid ?? null;
+    return answer.createCommitOnBranch.commit.oid;
   } catch (error) {
-    if (!(error instanceof GitHubRefused)) throw error;
-    if (/STALE_DATA|expected branch to point to/i.test(error.said)) throw new BranchMoved(BRANCH_MOVED);
-    // For each file it would be the same.
-    if (saysNothing(error.refusal) || error.refusal.kind === "protected") throw error;
-    return null;
+    const isMoved = error instanceof GitHubRefused && /expected branch to point to/i.test(error.said);
+    throw isMoved ? new BranchMoved(BRANCH_MOVED) : error;
   }
 }
 
 /** To whoever may only read a repository, GitHub often says that there is none. */
-function tellMissingRight(error: unknown): never {
+const tellMissingRight = (canPush?: boolean) => (error: unknown) => {
   const isMissing = error instanceof GitHubRefused && /^(noRight|notThere)$/.test(error.refusal.kind);
   if (!isMissing) throw error;
-  throw new Error(`You may not write to this repository. Propose your change from a fork. (${error.said})`);
-}
+  const reason = canPush
+    ? "You may write to this repository, but your sign-in doesn't allow this change. Connect GitHub with one that does."
+    : "You may not write to this repository. Propose your change from a fork.";
+  throw new Error(`${reason} (${error.said})`);
+};
 
-/** Answers the last commit's id. */
-async function commitFileByFile({ root, branch, headline, edits }: CommitRequest): Promise<string> {
-  let commit = "";
-  for (const [path, { text, base }] of edits.files)
-    commit = await writeGitHubFile(root, branch, path, text, base);
-  for (const path of edits.deletions) await deleteGitHubFile(root, branch, path, headline);
-  return commit;
+type Edit = [path: string, edit: PendingEdit];
+
+/** GitHub makes the first commit of one file only. */
+async function startRepository(request: CommitRequest): Promise<string> {
+  const { root, headline, body, edits } = request;
+  const [[path, { text }], ...others] = [...edits.files] as [Edit, ...Edit[]];
+  const first = await writeFirstGitHubFile(root, path, text, `${headline}\n\n${body}`.trim());
+  if (others.length === 0) return first;
+  return commitAtOnce({ ...request, edits: { ...edits, files: new Map(others) } }, first);
 }

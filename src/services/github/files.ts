@@ -2,7 +2,7 @@
 import { decodeBase64, encodeBase64 } from "../../lib/base64.ts";
 import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
 import { isNotFound } from "../orchestrator/workspace.ts";
-import { encodePath, githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
+import { encodePath, githubError, githubFetch, repoPath } from "./api.ts";
 import { downloadLfsObject, parseLfsPointer } from "./lfs.ts";
 import { getShownCommit, resolveGitHubRef } from "./refs.ts";
 import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
@@ -93,51 +93,18 @@ export const readGitHubText = (root: GitHubRootRef, path: string, commit: string
     },
   );
 
-/**
- * Commits one file, with a message of its own, and answers the commit's id. GitHub refuses when the file isn't as
- * it was in the commit `base` any more.
- */
-export async function writeGitHubFile(
+/** Makes the first commit of an empty repository, and answers its id. */
+export async function writeFirstGitHubFile(
   root: GitHubRootRef,
-  branch: string,
   path: string,
-  content: string,
-  base: string,
-): Promise<string> {
-  const sha = await getFileSha(root, base, path);
-  const reply = await githubFetch(contentsPath(root, path), {
-    method: "PUT",
-    body: {
-      message: `Update ${path}`,
-      content: encodeBase64(content),
-      // The first commit makes the branch.
-      branch: base ? branch : undefined,
-      sha: sha ?? undefined,
-    },
-  });
-  if (!reply.ok) throw await githubError("writeFile", reply);
-  return ((await reply.json()) as { commit?: { sha?: string } }).commit?.sha ?? "";
-}
-
-/** Deletes nothing when the file is gone already. */
-export async function deleteGitHubFile(
-  root: GitHubRootRef,
-  branch: string,
-  path: string,
+  text: string,
   message: string,
-): Promise<void> {
-  const sha = await getFileSha(root, branch, path);
-  if (!sha) return;
-  const reply = await githubFetch(contentsPath(root, path), {
-    method: "DELETE",
-    body: { message, sha, branch },
-  });
+): Promise<string> {
+  const body = { message, content: encodeBase64(text) };
+  const reply = await githubFetch(contentsPath(root, path), { method: "PUT", body });
   if (!reply.ok) throw await githubError("writeFile", reply);
+  return ((await reply.json()) as { commit: { sha: string } }).commit.sha;
 }
-
-/** null where there is no such file. */
-export const getFileSha = async (root: GitHubRootRef, ref: string, path: string): Promise<string | null> =>
-  (await readGitHub<ContentsEntry>(contentsAt(root, path, ref)))?.sha ?? null;
 
 /** From 1 MB on GitHub leaves the content out; it then has to be asked for by itself. */
 async function contentBytes(entry: ContentsEntry, address: string): Promise<Uint8Array> {

@@ -5,6 +5,8 @@ interface Repository {
   /** As it is called now: it may have been renamed. */
   full_name: string;
   default_branch: string;
+  /** Of the user, whatever their sign-in allows. */
+  permissions?: { push?: boolean };
 }
 
 export async function readGitHubRepository(repo: Pick<GitHubRootRef, "owner" | "repo">): Promise<Repository> {

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { listTree, readFile, readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
-import { type RecordedRequest, sendJson } from "../testing/httpServer.ts";
+import { sendJson } from "../testing/httpServer.ts";
 import { listAllFiles } from "../workspace/files.ts";
 import { bringInCommits } from "./bringInCommits.ts";
 import { commitPendingChanges } from "./commitPending.ts";
@@ -40,8 +40,6 @@ beforeEach(async () => {
 });
 
 const files = () => github.repos["ada/engine"]?.branches["feature/x@2"] ?? {};
-const refuseGraphql = (request: RecordedRequest) =>
-  request.url === "/api/graphql" ? { errors: [{ message: "no" }] } : undefined;
 /** Whoever writes a file has read it before. */
 const edit = async () => {
   for (const path of ["a.txt", ODD_PATH]) await readFile(path, root);
@@ -110,23 +108,20 @@ it.each<[Step, Step, Step]>([
   ["look", "edit", "push"],
   ["look", "push", "edit"],
 ])("loses nobody's line after %s, %s, %s", async (...order) => {
-  for (const atOnce of [true, false]) {
-    if (!atOnce) github.override = refuseGraphql;
-    files()["list.txt"] = "one\ntwo\nthree\n";
-    for (const step of order) await steps[step]();
-    const hasMoved = order.indexOf("push") > order.indexOf("edit");
-    const first = await commitPendingChanges(root, "Mine");
-    expect(first).toMatchObject(
-      hasMoved ? { ok: false, error: expect.stringContaining("new commits") } : { ok: true },
-    );
-    if (hasMoved) {
-      expect(String(files()["list.txt"])).toBe("one\ntwo\nthree\nfour\n");
-      await bringInCommits(root);
-      expect(await commitPendingChanges(root, "Mine")).toMatchObject({ ok: true });
-    }
-    expect(String(files()["list.txt"])).toBe("one\nzwei\nthree\nfour\n");
-    expect(listPendingChanges(root)).toEqual([]);
+  files()["list.txt"] = "one\ntwo\nthree\n";
+  for (const step of order) await steps[step]();
+  const hasMoved = order.indexOf("push") > order.indexOf("edit");
+  const first = await commitPendingChanges(root, "Mine");
+  expect(first).toMatchObject(
+    hasMoved ? { ok: false, error: expect.stringContaining("new commits") } : { ok: true },
+  );
+  if (hasMoved) {
+    expect(String(files()["list.txt"])).toBe("one\ntwo\nthree\nfour\n");
+    await bringInCommits(root);
+    expect(await commitPendingChanges(root, "Mine")).toMatchObject({ ok: true });
   }
+  expect(String(files()["list.txt"])).toBe("one\nzwei\nthree\nfour\n");
+  expect(listPendingChanges(root)).toEqual([]);
 });
 
 it("brings what is changed by way of a link to the file that it leads to", async () => {
@@ -181,7 +176,11 @@ it("starts an empty repository", async () => {
   expect(await listAllFiles(undefined, empty)).toEqual([]);
   await writeFile("README.md", "Hello\n", empty);
   await writeFile("src/a.ts", "export {};\n", empty);
-  expect(await commitPendingChanges(empty, "First")).toEqual({ ok: true });
+  expect(await commitPendingChanges(empty, "First\n\nOf many")).toMatchObject({ ok: true });
+  expect(github.requests.findLast(({ method }) => method === "PUT")?.body).toMatchObject({
+    message: "First\n\nOf many",
+  });
+  expect(listPendingChanges(empty)).toEqual([]);
   expect((await listTree("", empty)).map(({ name }) => name)).toEqual(["src", "README.md"]);
 });
 
@@ -288,11 +287,13 @@ it("never writes over a file that changes in the middle of a commit", async () =
   expect(listPendingChanges(root)).toHaveLength(2);
 });
 
-it("commits file by file where GitHub can't make one commit", async () => {
+it("commits nothing where GitHub refuses one of the files, and says why", async () => {
   await edit();
-  github.override = refuseGraphql;
-  expect(await commitPendingChanges(root, "each")).toEqual({ ok: true });
-  expect(String(files()["a.txt"])).toBe("two\n");
+  const message = "refusing to allow an OAuth App to update workflow `ci.yml` without `workflow` scope";
+  github.override = ({ url }) =>
+    url === "/api/graphql" ? { errors: [{ type: "UNPROCESSABLE", message }] } : undefined;
+  expect(await commitPendingChanges(root, "Build anew")).toEqual({ ok: false, error: message });
+  expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
 });
 
 it.each(["/branches/", "/api/graphql"])("commits nothing in parts while GitHub fails at %s", async (part) => {
@@ -369,11 +370,12 @@ it("keeps what is typed while a commit is under way", async () => {
 it("says so where the user may only read", async () => {
   github.override = (request, response) => {
     if (request.url === "/api/graphql") return { errors: [{ type: "FORBIDDEN", message: "no" }] };
-    return request.method === "PUT" ? sendJson(response, 404, { message: "Not Found" }) : undefined;
+    return request.method === "POST" ? sendJson(response, 404, { message: "Not Found" }) : undefined;
   };
   await edit();
   const error = expect.stringContaining("You may not write to this repository.");
-  expect(await commitPendingChanges(root, "Typo")).toEqual({ ok: false, error });
+  for (const branch of [undefined, "typo"])
+    expect(await commitPendingChanges(root, "Typo", branch)).toEqual({ ok: false, error });
   expect(listPendingChanges(root)).toHaveLength(2);
 });
 

@@ -15,6 +15,7 @@ import {
   discardPendingChange,
   encodePath,
   type GitHubRootRef,
+  getBranchHeadSha,
   githubWebBase,
   listGitHubBranches,
   listPendingChanges,
@@ -79,7 +80,9 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
     const branch = await askText("Name of the new branch", slug(message.split("\n")[0] ?? "", "my-change"));
     if (!branch || !(await commit(branch))) return;
     openGitHubRemote(owner, repo, branch);
-    const compared = [ref, branch].filter(Boolean).map(encodePath).join("...");
+    // A pull request can't go into a tag, nor into a branch that is gone.
+    const isBranch = await getBranchHeadSha(root).catch(() => ref);
+    const compared = [isBranch ? ref : "", branch].filter(Boolean).map(encodePath).join("...");
     await openExternalUrl(`${web}/compare/${compared}?expand=1`);
   };
   const reload = async () => {

@@ -33,9 +33,11 @@ export async function githubFetch(path: string, request: GitHubRequest = {}): Pr
 /** null where there is no such thing; rejects when GitHub doesn't say. */
 export async function readGitHub<T>(path: string): Promise<T | null> {
   const reply = await githubFetch(path);
-  if (reply.ok) return (await reply.json()) as T;
-  const error = await githubError("GitHub", reply);
-  if (error.refusal.kind === "notThere") return null;
+  return reply.ok ? ((await reply.json()) as T) : nullIfNotThere(await githubError("GitHub", reply));
+}
+
+export function nullIfNotThere(error: unknown): null {
+  if (error instanceof GitHubRefused && error.refusal.kind === "notThere") return null;
   throw error;
 }
 

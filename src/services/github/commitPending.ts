@@ -1,7 +1,7 @@
 /** Commits the pending edits of a `github://` root to its branch. */
 import { encodeBase64 } from "../../lib/base64.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { GitHubRefused, githubGraphql, readGitHub, repoPath } from "./api.ts";
+import { GitHubRefused, githubGraphql, nullIfNotThere, readGitHub, repoPath } from "./api.ts";
 import { readGitHubText, writeFirstGitHubFile } from "./files.ts";
 import {
   discardCommittedChanges,
@@ -35,7 +35,7 @@ const BRANCH_MOVED =
 /**
  * One commit, or none. A branch that has moved on from the commit that the user's texts go back to is left alone: whole
  * files would replace what others have written. Edits are given up only once GitHub has them. `newBranch` is for a branch
- * that takes changes by pull request only.
+ * that takes changes by pull request only, or is gone.
  */
 export async function commitPendingChanges(
   root: string,
@@ -55,9 +55,10 @@ export async function commitPendingChanges(
   try {
     const { full_name, default_branch, permissions } = await readGitHubRepository(parts);
     const present = parts.ref || default_branch;
-    // Empty before the first commit.
-    const shown = await getShownCommit(parts);
-    const head = newBranch ? shown : shown && (await getBranchHeadSha(root));
+    // Empty before the first commit. Null: the branch is gone, but what the edits go back to isn't.
+    const shown = await getShownCommit(parts).catch(nullIfNotThere);
+    const [first] = edits.files.values();
+    const head = newBranch ? (shown ?? first?.base ?? null) : shown && (await getBranchHeadSha(root));
     if (head === null) throw new Error(`There is no branch “${present}”. Commit to a new one.`);
     if (!head && newBranch)
       throw new Error("An empty repository takes its first commit on its own branch only.");

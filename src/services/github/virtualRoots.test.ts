@@ -296,6 +296,16 @@ it("commits nothing where GitHub refuses one of the files, and says why", async 
   expect([String(files()["a.txt"]), listPendingChanges(root).length]).toEqual(["one\n", 2]);
 });
 
+it("brings edits of a branch that is gone to a new one", async () => {
+  await edit();
+  delete github.repos["ada/engine"]?.branches["feature/x@2"];
+  const error = expect.stringContaining("There is no branch “feature/x@2”.");
+  expect(await commitPendingChanges(root, "Late")).toEqual({ ok: false, error });
+  expect(await commitPendingChanges(root, "Late", "late")).toMatchObject({ ok: true });
+  const late = github.repos["ada/engine"]?.branches.late;
+  expect([String(late?.["a.txt"]), late?.["src/b.txt"]]).toEqual(["two\n", "b"]);
+});
+
 it.each(["/branches/", "/api/graphql"])("commits nothing in parts while GitHub fails at %s", async (part) => {
   await edit();
   github.override = (request, response) => {

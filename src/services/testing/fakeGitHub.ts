@@ -169,7 +169,10 @@ function answerRest(
   }
   if (topic === "branches" && !target) return Object.keys(repo.branches).map((branch) => ({ name: branch }));
   if (topic === "branches" || topic === "commits") {
-    const head = headOf(filesOf(repo, target === "HEAD" ? defaultBranch(repo) : target));
+    const ref = target === "HEAD" ? defaultBranch(repo) : target;
+    if (topic === "commits" && !repo.branches[ref] && !commits.has(ref))
+      throw new Refusal(422, `No commit found for SHA: ${ref}`);
+    const head = headOf(filesOf(repo, ref));
     return request.headers.accept?.endsWith(".sha")
       ? void response.end(head)
       : { name: target, sha: head, ...made.get(head), commit: { sha: head, ...made.get(head)?.commit } };

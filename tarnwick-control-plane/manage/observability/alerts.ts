@@ -156,6 +156,12 @@ const onlyRises = (query: RuleQuery): boolean =>
   (query.source === "apm" ? query.measure === "requests" : ["sum", "count", "max"].includes(query.agg));
 
 /**
+ * What comes once a minute is never quite on time: now and then a window of a minute holds none of it, or two. Then it
+ * says something else than the same window a little earlier and a little later.
+ */
+const UNEVEN = 5000;
+
+/**
  * Senders deliver in batches, so the last seconds are incomplete: the window is looked at once more as it stood a
  * minute ago. `after`: counts only what came since.
  */
@@ -163,16 +169,24 @@ export async function testRule({ db, telemetry }: Services, rule: Rule, after = 
   const window = rule.window_minutes * MINUTE;
   const { isBelow, holds } = COMPARATORS[rule.comparator];
   const isPartEnough = !isBelow && onlyRises(rule.query);
+  const isPast = (value: number | null) => value !== null && holds(value, rule.threshold);
+  const measure = (period: Period) => telemetry.ask("measure", rule.tenant_id, period, rule.query);
+  const measureSteadily = async ({ from, until }: Period) => {
+    const value = await measure({ from, until });
+    if (!isPast(value)) return value;
+    const earlier = await measure({ from: from - UNEVEN, until: until - UNEVEN });
+    if (earlier === null || isPast(earlier)) return value;
+    const later = await measure({ from: from + UNEVEN, until: until + UNEVEN });
+    return later === null || isPast(later) ? value : later;
+  };
   const read = async (until: number) => {
     const start = isBelow ? startOfWatched(db, until, window) : until - window;
     const isEnough = isPartEnough ? after < until : after <= start;
     if (!isEnough) return { value: null, would_fire: false };
-    const period: Period = { from: Math.max(start, after), until };
-    const value = await telemetry.ask("measure", rule.tenant_id, period, rule.query);
-    const isPast = value !== null && holds(value, rule.threshold);
+    const value = await measureSteadily({ from: Math.max(start, after), until });
     // Whoever began to send within the window hasn't sent too little.
     const isNew = isBelow && !(await telemetry.ask("hasSentBefore", rule.tenant_id, start, rule.query));
-    return { value, would_fire: isPast && !isNew };
+    return { value, would_fire: isPast(value) && !isNew };
   };
   const now = Date.now();
   const current = await read(now);

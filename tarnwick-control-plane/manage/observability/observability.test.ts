@@ -271,6 +271,12 @@ const rule = {
   notify_user_ids: [],
   enabled: true,
 };
+/** What a new rule finds. */
+async function testNew(fields: object) {
+  await ada.json(`${BASE}/alerts`, { ...rule, ...fields });
+  const { alerts } = await get<{ alerts: { id: string }[] }>("/alerts");
+  return ada.json(`${BASE}/alerts/${alerts.at(-1)?.id}/test`, undefined, "POST");
+}
 interface Incident {
   id: string;
   title: string;
@@ -438,13 +444,8 @@ test("an outage after one that was only acknowledged pages again, a swinging mea
 
 test("a service that fell silent counts as zero, one that never sent as nothing", async () => {
   await deliver("logs", logsOf("fallen", ["last words"], Date.now() - 10 * 60_000));
-  const measure = async (service: string) => {
-    const silence = { ...rule, name: service, comparator: "lt", query: { service }, enabled: false };
-    await ada.json(`${BASE}/alerts`, silence);
-    const { alerts } = await get<{ alerts: { id: string; name: string }[] }>("/alerts");
-    const id = alerts.find(({ name }) => name === service)?.id;
-    return ada.json(`${BASE}/alerts/${id}/test`, undefined, "POST");
-  };
+  const measure = (service: string) =>
+    testNew({ name: service, comparator: "lt", query: { service }, enabled: false });
   expect(await measure("fallen")).toEqual({ value: 0, would_fire: true });
   expect(await measure("unknown")).toEqual({ value: null, would_fire: false });
   await deliver("logs", logsOf("starting", ["first words", "second words"]));
@@ -453,27 +454,30 @@ test("a service that fell silent counts as zero, one that never sent as nothing"
 
 test("a rule means its service however the name was typed", async () => {
   await deliver("logs", logsOf("payments", ["card refused", "card refused"]));
-  await ada.json(`${BASE}/alerts`, {
-    ...rule,
-    name: "typed",
-    query: { service: "Payments ", contains: "refused " },
-  });
-  const { alerts } = await get<{ alerts: { id: string }[] }>("/alerts");
-  expect(await ada.json(`${BASE}/alerts/${alerts.at(-1)?.id}/test`, undefined, "POST")).toEqual({
-    value: 2,
-    would_fire: true,
-  });
+  const query = { service: "Payments ", contains: "refused " };
+  expect(await testNew({ name: "typed", query })).toEqual({ value: 2, would_fire: true });
+});
+
+test.each([
+  ["too little", "lt", 1, [182, 122, 58]],
+  ["too much", "gt", 100, [178, 118, 59, 0]],
+])("what comes each minute, not quite on time, isn't %s", async (_, comparator, threshold, secondsAgo) => {
+  const name = crypto.randomUUID();
+  const now = Date.now();
+  const dataPoints = secondsAgo.map((seconds) => ({
+    timeUnixNano: `${now - seconds * 1000}000000`,
+    asInt: "60",
+  }));
+  const metrics = [{ name, sum: { aggregationTemporality: 1, dataPoints } }];
+  await deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
+  const of = { source: "metric", query: { name, agg: "sum" }, window_minutes: 1 };
+  expect(await testNew({ ...of, name, comparator, threshold })).toEqual({ value: 60, would_fire: false });
 });
 
 test("too few counts only where all could have come", async () => {
   const SECOND = 1000;
   const now = Date.now();
-  const measure = async (name: string, of: object) => {
-    await ada.json(`${BASE}/alerts`, { ...rule, ...of, name, comparator: "lt", threshold: 5 });
-    const { alerts } = await get<{ alerts: { id: string; name: string }[] }>("/alerts");
-    const id = alerts.findLast((alert) => alert.name === name)?.id;
-    return ada.json(`${BASE}/alerts/${id}/test`, undefined, "POST");
-  };
+  const measure = (name: string, of: object) => testNew({ ...of, name, comparator: "lt", threshold: 5 });
   await deliver("logs", logsOf("just-begun", ["one", "two"], now - 90 * SECOND));
   expect(await measure("just-begun", { query: { service: "just-begun" } })).toEqual({
     value: 2,

@@ -170,6 +170,15 @@ it("takes a branch's name for nothing but the branch", async () => {
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
 });
 
+it("knows the remote's main branch also where the repository wasn't cloned", async () => {
+  git(root, "push", "-q", "origin", "main:develop");
+  git(origin, "symbolic-ref", "HEAD", "refs/heads/develop");
+  git(root, "remote", "set-head", "origin", "--delete");
+  expect(await getHomeBranch(root)).toBe("develop");
+  git(root, "remote", "remove", "origin");
+  expect(await getHomeBranch(root)).toBe("");
+});
+
 it("checks out and deletes remote branches, never reading a name as an option", async () => {
   commitElsewhere("feature/x");
   git(origin, "update-ref", "refs/heads/-f", "main");

@@ -247,12 +247,18 @@ const urlOf = async (remote: string, root?: string): Promise<string> =>
 
 /** Where the repository comes from; "" where nothing tells. */
 export const getHomeRemote = async (root?: string): Promise<string> => (await readBranchRemotes(root)).home;
-/** Into which work goes where the repository comes from; "" where that isn't known here. */
+/**
+ * Into which work goes where the repository comes from; "" where nothing tells. Only a clone knows it from the start: for
+ * what was made here, the remote is asked once.
+ */
 export async function getHomeBranch(root?: string): Promise<string> {
   const remote = await getHomeRemote(root);
+  if (!remote) return "";
   const branches = `refs/remotes/${remote}/`;
-  const head = await readGit(`symbolic-ref ${quoteShellArg(`${branches}HEAD`)}`, root);
-  return head?.trim().slice(branches.length) ?? "";
+  const read = () => readGit(`symbolic-ref -q ${quoteShellArg(`${branches}HEAD`)}`, root);
+  const ask = () => runRemoteGit(`remote set-head ${quoteShellArg(remote)} --auto`, root);
+  const head = (await read()) || ((await ask()).ok && (await read())) || "";
+  return head.trim().slice(branches.length);
 }
 
 /** For the user: where the branch goes, or else any remote; "" without one. */

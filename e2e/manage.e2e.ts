@@ -133,6 +133,10 @@ it("works off a process that repeats", async () => {
   await page.locator('aria/Report[role="checkbox"]').click();
   await page.waitForSelector("::-p-text(1 done in 30 days · 100% on time)");
   await page.waitForSelector("::-p-text(No open runs.)");
+  await press("Processes");
+  await press("Stop repeating");
+  await page.locator(".modal button ::-p-text(Stop repeating)").click();
+  await page.waitForSelector("::-p-text(monthly)", { hidden: true });
 });
 
 it("fills a type from a file, finds its records and changes one with an approval", async () => {

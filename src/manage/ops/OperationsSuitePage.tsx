@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteList } from "../../app/suite/SuiteList.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
@@ -33,8 +34,10 @@ export function OperationsSuitePage() {
   const reload = () => Promise.all([runs.reload(), processes.reload(), overview.reload()]);
 
   const add = () => askProcess((process) => createOpsProcess(process).then(reload));
-  const stop = async ({ id }: ProcessDefinition) => {
-    if (await runs.act(() => stopOpsProcess(id))) await reload();
+  const stop = async ({ id, name }: ProcessDefinition) => {
+    const question = { title: `Stop repeating ${name}?`, confirmLabel: "Stop repeating" };
+    // Only a new process can repeat again.
+    if ((await confirmAction(question)) && (await runs.act(() => stopOpsProcess(id)))) await reload();
   };
   const start = async ({ id }: ProcessDefinition) => {
     const isStarted = await runs.act(async () => {

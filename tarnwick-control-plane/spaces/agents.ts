@@ -1,4 +1,5 @@
 /** Agents of the team in conversations: whoever mentions one hands it work, and it answers in the thread. */
+import { plainText } from "../../src/lib/format/plainText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { findAgent, listAgents } from "../agent-team/agents.ts";
 import { handOff } from "../agent-team/tasks/handOff.ts";
@@ -36,7 +37,7 @@ export function defineAgentAnswers(services: Services): void {
       notify(db, task.account_id, {
         title: `${agent.name} answered you in ${input.place}`,
         // The message closes with the repositories that it tells of; a copy here wouldn't.
-        body: runsToldIn(db, [task.id]).length > 0 ? "" : body.slice(0, 300),
+        body: runsToldIn(db, [task.id]).length > 0 ? "" : plainText(body).slice(0, 300),
         target: { module: "spaces", kind: "message", id: String(input.root_id) },
       });
       return true;

@@ -337,6 +337,11 @@ test("a team member that is mentioned gets the work and answers in the thread, w
     body: expect.stringMatching(/write a sign[\s\S]*Ada: We open at nine/),
   });
   expect(await list(ada, `channels/${team.id}/messages`)).toHaveLength(2);
+  const { items } = await ada.json<{ items: { title: string; body: string }[] }>("/v1/notifications");
+  expect(items[0]).toMatchObject({
+    title: "Mia Moss answered you in #team",
+    body: expect.stringMatching(/^@Mia write a sign[^*]+$/),
+  });
 });
 
 test("VARO answers in the thread, and only from what everybody may open", async () => {

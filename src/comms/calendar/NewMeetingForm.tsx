@@ -120,7 +120,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
         />
       </div>
       {fields.repeat === "monthly" && Number(date.slice(8)) > 28 && (
-        <p className="suite-hint">Months without a {Number(date.slice(8))}th are left out.</p>
+        <p className="suite-hint">Months without a day {Number(date.slice(8))} are left out.</p>
       )}
       <div className="meeting-invite">
         <TextField

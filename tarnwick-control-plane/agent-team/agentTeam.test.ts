@@ -100,6 +100,10 @@ test("a model server that is busy is asked again, and one that refuses isn't", a
   const failed = await taskWith(ada, refused.id, "failed");
   expect(failed).toMatchObject({ error: expect.stringContaining("No."), instructions: "Write it." });
 
+  answer = (_prompt, reply) => streamText(reply);
+  const silent = await handOffTo(ada, agentId, "Four");
+  expect(await taskWith(ada, silent.id, "failed"), "which costs all the same").toMatchObject({ cost_usd: 2 });
+
   answer = (prompt, reply) => streamText(reply, prompt.includes("Three") ? "Now." : "What?");
   const again = await ada.json<Task>(`/v1/run/tasks/${failed.id}/repeat`, undefined, "POST");
   expect(await taskWith(ada, again.id, "done")).toMatchObject({ title: "Three", result: "Now." });

@@ -10,7 +10,7 @@ import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
 import { deleteForNow } from "../../shared/takeBack.ts";
 import { addEntry, openIncident, reopenIncident, setOver } from "./incidents.ts";
-import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
+import { findRotation, nextInRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
 import { startOfWatched, startWatching, wasAwayWithin } from "./watched.ts";
 
@@ -232,8 +232,7 @@ export function defineAlerts(services: Services): void {
     const rotation = findRotation(db, payload.tenantId, payload.scheduleId);
     if (incident?.status !== "triggered") return;
     const title = `Still unanswered: ${incident.title}`;
-    const last = rotation?.member_ids.indexOf(payload.userId ?? "") ?? -1;
-    const next = rotation?.member_ids[(last + 1) % rotation.member_ids.length];
+    const next = rotation && nextInRotation(rotation, payload.userId);
     if (!rotation || !next) {
       // The rotation was deleted, or all of its people have left.
       const owner = listMembers(db, payload.tenantId).find(({ role }) => role === "owner");

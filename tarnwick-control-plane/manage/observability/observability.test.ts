@@ -17,7 +17,7 @@ import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { holdRequest } from "../../testing/heldRequest.ts";
 import { startTeam } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
-import { listShifts, onCallAt, type Rotation } from "./schedules.ts";
+import { listShifts, nextInRotation, onCallAt, type Rotation } from "./schedules.ts";
 import { difference } from "./telemetry/readings.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
@@ -638,15 +638,18 @@ test("what is older than the retention goes, slice by slice", async () => {
   expect(await search()).toBe(1);
 });
 
-test("when somebody leaves, the others keep their shifts", () => {
-  const rotation = { member_ids: ["a", "b"], planned_ids: ["a", "b", "c"], overrides: [] };
-  const weekly = { rotation_hours: 24, handoff_at: "2026-03-01T08:00:00Z", time_zone: "UTC" };
-  const onCall = (day: number) =>
-    onCallAt(
-      { id: "r", name: "r", escalate_after_minutes: 1, ...rotation, ...weekly },
-      Date.UTC(2026, 2, day, 9),
-    );
-  expect([1, 2, 3, 4, 5].map(onCall)).toEqual(["a", "b", "a", "a", "b"]);
+test("when somebody leaves, the others keep their shifts and their turn to be paged", () => {
+  const people = { member_ids: ["a", "b"], planned_ids: ["a", "c", "b"], overrides: [] };
+  const daily = { rotation_hours: 24, handoff_at: "2026-03-01T08:00:00Z", time_zone: "UTC" };
+  const rotation = { id: "r", name: "r", escalate_after_minutes: 1, ...people, ...daily };
+  const onCall = (day: number) => onCallAt(rotation, Date.UTC(2026, 2, day, 9));
+  expect([1, 2, 3, 4, 5].map(onCall)).toEqual(["a", "b", "b", "a", "b"]);
+  expect(["a", "c", "b", "somebody else"].map((id) => nextInRotation(rotation, id))).toEqual([
+    "b",
+    "b",
+    "a",
+    "a",
+  ]);
 });
 
 test("a total without highest and lowest value is counted once", () => {

@@ -69,18 +69,25 @@ function shiftAt(rotation: Rotation, at: number): number {
   return index;
 }
 
+/** Whoever has left is passed over, and all others keep their place. */
+function firstFrom(turn: number, { member_ids, planned_ids = member_ids }: Rotation): string | null {
+  const start = turn % planned_ids.length;
+  const next = [...planned_ids.slice(start), ...planned_ids.slice(0, start)];
+  return next.find((id) => member_ids.includes(id)) ?? null;
+}
+
+/** Whose turn it is after this person; the first one's after somebody from outside. */
+export const nextInRotation = (rotation: Rotation, userId: string | null): string | null =>
+  firstFrom((rotation.planned_ids ?? rotation.member_ids).indexOf(userId ?? "") + 1, rotation);
+
 export function onCallAt(rotation: Rotation, at: number): string | null {
-  const { member_ids, planned_ids = member_ids, overrides } = rotation;
-  const override = overrides.find(
+  const override = rotation.overrides.find(
     ({ starts_at, ends_at }) => Date.parse(starts_at) <= at && at < Date.parse(ends_at),
   );
   if (override) return override.user_id;
   const index = shiftAt(rotation, at);
   // Before the first shift nobody is on call.
-  if (index < 0) return null;
-  const turn = index % planned_ids.length;
-  const next = [...planned_ids.slice(turn), ...planned_ids.slice(0, turn)];
-  return next.find((id) => member_ids.includes(id)) ?? null;
+  return index < 0 ? null : firstFrom(index, rotation);
 }
 
 export function listShifts(rotation: Rotation, from: number, days: number): OnCallShift[] {

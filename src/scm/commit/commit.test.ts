@@ -18,7 +18,13 @@ import {
 } from "../../services/testing/localService.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getRepository } from "../repository/repository.ts";
-import { commitHere, commitOnNewBranch, commitWithDraftOptions, withIssueReference } from "./commitFlows.ts";
+import {
+  commitBeforePullRequest,
+  commitHere,
+  commitOnNewBranch,
+  commitWithDraftOptions,
+  withIssueReference,
+} from "./commitFlows.ts";
 import { completionPlace, createCompletions } from "./completions.ts";
 
 let workspace: TestWorkspace;
@@ -167,4 +173,20 @@ it("names a branch after an issue", () => {
   expect(issueBranchName(DEFAULT_SETTINGS.issueBranchTitle, 42, title)).toBe(
     "issue/issue-42-fix-login-fails-on-safari",
   );
+});
+
+it("goes on to the pull request of what is committed already", async () => {
+  const root = createRepository(workspace, "proposed", { "a.txt": "a\n" });
+  git(root, "remote", "add", "origin", "https://github.com/acme/proposed.git");
+  git(root, "switch", "-qc", "topic");
+  const repository = getRepository(root);
+  const propose = async (message: string) => {
+    await repository.refresh();
+    repository.setDraft({ message });
+    return commitBeforePullRequest(repository);
+  };
+  expect(await propose("Nothing")).toBeNull();
+  writeFiles(root, { "a.txt": "2\n" });
+  expect([await propose("Two"), await propose("Again")]).toEqual(["Two", "Again"]);
+  expect(git(root, "log", "--format=%s", "main..")).toBe("Two\n");
 });

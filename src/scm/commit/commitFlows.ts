@@ -11,6 +11,7 @@ import {
   commitAndPush,
   commitChanges,
   commitForPullRequest,
+  finishCommitted,
 } from "../../services/git/commitActions.ts";
 import { getPushRemote } from "../../services/git/remotes.ts";
 import type { Repository } from "../repository/repository.ts";
@@ -64,10 +65,14 @@ export async function commitOnNewBranch(repository: Repository): Promise<void> {
 
 /** The message of the commit; null when it failed. */
 export async function commitBeforePullRequest(repository: Repository): Promise<string | null> {
+  const { root } = repository;
   const { status, draft } = repository.get();
-  const done = await runCommit(repository, "Committing…", () =>
-    commitForPullRequest(branchNameForMessage(draft.message), draft.message, status, repository.root),
-  );
+  const commit = async () => {
+    // Nothing may have come of the pull request for an earlier commit.
+    const left = status?.changes.length === 0 && (await finishCommitted("commit-push-pr", root));
+    return left || commitForPullRequest(branchNameForMessage(draft.message), draft.message, status, root);
+  };
+  const done = await runCommit(repository, "Committing…", commit);
   return done ? draft.message : null;
 }
 

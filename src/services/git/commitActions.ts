@@ -165,18 +165,21 @@ export async function branchCommitPush(
   return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
 }
 
-/** For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. */
+/**
+ * For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. `thread`: the one
+ * whose work it finishes; without one it is the user's.
+ */
 export async function finishCommitted(
   action: CommitAction,
   root: string,
-  thread: string,
+  thread?: string,
 ): Promise<CommitActionResult | null> {
   const branch = await getCurrentBranch(root);
   if (!branch || action === "commit" || (await listRemotes(root)).length === 0) return null;
   const owner = await threadOfBranch(branch, root);
   if (action === "commit-push-pr") {
     const base = await getBaseBranch(root);
-    if (!base || base === branch || (owner && owner !== thread)) return null;
+    if (!base || base === branch || (thread && owner && owner !== thread)) return null;
     const isAhead = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branchRef(base))} --`, root);
     return isAhead?.trim() ? { ok: true, note: "", openPr: true } : null;
   }

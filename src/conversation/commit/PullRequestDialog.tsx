@@ -16,7 +16,12 @@ import { addPrAttribution, generatePullRequestText } from "../../services/git/pu
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { openInside } from "../../services/targets.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
+import {
+  loadPullRequestNames,
+  loadPullRequestPlan,
+  type PullRequestNames,
+  type PullRequestPlan,
+} from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
 const AUTO_MERGE = [
@@ -25,7 +30,7 @@ const AUTO_MERGE = [
   { value: "merge", label: "Create merge commit" },
   { value: "rebase", label: "Rebase & merge" },
 ];
-const NO_CHOICES: PullRequestChoices = { branches: [], logins: [], labels: [], milestones: [], template: "" };
+const NO_NAMES: PullRequestNames = { logins: [], labels: [], milestones: [] };
 
 const EMPTY_FORM = {
   title: "",
@@ -71,7 +76,8 @@ export function PullRequestDialog(props: Props) {
 }
 
 function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Props & { branch: string }) {
-  const [choices, setChoices] = useState(NO_CHOICES);
+  const [plan, setPlan] = useState<PullRequestPlan | null>(null);
+  const [names, setNames] = useState(NO_NAMES);
   // What was written for one branch would tell of another what it doesn't hold.
   const draftName = `pull request of ${branch} in ${root}`;
   const [form, setForm] = useState(() => formFor(message, getDraft(draftName)));
@@ -83,15 +89,19 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
 
   useEffect(() => {
     let isOpen = true;
-    void loadPullRequestChoices(root).then((loaded) => {
+    const load = async () => {
+      const loaded = await loadPullRequestPlan(root);
       if (!isOpen) return;
-      setChoices(loaded);
+      setPlan(loaded);
       setForm((current) => ({
         ...current,
         base: loaded.base ?? current.base,
         body: current.body.trim() ? current.body : loaded.template,
       }));
-    });
+      const known = loaded.isHosted ? NO_NAMES : await loadPullRequestNames(root);
+      if (isOpen) setNames(known);
+    };
+    void load();
     return () => {
       isOpen = false;
     };
@@ -142,7 +152,7 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
     setDraft(draftName, undefined);
   };
 
-  const branches = choices.branches.length > 0 ? choices.branches : [form.base];
+  const branches = plan?.branches.length ? plan.branches : [form.base];
   return (
     <Modal
       title="Open Pull Request"
@@ -164,7 +174,8 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
           <Button
             variant="primary"
             busy={creating.busy}
-            disabled={!form.title.trim()}
+            // Until then, the base is a mere guess.
+            disabled={!form.title.trim() || !plan}
             onClick={() => void create()}
           >
             Push & Create
@@ -196,7 +207,7 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
             onChange={(base) => change({ base })}
           />
         </Choice>
-        {!choices.isHosted && <GitHubFields form={form} choices={choices} onChange={change} />}
+        {!plan?.isHosted && <GitHubFields form={form} names={names} onChange={change} />}
         <NoteLine note={creating.note ?? writing.note} />
       </div>
     </Modal>
@@ -205,32 +216,32 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
 
 interface GitHubFieldsProps {
   form: typeof EMPTY_FORM;
-  choices: PullRequestChoices;
+  names: PullRequestNames;
   onChange(changes: Partial<typeof EMPTY_FORM>): void;
 }
 
-function GitHubFields({ form, choices, onChange }: GitHubFieldsProps) {
+function GitHubFields({ form, names, onChange }: GitHubFieldsProps) {
   return (
     <>
       <SuggestingField
         label="Reviewers"
         placeholder="comma-separated logins"
         value={form.reviewers}
-        known={choices.logins}
+        known={names.logins}
         onChange={(reviewers) => onChange({ reviewers })}
       />
       <SuggestingField
         label="Assignees"
         placeholder="comma-separated logins"
         value={form.assignees}
-        known={choices.logins}
+        known={names.logins}
         onChange={(assignees) => onChange({ assignees })}
       />
       <SuggestingField
         label="Labels"
         placeholder="comma-separated"
         value={form.labels}
-        known={choices.labels}
+        known={names.labels}
         before={/^(?:.*,\s*)?/s}
         onChange={(labels) => onChange({ labels })}
       />
@@ -238,7 +249,7 @@ function GitHubFields({ form, choices, onChange }: GitHubFieldsProps) {
         label="Milestone"
         placeholder="milestone title"
         value={form.milestone}
-        known={choices.milestones}
+        known={names.milestones}
         before={/^/}
         onChange={(milestone) => onChange({ milestone })}
       />

@@ -2,7 +2,7 @@
 
 import path from "node:path";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
-import userEvent from "@testing-library/user-event";
+import userEvent, { type UserEvent } from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
@@ -37,6 +37,12 @@ afterEach(cleanup);
 const session = (place: Partial<AgentSession>) =>
   ({ id: "a", title: "Fix it", goal: "", events: [], ...place }) as unknown as AgentSession;
 
+async function pushAndCreate(user: UserEvent) {
+  const button = screen.getByRole<HTMLButtonElement>("button", { name: "Push & Create" });
+  await waitFor(() => expect(button.disabled).toBe(false));
+  await user.click(button);
+}
+
 test("commits with the model's words, then opens the pull-request form; failures are told", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit-push-pr" });
@@ -50,7 +56,7 @@ test("commits with the model's words, then opens the pull-request form; failures
   expect(title.value).toBe("fix: b for a");
   expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" }).value).toBe("- why");
   expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
-  await user.click(screen.getByRole("button", { name: "Push & Create" }));
+  await pushAndCreate(user);
   expect((await screen.findByRole("alert")).textContent).toMatch(/origin/);
   await user.click(screen.getByRole("button", { name: "Cancel" }));
   await user.click(screen.getByRole("button", { name: "Commit & Create PR" }));
@@ -245,7 +251,7 @@ test("a pull request gets the labels that were typed for its branch, blanks and 
     render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(await screen.findByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
     expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" }).value).toBe("");
-    await user.click(screen.getByRole("button", { name: "Push & Create" }));
+    await pushAndCreate(user);
     await waitFor(() => expect(onCreated).toHaveBeenCalled());
     const flags = gh.calls().find((call) => call.join(" ").startsWith("pr create")) ?? [];
     const valuesOf = (flag: string) => flags.filter((_, at) => flags[at - 1] === flag);
@@ -254,6 +260,20 @@ test("a pull request gets the labels that were typed for its branch, blanks and 
   } finally {
     gh.restore();
   }
+});
+
+test("opens no pull request before it is known where to", async () => {
+  const root = createRepository(workspace, "trunk", { "a.txt": "a\n" });
+  git(root, "branch", "-qm", "trunk");
+  git(workspace.folder, "clone", "-q", "--bare", root, "trunk.git");
+  git(root, "remote", "add", "origin", `${workspace.folder}/trunk.git`);
+  git(root, "fetch", "-q");
+  git(root, "checkout", "-qb", "fix");
+  render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={() => {}} />);
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Push & Create" });
+  const base = () => screen.getByRole("button", { name: /^Base branch/ }).textContent;
+  expect([button.disabled, base()]).toEqual([true, "main"]);
+  await waitFor(() => expect([button.disabled, base()]).toEqual([false, "trunk"]));
 });
 
 test("says how many files it takes, names new ones to the model, and asks for a missing name", async () => {

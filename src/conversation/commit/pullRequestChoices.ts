@@ -5,52 +5,56 @@ import { listLabels, listMilestones } from "../../services/git/issues.ts";
 import { getPullRequestTemplate } from "../../services/git/pullRequests.ts";
 import { listCoreBranches } from "../../services/hostedGit/client.ts";
 
-/** What the form of a new pull request offers. */
-export interface PullRequestChoices {
+/** What the form of a new pull request needs from the start. */
+export interface PullRequestPlan {
   branches: string[];
-  logins: string[];
-  labels: string[];
-  milestones: string[];
   template: string;
   /** The repository's own, where it is known. */
   base?: string;
   /** It is on the hosted git service, which knows no reviewers, labels and the like. */
-  isHosted?: boolean;
+  isHosted: boolean;
+}
+
+/** What it suggests. */
+export interface PullRequestNames {
+  logins: string[];
+  labels: string[];
+  milestones: string[];
+}
+
+const none = () => [];
+
+export async function loadPullRequestPlan(root?: string): Promise<PullRequestPlan> {
+  const isHosted = await isHostedClone(root);
+  const template = await getPullRequestTemplate(root).catch(() => "");
+  const hosted = isHosted && (await readHostedBranches(root).catch(() => null));
+  // Where the service doesn't answer, creating the pull request tells why.
+  return { template, isHosted, ...(hosted || (await readBranches(root))) };
+}
+
+async function readHostedBranches(root?: string) {
+  const { id, default_branch } = await getHostedRepository(root);
+  return { branches: (await listCoreBranches(id)).map(({ name }) => name), base: default_branch };
+}
+
+async function readBranches(root?: string) {
+  const [branches, base] = await Promise.all([
+    listLocalBranches(root).catch(none),
+    getBaseBranch(root).catch(() => undefined),
+  ]);
+  return base ? { branches: [...new Set([base, ...branches])], base } : { branches };
 }
 
 /** What can't be listed, as without a GitHub login, is empty. */
-export async function loadPullRequestChoices(root?: string): Promise<PullRequestChoices> {
-  if (await isHostedClone(root)) return loadHostedChoices(root);
-  const none = () => [];
-  const [branches, logins, labels, milestones, template, base] = await Promise.all([
-    listLocalBranches(root).catch(none),
+export async function loadPullRequestNames(root?: string): Promise<PullRequestNames> {
+  const [logins, labels, milestones] = await Promise.all([
     listAssignees(root).catch(none),
     listLabels(root).catch(none),
     listMilestones(root).catch(none),
-    getPullRequestTemplate(root).catch(() => ""),
-    getBaseBranch(root).catch(() => undefined),
   ]);
   return {
-    ...(base && { base }),
-    branches: [...new Set([...(base ? [base] : []), ...branches])],
     logins,
     labels: labels.map(({ name }) => name),
     milestones: milestones.map(({ title }) => title),
-    template,
   };
-}
-
-async function loadHostedChoices(root?: string): Promise<PullRequestChoices> {
-  const none = { logins: [], labels: [], milestones: [], isHosted: true };
-  const template = await getPullRequestTemplate(root).catch(() => "");
-  try {
-    const { id, default_branch } = await getHostedRepository(root);
-    const branches = (await listCoreBranches(id)).map(({ name }) => name);
-    return { ...none, branches, template, base: default_branch };
-  } catch {
-    // Creating the pull request tells why.
-    const base = await getBaseBranch(root).catch(() => undefined);
-    const branches = await listLocalBranches(root).catch(() => []);
-    return { ...none, branches, template, ...(base && { base }) };
-  }
 }

@@ -20,7 +20,7 @@ const tellLeft = (documents: TextDocument[]): void => {
 const mayLeaveSome = (name = "") =>
   confirmAction({
     title: `Rename “${name}” only in part of the files?`,
-    message: `Too many files of other projects hold “${name}” to look into all of them. Some may keep the old name.`,
+    message: `Too many files outside this project hold “${name}” to look into all of them. Some may keep the old name.`,
     confirmLabel: "Rename Anyway",
   });
 

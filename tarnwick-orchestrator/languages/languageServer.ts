@@ -342,8 +342,7 @@ export class LanguageServer {
       const uri = pathToFileURL(file).href;
       if (this.#texts.has(uri) || (await isKnown(file))) continue;
       if (Date.now() > deadline) return { opened, isPartial: true };
-      const text = await readFile(file, "utf8").catch(() => null);
-      if (text === null) continue;
+      const text = await readFile(file, "utf8").catch(() => "");
       // Its answer tells that the server has read what the file belongs to.
       await this.hover({ file, text, line: 0, character: 0 });
       opened.set(uri, this.#texts.get(uri)?.closing);

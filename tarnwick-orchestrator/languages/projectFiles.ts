@@ -23,12 +23,21 @@ export async function filesOfProjects(connection: ProtocolConnection, asked: str
   };
 }
 
-/** A project's own compiler lists the files of a project. */
+/** A project's own compiler lists the files of an open one's project. */
 export async function filesOfProject(connection: ProtocolConnection, asked: string): Promise<KnownFiles> {
-  const { body } = (await connection.sendRequest(ExecuteCommandRequest.type, {
-    command: "typescript.tsserverRequest",
-    arguments: ["projectInfo", { file: asked, needFileNameList: true }],
-  })) as { body?: { fileNames?: string[] } };
-  const known = new Set(body?.fileNames);
-  return async (file) => known.has(file);
+  const known = new Set<string>();
+  const learn = async (file: string) => {
+    const { body } = (await connection.sendRequest(ExecuteCommandRequest.type, {
+      command: "typescript.tsserverRequest",
+      arguments: ["projectInfo", { file, needFileNameList: true }],
+    })) as { body?: { fileNames?: string[] } };
+    for (const name of body?.fileNames ?? []) known.add(name);
+  };
+  await learn(asked);
+  let opened = "";
+  return async (file) => {
+    if (opened) await learn(opened);
+    opened = known.has(file) ? "" : file;
+    return !opened;
+  };
 }

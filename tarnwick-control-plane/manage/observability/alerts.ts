@@ -150,16 +150,20 @@ export function deleteRule(db: Database, account: Account, id: string): void {
   deleteForNow(db, "obs_alerts", id);
 }
 
+/** Whether it adds up what came. */
+const isAmount = (query: RuleQuery): boolean =>
+  query.source === "log" ||
+  (query.source === "apm" ? query.measure === "requests" : ["sum", "count"].includes(query.agg));
+
 /** Whether more data never makes it less: then "too much" of a part is too much of the whole. */
 const onlyRises = (query: RuleQuery): boolean =>
-  query.source === "log" ||
-  (query.source === "apm" ? query.measure === "requests" : ["sum", "count", "max"].includes(query.agg));
+  isAmount(query) || (query.source === "metric" && query.agg === "max");
 
 /**
- * What comes once a minute is never quite on time: now and then a window of a minute holds none of it, or two. Then it
- * says something else than the same window a little earlier and a little later.
+ * What comes once a minute or once a night is never quite on time: now and then a window as long as that holds none of
+ * it, or two. Then it says something else than the same window a little earlier and a little later.
  */
-const UNEVEN = 5000;
+const unevenness = (window: number): number => Math.max(5000, window / 20);
 
 /**
  * Senders deliver in batches, so the last seconds are incomplete: the window is looked at once more as it stood a
@@ -173,10 +177,13 @@ export async function testRule({ db, telemetry }: Services, rule: Rule, after = 
   const measure = (period: Period) => telemetry.ask("measure", rule.tenant_id, period, rule.query);
   const measureSteadily = async ({ from, until }: Period) => {
     const value = await measure({ from, until });
-    if (!isPast(value)) return value;
-    const earlier = await measure({ from: from - UNEVEN, until: until - UNEVEN });
+    if (!isPast(value) || !isAmount(rule.query)) return value;
+    const shift = unevenness(window);
+    const earlier = await measure({ from: from - shift, until: until - shift });
     if (earlier === null || isPast(earlier)) return value;
-    const later = await measure({ from: from + UNEVEN, until: until + UNEVEN });
+    // Whether it comes late, or not at all, isn't known yet.
+    if (isBelow) return earlier;
+    const later = await measure({ from: from + shift, until: until + shift });
     return later === null || isPast(later) ? value : later;
   };
   const read = async (until: number) => {

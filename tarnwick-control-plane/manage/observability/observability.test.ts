@@ -459,20 +459,24 @@ test("a rule means its service however the name was typed", async () => {
 });
 
 test.each([
-  ["too little", "lt", 1, [182, 122, 58]],
-  ["too much", "gt", 100, [178, 118, 59, 0]],
-])("what comes each minute, not quite on time, isn't %s", async (_, comparator, threshold, secondsAgo) => {
-  const name = crypto.randomUUID();
-  const now = Date.now();
-  const dataPoints = secondsAgo.map((seconds) => ({
-    timeUnixNano: `${now - seconds * 1000}000000`,
-    asInt: "60",
-  }));
-  const metrics = [{ name, sum: { aggregationTemporality: 1, dataPoints } }];
-  await deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
-  const of = { source: "metric", query: { name, agg: "sum" }, window_minutes: 1 };
-  expect(await testNew({ ...of, name, comparator, threshold })).toEqual({ value: 60, would_fire: false });
-});
+  ["each minute", "lt", 1, 1, [182, 122, 58]],
+  ["each minute", "gt", 100, 1, [178, 118, 59, 0]],
+  ["each night", "lt", 1, 1440, [1470 * 60]],
+])(
+  "what comes %s, not quite on time, fires no “%s”",
+  async (_, comparator, threshold, minutes, secondsAgo) => {
+    const name = crypto.randomUUID();
+    const now = Date.now();
+    const dataPoints = secondsAgo.map((seconds) => ({
+      timeUnixNano: `${now - seconds * 1000}000000`,
+      asInt: "60",
+    }));
+    const metrics = [{ name, sum: { aggregationTemporality: 1, dataPoints } }];
+    await deliver("metrics", JSON.stringify({ resourceMetrics: [{ scopeMetrics: [{ metrics }] }] }));
+    const of = { source: "metric", query: { name, agg: "sum" }, window_minutes: minutes };
+    expect(await testNew({ ...of, name, comparator, threshold })).toEqual({ value: 60, would_fire: false });
+  },
+);
 
 test("too few counts only where all could have come", async () => {
   const SECOND = 1000;

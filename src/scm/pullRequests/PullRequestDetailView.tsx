@@ -26,6 +26,7 @@ interface DetailProps {
 
 export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }: DetailProps) {
   const { root, detail, files, reviews, conversation, commits } = pullRequest;
+  const { checks } = detail;
   const work = useWork();
   const review = useReview(pullRequest, work, onChanged);
   const tabs = {
@@ -56,9 +57,9 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
         onChanged={onChanged}
         onListChanged={onListChanged}
       />
-      {(detail.checks.length > 0 || reviews.length > 0) && (
+      {(checks?.length || reviews.length > 0) && (
         <div className="prs-chips">
-          {detail.checks.map((check, index) => (
+          {checks?.map((check, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: several checks can have one name
             <CheckChip key={index} check={check} />
           ))}
@@ -69,6 +70,7 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
           ))}
         </div>
       )}
+      {!checks && <p className="prs-banner">GitHub doesn’t show its checks to your sign-in.</p>}
       {detail.state === "OPEN" && detail.reviewDecision === "REVIEW_REQUIRED" && (
         <p className="prs-banner">
           Review required before this can merge. Approve, request changes or comment at the bottom of the

@@ -8,7 +8,8 @@ interface PromptPill {
 
 export function promptPills({ number, title, checks }: PullRequestDetail): PromptPill[] {
   const name = `pull request #${number} (“${title}”)`;
-  const failing = checks.filter(({ conclusion }) => conclusion === "FAILURE").map((check) => check.name);
+  const failed = checks?.filter(({ conclusion }) => conclusion === "FAILURE") ?? [];
+  const failing = failed.map((check) => check.name);
   return [
     {
       label: "Fix review comments",

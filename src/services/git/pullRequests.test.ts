@@ -92,6 +92,16 @@ it("has no pull request where gh fails, and tells details where there is one", a
   expect(await getPullRequestTemplate()).toBe("What?\n");
 });
 
+it("shows a pull request whose checks GitHub keeps from the sign-in", async () => {
+  gh.answer("pr view 7 --json", { number: 7, headRefName: "x" });
+  gh.calls();
+  await getPullRequest(7);
+  const [withChecks = []] = gh.calls();
+  const said = "GraphQL: Resource not accessible by personal access token (repository.pullRequest.commits)";
+  gh.answer(withChecks.join(" "), said, 1);
+  expect(await getPullRequest(7)).toMatchObject({ headRef: "x", checks: null });
+});
+
 it("reads every page of the comments, in one array or one after the other", async () => {
   const comment = (id: number) => ({ id, body: '] [ "', user: null, original_line: 3, path: "a" });
   const ids = async () => (await listReviewComments(7)).map(({ id }) => id);

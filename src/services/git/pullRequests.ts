@@ -1,5 +1,7 @@
 /** Pull requests as the user's own `gh` login sees them. */
 
+import { readGithubRefusal } from "../../lib/githubRefusal.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getCurrentBranch } from "./branchNames.ts";
 import { askGh, askGhJson, askGhPages, findGhJson } from "./ghJson.ts";
@@ -52,7 +54,8 @@ export interface PullRequestDetail extends PullRequest {
   headCommit: string;
   body: string;
   files: PullRequestFile[];
-  checks: PullRequestCheck[];
+  /** Null: GitHub doesn't show them to this sign-in. */
+  checks: PullRequestCheck[] | null;
 }
 export interface PullRequestCommit {
   sha: string;
@@ -130,8 +133,19 @@ export async function listPullRequests(
 }
 
 export async function getPullRequest(number: number, root?: string): Promise<PullRequestDetail> {
-  const fields = `${STATUS_FIELDS},headRefOid,body,files,statusCheckRollup`;
-  const found = await askGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
+  const read = (fields: string) => askGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
+  const fields = `${STATUS_FIELDS},headRefOid,body,files`;
+  let hidesChecks = false;
+  const found = await read(`${fields},statusCheckRollup`).catch((error: unknown) => {
+    hidesChecks = readGithubRefusal({ status: 0, text: messageOf(error) }).kind === "noRight";
+    if (!hidesChecks) throw error;
+    return read(fields);
+  });
+  const checks = (found.statusCheckRollup ?? []).map((check) => ({
+    name: check.name || check.context || "check",
+    state: check.status || check.state || "",
+    conclusion: check.conclusion || undefined,
+  }));
   return {
     ...toPullRequest(found),
     headCommit: found.headRefOid ?? "",
@@ -142,11 +156,7 @@ export async function getPullRequest(number: number, root?: string): Promise<Pul
       deletions,
       status,
     })),
-    checks: (found.statusCheckRollup ?? []).map((check) => ({
-      name: check.name || check.context || "check",
-      state: check.status || check.state || "",
-      conclusion: check.conclusion || undefined,
-    })),
+    checks: hidesChecks ? null : checks,
   };
 }
 

@@ -642,6 +642,16 @@ test("what is older than the retention goes, slice by slice", async () => {
   expect(await search()).toBe(1);
 });
 
+test("a nightly job is missed also where telemetry is kept for a day", async () => {
+  const keep = (retention_days: number) => ada.json(`${BASE}/settings`, { retention_days }, "PUT");
+  await keep(1);
+  await deliver("logs", logsOf("backup", ["finished"], Date.now() - 25.5 * 60 * 60_000));
+  await passMinutes(400);
+  const missing = { query: { service: "backup" }, comparator: "lt", threshold: 1, window_minutes: 1440 };
+  expect(await testNew({ ...missing, name: "missing" })).toEqual({ value: 0, would_fire: true });
+  await keep(7);
+});
+
 test("when somebody leaves, the others keep their shifts and their turn to be paged", () => {
   const people = { member_ids: ["a", "b"], planned_ids: ["a", "c", "b"], overrides: [] };
   const daily = { rotation_hours: 24, handoff_at: "2026-03-01T08:00:00Z", time_zone: "UTC" };

@@ -47,14 +47,17 @@ export function saveSettings(db: Database, account: Account, changes: Partial<Ob
 }
 
 const RETENTION = "observability-retention";
-const DAY = 24 * 60 * 60 * 1000;
+const HOUR = 60 * 60 * 1000;
+/** An alert over a whole day looks back further, to what a nightly job did the night before. */
+const LOOK_BACK = 2 * HOUR;
 
 /** Each slice is an order of its own, so that what arrives meanwhile is stored in between. */
 export function defineRetention({ db, clock, telemetry }: Services): void {
   clock.define(RETENTION, async () => {
     const tenants = db.all<{ tenant_id: string }>("SELECT DISTINCT tenant_id FROM obs_keys");
     for (const { tenant_id } of tenants) {
-      const before = Date.now() - readSettings(db, tenant_id).retention_days * DAY;
+      const { retention_days } = readSettings(db, tenant_id);
+      const before = Date.now() - retention_days * 24 * HOUR - LOOK_BACK;
       while (await telemetry.ask("prune", tenant_id, before));
     }
   });

@@ -27,7 +27,7 @@ import {
   requireMessage,
   requirePresent,
 } from "./messages.ts";
-import { defineNotices, tellOfRest, tellOthers } from "./notices.ts";
+import { defineNotices, tellOfRest } from "./notices.ts";
 import { searchMessages } from "./search.ts";
 import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
@@ -137,8 +137,7 @@ export const spacesGroup: Group = {
       requireAttachable(services, account, draft.file_ids);
       // Sent again after a crash, it is known: all that follows from it must be there as well.
       const message = db.transaction(() => {
-        const posted = postMessage(db, account, channel, draft);
-        tellOthers(services, account, channel, posted);
+        const posted = postMessage(services, account, channel, draft);
         handOffMentions(services, account, channel, posted);
         askVaro(services, account, channel, posted);
         return posted;

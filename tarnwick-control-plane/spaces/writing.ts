@@ -1,9 +1,11 @@
 /** What people do with messages: write, react, pin. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { type Channel, join } from "./channels.ts";
 import { type Message, requireMessage } from "./messages.ts";
+import { tellOthers } from "./notices.ts";
 import { indexWords } from "./search.ts";
 
 export interface NewMessage {
@@ -23,14 +25,15 @@ export function findSent(db: Database, account: Account, draftId: string | undef
   return sent && requireMessage(db, account, sent.id);
 }
 
-/** The files must be the account's own. */
-export const postMessage = (
-  db: Database,
+/** The files must be the account's own. Whoever it concerns hears of it. */
+export function postMessage(
+  services: Services,
   account: Account,
   channel: Channel,
   { body, thread_root_id, file_ids, draft_id }: NewMessage,
-): Message =>
-  db.transaction(() => {
+): Message {
+  const { db } = services;
+  return db.transaction(() => {
     if (thread_root_id !== null) {
       const root = requireMessage(db, account, thread_root_id);
       if (root.channel_id !== channel.id || root.thread_root_id !== null) {
@@ -53,8 +56,11 @@ export const postMessage = (
     db.run("UPDATE spaces_messages SET draft_id = ? WHERE id = ?", draft_id ?? null, id);
     for (const fileId of file_ids) db.run("INSERT INTO spaces_files VALUES (?, ?)", fileId, id);
     if (thread_root_id !== null) noteChange(db, thread_root_id);
-    return requireMessage(db, account, id);
+    const message = requireMessage(db, account, id);
+    tellOthers(services, account, channel, message);
+    return message;
   });
+}
 
 export interface Author {
   tenantId: string;

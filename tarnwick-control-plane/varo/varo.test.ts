@@ -266,6 +266,11 @@ test("an action is done once, after the word of the person that it was proposed 
   await bob.json(`/v1/varo/actions/${post?.id}/confirm`, undefined, "POST");
   const { messages } = await bob.json<{ messages: object[] }>(`/v1/spaces/channels/${channel.id}/messages`);
   expect(messages).toEqual([]);
+  const named = (await ask(bob, 'Post "@Ada, we moved." in #news')).action;
+  await bob.json(`/v1/varo/actions/${named?.id}/confirm`, undefined, "POST");
+  expect((await ada.json<{ items: object[] }>("/v1/notifications")).items).toContainEqual(
+    expect.objectContaining({ title: "Bob mentioned you in #news" }),
+  );
   expect(await (await ada.page("/dashboard")).text()).toContain("let VARO act: Hand Mia Moss the task");
 });
 

@@ -94,7 +94,11 @@ export function confirmAction(services: Services, account: Account, id: string):
       target = { module: "run", kind: "task", id: task.id };
     } else {
       const channel = requireChannel(db, account, to);
-      const message = postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });
+      const message = postMessage(services, account, channel, {
+        body: text,
+        thread_root_id: null,
+        file_ids: [],
+      });
       tellMessage(services, account.tenantId, message);
       target = { module: "spaces", kind: "message", id: String(message.id) };
     }

@@ -84,13 +84,15 @@ it.each(ANSWERS)("%s is told by every feature that asks GitHub itself", async (_
 
 it.each([
   ["an organization that wants SSO", "partial-results; organizations=21955855", /token for their SSO/],
-  ["a suspended installation", "", /This installation has been suspended/],
+  ["suspended installations", "", /acme: This installation has been suspended · motors: This/],
 ])("lists the other repositories beside %s, and says so", async (_, sso, words) => {
   github.override = ({ url }, response) => {
     if (sso) response.setHeader("x-github-sso", sso);
     if (sso || !url.includes("/user/installations")) return undefined;
     if (url.includes("/installations/1/")) return { repositories: [{ full_name: "ada/engine" }] };
-    if (!url.includes("/installations/2/")) return { installations: [{ id: 1 }, { id: 2 }] };
+    const of = (login: string, id: number) => ({ id, account: { login } });
+    if (!/installations\/\d/.test(url))
+      return { installations: [of("ada", 1), of("acme", 2), of("motors", 3)] };
     return sendJson(response, 403, { message: "This installation has been suspended" });
   };
   const { repos, missing } = await listGitHubRepos();

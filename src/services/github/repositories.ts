@@ -66,19 +66,24 @@ const LACKS_SSO =
 async function listByToken(token: string, limit: number): Promise<GitHubRepoList> {
   const installations = await listInstallations(token);
   const addresses = installations?.map(({ id }) => `/user/installations/${id}/repositories?`);
+  const owners = installations?.map(({ account }) => account?.login);
   // One organization that has suspended the application, or wants SSO, hides no other one's.
   const lists = await Promise.allSettled(
     (addresses ?? ["/user/repos?sort=pushed&"]).map((address) => readPages(token, address, limit)),
   );
   const read = lists.flatMap((list) => (list.status === "fulfilled" ? list.value : []));
-  const refused = lists.find((list) => list.status === "rejected");
-  if (refused && !read.length) throw refused.reason;
+  const refused = lists.flatMap((list, at) => {
+    if (list.status === "fulfilled") return [];
+    const owner = owners?.[at];
+    return `${owner ? `${owner}: ` : ""}${messageOf(list.reason)}`;
+  });
+  if (refused.length > 0 && !read.length) throw new Error(refused.join(" · "));
   const found = read.flatMap(({ repos }) => repos);
   const unique = new Map(found.toReversed().map((repo) => [repo.full_name, repo]));
   const repos = [...unique.values()]
     .map(toGitHubRepo)
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
-  if (refused) return { repos, missing: `Some repositories are missing. ${messageOf(refused.reason)}` };
+  if (refused.length > 0) return { repos, missing: `Some repositories are missing. ${refused.join(" · ")}` };
   return { repos, missing: read.some(({ lacksSso }) => lacksSso) ? LACKS_SSO : "" };
 }
 
@@ -150,11 +155,17 @@ async function readPages(token: string, address: string, limit: number): Promise
   return pages;
 }
 
+interface Installation {
+  id: number;
+  /** Whose repositories it opens. */
+  account?: { login?: string } | null;
+}
+
 /** null for a token that belongs to no GitHub App. */
-async function listInstallations(token: string): Promise<{ id: number }[] | null> {
+async function listInstallations(token: string): Promise<Installation[] | null> {
   try {
     const reply = await githubGet(token, `${githubApiBase()}/user/installations?per_page=100`);
-    return (await readJson<{ installations: { id: number }[] }>(reply)).installations;
+    return (await readJson<{ installations: Installation[] }>(reply)).installations;
   } catch (error) {
     const isOther = error instanceof GitHubRefused && ["noRight", "notThere"].includes(error.refusal.kind);
     if (isOther) return null;

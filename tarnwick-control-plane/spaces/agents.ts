@@ -32,8 +32,14 @@ export function defineAgentAnswers(services: Services): void {
     const body = task.status === "done" && task.result ? task.result : `I couldn't do this. ${reason}`;
     const isPosted = db.transaction(() => {
       save(null);
-      const author = { tenantId: task.tenant_id, name: agent.name, kind: "agent" as const, taskId: task.id };
-      if (!postReply(db, author, input.channel_id, input.root_id, body)) return false;
+      const author = {
+        tenantId: task.tenant_id,
+        name: agent.name,
+        kind: "agent" as const,
+        taskId: task.id,
+        askerId: task.account_id,
+      };
+      if (!postReply(services, author, input.channel_id, input.root_id, body)) return false;
       notify(db, task.account_id, {
         title: `${agent.name} answered you in ${input.place}`,
         // The message closes with the repositories that it tells of; a copy here wouldn't.

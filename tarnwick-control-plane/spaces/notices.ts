@@ -31,7 +31,11 @@ function ring(db: Database, { accountId, said }: Unseen): void {
 export const defineNotices = ({ db, clock }: Services): void =>
   clock.define<Unseen>(UNSEEN, ({ payload }) => ring(db, payload));
 
-function readersBeside({ db }: Services, { id, tenantId }: Account, channelId: string): Account[] {
+function readersBeside(
+  { db }: Services,
+  { id, tenantId }: { id?: string | undefined; tenantId: string },
+  channelId: string,
+): Account[] {
   const readers = readersOf(db, tenantId, channelId);
   return listMembers(db, tenantId).filter((member) => member.id !== id && readers.includes(member.id));
 }
@@ -47,6 +51,13 @@ export function tellOthers(services: Services, account: Account, channel: Channe
   if (channel.kind === "dm") ringFor(services, unnamed, message);
 }
 
+/** What an agent or VARO has said in a direct message. */
+export const tellOfReply = (
+  services: Services,
+  { tenantId, askerId }: { tenantId: string; askerId?: string },
+  said: Said,
+): void => ringFor(services, readersBeside(services, { id: askerId, tenantId }, said.channel_id), said);
+
 /** With a deleted message its notice goes, which has spoken for what came after it. */
 export function tellOfRest(services: Services, account: Account, channel: Channel, deletedId: number): void {
   if (channel.kind !== "dm") return;
@@ -57,7 +68,7 @@ export function tellOfRest(services: Services, account: Account, channel: Channe
   }
 }
 
-function ringFor({ db, live, clock }: Services, people: readonly Account[], message: Message): void {
+function ringFor({ db, live, clock }: Services, people: readonly Account[], message: Said): void {
   const { id, channel_id, author, body } = message;
   for (const person of people) {
     const unseen: Unseen = { accountId: person.id, said: { id, channel_id, author, body } };

@@ -366,6 +366,16 @@ test("VARO answers in the thread, and only from what everybody may open", async 
   expect((await answerTo("Which salary does Bob get, @VARO?"))?.body).not.toContain("9000");
 });
 
+test("what VARO answers in a direct message rings for whoever has gone meanwhile", async () => {
+  const talk = await bob.json<Channel>("/v1/spaces/dms", { user_ids: [eve.account.id] });
+  await post(bob, talk, "@VARO when does the shop open?");
+  await vi.waitFor(async () =>
+    expect((await bob.json<{ items: object[] }>("/v1/notifications")).items).toContainEqual(
+      expect.objectContaining({ title: "VARO wrote to you" }),
+    ),
+  );
+});
+
 test("what is said in a closed conversation stays among its readers, wherever it is copied to", async () => {
   const ash = await hire(ada, "Ash", { review_required: false });
   const talk = await bob.json<Channel>("/v1/spaces/dms", { user_ids: [eve.account.id] });

@@ -5,7 +5,7 @@ import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { type Channel, join } from "./channels.ts";
 import { type Message, requireMessage } from "./messages.ts";
-import { tellOthers } from "./notices.ts";
+import { tellOfReply, tellOthers } from "./notices.ts";
 import { indexWords } from "./search.ts";
 
 export interface NewMessage {
@@ -68,15 +68,29 @@ export interface Author {
   kind: Exclude<Message["author_kind"], "user">;
   /** The agent's task whose result is said. */
   taskId?: string;
+  /** Hears of it in another way. */
+  askerId?: string;
 }
 
 /** What somebody without an account says under a message. Answers false when the message is gone with its channel. */
-export const postReply = (db: Database, author: Author, channelId: string, rootId: number, body: string) =>
-  db.transaction(() => {
-    if (!db.get("SELECT 1 FROM spaces_messages WHERE id = ? AND channel_id = ?", rootId, channelId))
-      return false;
+export function postReply(
+  services: Services,
+  author: Author,
+  channelId: string,
+  rootId: number,
+  body: string,
+): boolean {
+  const { db } = services;
+  return db.transaction(() => {
+    const channel = db.get<{ kind: string }>(
+      "SELECT c.kind FROM spaces_messages s JOIN spaces_channels c ON c.id = s.channel_id WHERE s.id = ? AND c.id = ?",
+      rootId,
+      channelId,
+    );
+    if (!channel) return false;
+    const id = nextId(db);
     addMessage(db, {
-      id: nextId(db),
+      id,
       tenant_id: author.tenantId,
       channel_id: channelId,
       thread_root_id: rootId,
@@ -88,8 +102,14 @@ export const postReply = (db: Database, author: Author, channelId: string, rootI
       ...(author.taskId && { task_id: author.taskId }),
     });
     noteChange(db, rootId);
+    if (channel.kind === "dm") {
+      // An agent's answer may close with what it tells of; a copy wouldn't.
+      const said = { id, channel_id: channelId, author: author.name, body: author.taskId ? "" : body };
+      tellOfReply(services, author, said);
+    }
     return true;
   });
+}
 
 /** Rises with each message, whatever the clock does. */
 function nextId(db: Database): number {

@@ -13,7 +13,7 @@ import { answer, type Source } from "./answer.ts";
 export function defineSpacesAnswers(services: Services): void {
   const { db, jobs } = services;
   const reply = (tenantId: string, { channel_id, root_id }: AskedOfVaro, body: string) => {
-    postReply(db, { name: VARO, tenantId, kind: "varo" }, channel_id, root_id, body);
+    postReply(services, { name: VARO, tenantId, kind: "varo" }, channel_id, root_id, body);
     // What is part of a transaction can be read after it.
     setImmediate(() => tellReaders(services, tenantId, channel_id, "changed"));
   };

@@ -72,7 +72,7 @@ test("a text that wasn't saved says so until it is", async () => {
     "12",
     "Not saved. Press Enter to try again.",
   ]);
-  await userEvent.type(field, "{Enter}");
+  await userEvent.keyboard("{Enter}");
   expect(onSave.mock.calls).toEqual([
     ["12", "1"],
     ["12", "1"],

@@ -48,7 +48,10 @@ export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps
     if (isGone.current) showError(unsaid.current);
     else setRefused({ text, why });
   };
+  /** While Enter is what leaves the field: it has to work once more when that fails. */
+  const isEntered = useRef(false);
   const save = async (read: string) => {
+    const byEnter = isEntered.current;
     saving.current = text;
     const answer = await onSave(text, read);
     // It may have been changed and left once more meanwhile.
@@ -59,6 +62,7 @@ export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps
       // The page has said why.
       const isMissing = answer === false && latest.current !== text;
       setRefused(isMissing ? { text, why: "Press Enter to try again." } : null);
+      if (isMissing && byEnter && document.activeElement === document.body) field.current?.focus();
     }
     if (answer === true && before.current === null) setText(latest.current);
   };
@@ -106,8 +110,12 @@ export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps
     ref: field,
     value: text,
     error: refused?.text === text ? `Not saved. ${refused.why}` : rest.error,
-    onKeyDown: ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) =>
-      key === "Enter" && currentTarget.blur(),
+    onKeyDown: ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+      if (key !== "Enter") return;
+      isEntered.current = true;
+      currentTarget.blur();
+      isEntered.current = false;
+    },
     onBlur: leave,
   };
   return type === "number" ? (

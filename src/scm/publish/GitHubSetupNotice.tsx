@@ -16,14 +16,23 @@ type Open = { name: "connect" | "remote" } | { name: "publish"; repoName: string
 export function GitHubSetupNotice({ repository }: RepositoryProps) {
   const { remote, status } = useRepositoryState(repository);
   const [dismissed, setDismissed] = useState(false);
-  if (remote || dismissed || !status) return null;
-  return <SetupNotice repository={repository} onDismiss={() => setDismissed(true)} />;
+  const [open, setOpen] = useState<Open | null>(null);
+  // Where only the push was refused, there is a remote by now, but the dialog isn't done.
+  if ((remote && !open) || dismissed || !status) return null;
+  return (
+    <SetupNotice repository={repository} open={open} onOpen={setOpen} onDismiss={() => setDismissed(true)} />
+  );
 }
 
-function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss(): void }) {
+interface SetupNoticeProps extends RepositoryProps {
+  open: Open | null;
+  onOpen(dialog: Open | null): void;
+  onDismiss(): void;
+}
+
+function SetupNotice({ repository, open, onOpen, onDismiss }: SetupNoticeProps) {
   const { busy } = useRepositoryState(repository);
   const [connected, setConnected] = useState<boolean | null>(null);
-  const [open, setOpen] = useState<Open | null>(null);
   useEffect(() => {
     let left = false;
     const look = () => void getGitHubAuthStatus().then(({ authed }) => !left && setConnected(authed));
@@ -38,8 +47,8 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
     };
   }, []);
 
-  const close = () => setOpen(null);
-  const publish = async () => setOpen({ name: "publish", repoName: await getRepoName(repository.root) });
+  const close = () => onOpen(null);
+  const publish = async () => onOpen({ name: "publish", repoName: await getRepoName(repository.root) });
   return (
     <>
       {connected ? (
@@ -51,7 +60,7 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
           onAction={() => void publish()}
           onDismiss={onDismiss}
           more={
-            <Button variant="quiet" disabled={busy} onClick={() => setOpen({ name: "remote" })}>
+            <Button variant="quiet" disabled={busy} onClick={() => onOpen({ name: "remote" })}>
               Add an existing remote…
             </Button>
           }
@@ -66,7 +75,7 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
           action="Connect GitHub"
           busy={busy}
           pending={connected === null}
-          onAction={() => setOpen({ name: "connect" })}
+          onAction={() => onOpen({ name: "connect" })}
           onDismiss={onDismiss}
         >
           Connect GitHub to publish this repository, push changes, and manage pull requests from the editor.

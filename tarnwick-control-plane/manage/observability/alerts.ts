@@ -173,11 +173,13 @@ export async function testRule({ db, telemetry }: Services, rule: Rule, after = 
   const window = rule.window_minutes * MINUTE;
   const { isBelow, holds } = COMPARATORS[rule.comparator];
   const isPartEnough = !isBelow && onlyRises(rule.query);
+  // Only metrics come in such lumps that two of them are too much.
+  const isUneven = isAmount(rule.query) && (isBelow || rule.query.source === "metric");
   const isPast = (value: number | null) => value !== null && holds(value, rule.threshold);
   const measure = (period: Period) => telemetry.ask("measure", rule.tenant_id, period, rule.query);
   const measureSteadily = async ({ from, until }: Period) => {
     const value = await measure({ from, until });
-    if (!isPast(value) || !isAmount(rule.query)) return value;
+    if (!isPast(value) || !isUneven) return value;
     const shift = unevenness(window);
     const earlier = await measure({ from: from - shift, until: until - shift });
     if (earlier === null || isPast(earlier)) return value;

@@ -117,6 +117,7 @@ async function work({ url, windows, company }: People): Promise<void> {
         ["a channel", `/v1/spaces/channels/${pick(channels)}/messages`],
         ["a search", "/v1/spaces/search?q=invoice"],
         ["Drive", "/v1/drive?view=workspace"],
+        ["how full Drive is", "/v1/drive/usage"],
         ["a board of issues", `/v1/manage/it/projects/${pick(projects)}/board`],
         ["notifications", "/v1/notifications?limit=30"],
       ] as const);

@@ -9,6 +9,7 @@ import type { Services } from "../../tarnwick-control-plane/group.ts";
 import { createIssue } from "../../tarnwick-control-plane/manage/it/issues.ts";
 import { createProject } from "../../tarnwick-control-plane/manage/it/projects.ts";
 import { notify } from "../../tarnwick-control-plane/notifications/notifications.ts";
+import { addItem } from "../../tarnwick-control-plane/rights/items.ts";
 import { newId } from "../../tarnwick-control-plane/shared/ids.ts";
 import { createChannel, directMessageOf, join } from "../../tarnwick-control-plane/spaces/channels.ts";
 import { addMessage } from "../../tarnwick-control-plane/spaces/writing.ts";
@@ -23,6 +24,7 @@ const PROJECTS = 20;
 const ISSUES = 100_000;
 const FOLDERS = 2000;
 const DOCUMENTS = 40_000;
+const FILES = 60_000;
 const YEAR_MS = 365 * 24 * 3600_000;
 const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
@@ -151,6 +153,23 @@ export async function createCompany({ db, telemetry }: Services, owner: Account)
         addUpdate(db, id, Y.encodeStateAsUpdate(text));
       }
     });
+
+  db.transaction(() => {
+    for (let n = 0; n < FILES; n++) {
+      const { account, id: parentId } = pick(folders);
+      const id = newId("item");
+      addItem(db, { id, owner: account, parentId });
+      db.run(
+        `INSERT INTO files VALUES (?1, ?2, ?3, ?4, 100000, 'image/png', 'drive', 'private', 'clean', ?5, NULL, 1, 0)`,
+        id,
+        owner.tenantId,
+        account.id,
+        `${write(2)}.png`,
+        new Date(start).toISOString(),
+      );
+      db.run("INSERT INTO drive_versions VALUES (?1, ?1, 1, 1)", id);
+    }
+  });
 
   // Views over a day read what is counted in ten minutes, so one request of each kind a minute makes as much of them.
   const now = Date.now();

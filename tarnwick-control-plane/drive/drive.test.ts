@@ -8,6 +8,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { readUsage } from "./usage.ts";
 
 const KB = 1024;
 let cloud: TestControlPlane;
@@ -332,6 +333,28 @@ test("a folder with 5,000 files opens quickly", async () => {
   });
   expect(tookMs).toBeLessThan(2000);
   expect([files.length, files[9]?.name, files[10]?.name]).toEqual([5001, "File 9", "File 10"]);
+});
+
+test("how full Drive is costs little to say, however many files it has", async () => {
+  const { db } = cloud.services;
+  const { id } = await uploadToDrive(ada, { name: "thrown away" }, "12345");
+  const usage = () => readUsage(cloud.services, ada.account);
+  const { used_bytes, trash_bytes } = usage();
+  await remove(ada, `/v1/drive/files/${id}`);
+  db.run(
+    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 50000)
+     INSERT INTO files SELECT 'many ' || n, tenant_id, owner_id, name, 0, content_type, module, visibility, status,
+       created_at, NULL, 1, expires_at FROM numbers, files WHERE id = ?`,
+    id,
+  );
+  db.run("INSERT INTO drive_versions SELECT id, id, 1, 1 FROM files WHERE id LIKE 'many %'");
+  const tookMs = await cpuTime(async () => {
+    for (let asked = 0; asked < 100; asked++) usage();
+  });
+  expect(usage()).toMatchObject({ used_bytes, trash_bytes: trash_bytes + 5 });
+  db.run("DELETE FROM files WHERE id LIKE 'many %'");
+  db.run("DELETE FROM varo_stale");
+  expect(tookMs).toBeLessThan(1500);
 });
 
 test("a document can be read as text by its item", async () => {

@@ -32,6 +32,8 @@ export const driveFileMigrations: Migrations = {
        DELETE FROM items WHERE id = old.item_id;
        DELETE FROM drive_trash WHERE id = old.item_id;
      END;`,
+    // All that the room they take is counted by: that happens with every upload, and for everybody who looks at Drive.
+    `CREATE INDEX files_in_drive ON files (tenant_id, status, expires_at, size_bytes) WHERE module = 'drive';`,
   ],
 };
 

@@ -22,6 +22,11 @@ import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { CURRENT_VERSION, removeFile } from "./files.ts";
 
+/** What the versions of the item `item` take. */
+const bytesOf = (item: string) => `(SELECT coalesce(sum(f.size_bytes), 0)
+  FROM drive_versions v JOIN files f ON f.id = v.file_id
+  WHERE v.item_id = ${item} AND f.status NOT IN ('infected', 'failed'))`;
+
 export const trashMigrations: Migrations = {
   group: "drive-trash",
   steps: [
@@ -43,6 +48,9 @@ export const trashMigrations: Migrations = {
        deleted_by TEXT NOT NULL,
        deleted_at INTEGER NOT NULL
      );`,
+    `-- Everybody who looks at Drive asks how much it is together
+     ALTER TABLE drive_trash ADD COLUMN total_bytes INTEGER NOT NULL DEFAULT 0;
+     UPDATE drive_trash SET total_bytes = ${bytesOf("drive_trash.id")};`,
   ],
 };
 
@@ -52,7 +60,7 @@ const KEPT_MS = 30 * DAY_MS;
 export function moveToTrash(db: Database, account: Account, itemId: string): void {
   db.transaction(() => {
     db.run(
-      "INSERT INTO drive_trash SELECT id, owner_id, parent_id, ?, ?, ? FROM items WHERE id = ?",
+      `INSERT INTO drive_trash SELECT id, owner_id, parent_id, ?, ?, ?, ${bytesOf("items.id")} FROM items WHERE id = ?`,
       JSON.stringify(listShares(db, itemId)),
       account.id,
       Date.now(),

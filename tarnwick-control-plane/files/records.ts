@@ -22,6 +22,7 @@ export const fileMigrations: Migrations = {
        has_arrived INTEGER NOT NULL DEFAULT 0,
        expires_at INTEGER NOT NULL
      );`,
+    "CREATE INDEX files_pending ON files (expires_at) WHERE status = 'pending';",
   ],
 };
 

@@ -41,6 +41,11 @@ export function forgetToken(refused: string): boolean {
   return found !== undefined && tokens.delete(found[0]);
 }
 
+/** What it opens may have changed. */
+export function forgetInstallation({ github: { host } }: GithubSettings, id: number): void {
+  for (const key of tokens.keys()) if (key.startsWith(`${host} ${id} `)) tokens.delete(key);
+}
+
 const OUT_OF_REACH = [403, 404, 422];
 
 /** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */

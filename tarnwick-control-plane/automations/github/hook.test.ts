@@ -323,6 +323,24 @@ test("what GitHub told while nothing ran here is found after the start, and star
   expect((await counts(ada)).github_issue_comment).toBe(before + 2);
 });
 
+test("GitHub is asked from the moment on in which it stops telling", async () => {
+  const [installation] = github.installations;
+  const events = `GET /repos/${REPOSITORY}/events`;
+  const look = async () => {
+    github.calls.splice(0);
+    cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
+    await cloud.services.clock.runDue();
+    // Eve's workspace isn't told at any time.
+    return github.calls.filter((call) => call === events).length;
+  };
+  await look();
+  const before = await look();
+  Object.assign(installation ?? {}, { suspended_at: "2026-01-01T00:00:00Z" });
+  await send("installation", { action: "suspend", repository: undefined });
+  expect(await look()).toBeGreaterThan(before);
+  Object.assign(installation ?? {}, { suspended_at: null });
+});
+
 test("the pause ends an hour after the starts, however much happened since", async () => {
   const { db } = cloud.services;
   const automation = listWaitingForGithub(db).find(({ accountId }) => accountId === ada.account.id);

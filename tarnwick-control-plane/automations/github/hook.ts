@@ -1,6 +1,7 @@
 /** What GitHub sends to the owner's app, when this control plane has a public address. */
 import { createHmac } from "node:crypto";
 import { findAccount } from "../../accounts/accounts.ts";
+import { forgetInstallation } from "../../github/app.ts";
 import { hasInstallation } from "../../github/installations.ts";
 import type { Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
@@ -22,16 +23,21 @@ export function requireFromGithub({ settings }: Services, { header, body }: Hook
     throw failure(403, "This request doesn't come from GitHub.");
 }
 
+/** Of the app itself: it was suspended or taken away, or covers other repositories now. */
+const OF_INSTALLATION = ["installation", "installation_repositories"];
+
 export function receiveFromGithub(services: Services, { header, body }: HookRequest): void {
   // The other of the two content types that GitHub offers.
   const text = body.startsWith("payload=") ? (new URLSearchParams(body).get("payload") ?? "") : body;
   const parsed = githubPayload.safeParse(JSON.parse(text));
   const { repository, installation } = parsed.data ?? {};
+  const kind = header("x-github-event") ?? "";
+  if (installation && OF_INSTALLATION.includes(kind)) forgetInstallation(services.settings, installation.id);
   if (!parsed.success || !repository || !installation) return;
   const { id: number, full_name } = repository;
   if (number) noteRepositoryName(services.db, number, full_name);
   const id = header("x-github-delivery") ?? "";
-  const event = readGithubEvent(header("x-github-event") ?? "", full_name, parsed.data, id);
+  const event = readGithubEvent(kind, full_name, parsed.data, id);
   if (!event) return;
   // Only to workspaces that the installation belongs to: others may not read the repository.
   const theirs = listWaitingForGithub(services.db).filter((automation) => {

@@ -525,6 +525,15 @@ test("too few counts only where all could have come", async () => {
     would_fire: false,
   });
 
+  await deliver("logs", logsOf("cut-off", ["1", "2", "3", "4", "5", "6"], now - 200 * SECOND));
+  db.run("DELETE FROM obs_watched");
+  enter(0, now - 120 * SECOND);
+  enter(now - 5 * SECOND, now);
+  expect(
+    await measure("cut-off", { query: { service: "cut-off" }, window_minutes: 1 }),
+    "the rest was on its way when the server stopped",
+  ).toEqual({ value: 6, would_fire: false });
+
   const states = async (name: string) =>
     (await get<{ alerts: { name: string; state: string }[] }>("/alerts")).alerts
       .filter((alert) => alert.name === name)

@@ -33,15 +33,18 @@ export function startWatching(db: Database): () => void {
 export const wasAwayWithin = (db: Database, length: number): boolean =>
   db.get("SELECT 1 FROM obs_watched WHERE since > ?", Date.now() - length) !== undefined;
 
-/** Where a window of this length begins that leaves out the times away; before all times when there were no others. */
+/**
+ * Where a window of this length begins that leaves out the times away; before all times when there were no others.
+ * What was on its way when the server stopped is lost, so the last minute before that counts as away, too.
+ */
 export function startOfWatched(db: Database, until: number, length: number): number {
   let left = length;
   const periods = db.all<{ since: number; until: number }>(
-    "SELECT since, until FROM obs_watched WHERE since < ? ORDER BY since DESC",
-    until,
+    "SELECT since, until FROM obs_watched ORDER BY since DESC",
   );
-  for (const period of periods) {
-    const end = Math.min(period.until, until);
+  for (const [age, period] of periods.entries()) {
+    const end = Math.min(age === 0 ? period.until : period.until - MINUTE, until);
+    if (end <= period.since) continue;
     if (end - period.since >= left) return end - left;
     left -= end - period.since;
   }

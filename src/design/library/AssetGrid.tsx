@@ -1,5 +1,6 @@
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { AssetMedia } from "./AssetMedia.tsx";
+import { AssetMedia, MEDIA_AT_ONCE } from "./AssetMedia.tsx";
 import "./assetGrid.css";
 
 interface AssetGridProps {
@@ -10,20 +11,24 @@ interface AssetGridProps {
 }
 
 /** Pictures to choose from, each a button. */
-export const AssetGrid = ({ assets, chosen = [], onChoose }: AssetGridProps) => (
-  <ul className="asset-grid">
-    {assets.map((asset) => (
-      <li key={asset.id}>
-        <button
-          type="button"
-          aria-pressed={chosen.includes(asset.id)}
-          aria-label={asset.prompt || "Picture without a description"}
-          data-tip={asset.prompt || undefined}
-          onClick={() => onChoose(asset)}
-        >
-          <AssetMedia asset={asset} />
-        </button>
-      </li>
-    ))}
-  </ul>
-);
+export function AssetGrid({ assets, chosen = [], onChoose }: AssetGridProps) {
+  const [count, end] = useGrowingCount(assets.length, MEDIA_AT_ONCE);
+  return (
+    <ul className="asset-grid">
+      {assets.slice(0, count).map((asset) => (
+        <li key={asset.id}>
+          <button
+            type="button"
+            aria-pressed={chosen.includes(asset.id)}
+            aria-label={asset.prompt || "Picture without a description"}
+            data-tip={asset.prompt || undefined}
+            onClick={() => onChoose(asset)}
+          >
+            <AssetMedia asset={asset} />
+          </button>
+        </li>
+      ))}
+      {count < assets.length && <li ref={end}>…</li>}
+    </ul>
+  );
+}

@@ -6,6 +6,9 @@ import { ModelViewer3D } from "./ModelViewer3D.tsx";
 import { useAssetFile } from "./useAssetFile.ts";
 import "./assetMedia.css";
 
+/** For long lists: each asks where its file lies. */
+export const MEDIA_AT_ONCE = 200;
+
 interface AssetMediaProps {
   asset: Pick<DesignAsset, "kind" | "prompt" | "file_id" | "status">;
   className?: string;

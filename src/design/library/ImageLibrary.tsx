@@ -4,6 +4,7 @@ import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import type { Choice } from "../../app/controls/options.ts";
 import { TextArea } from "../../app/controls/TextField.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
@@ -14,6 +15,7 @@ import { ImageCost } from "../studio/ImageCost.tsx";
 import { IMAGE_COUNTS } from "../studio/tools.ts";
 import { useStudioCatalog } from "../studio/useStudioCatalog.ts";
 import { AssetCard } from "./AssetCard.tsx";
+import { MEDIA_AT_ONCE } from "./AssetMedia.tsx";
 import { BrandKitForm } from "./BrandKitForm.tsx";
 import { type AssetScope, generateImages, listBrandKits, listDesignAssets } from "./client.ts";
 import "./imageLibrary.css";
@@ -58,6 +60,7 @@ export function ImageLibrary() {
   };
   const listed = assets.data ?? [];
   const shown = [...made.filter(({ id }) => !listed.some((asset) => asset.id === id)), ...listed];
+  const [drawn, end] = useGrowingCount(shown.length, MEDIA_AT_ONCE);
 
   return (
     <div className="library">
@@ -125,11 +128,12 @@ export function ImageLibrary() {
       />
       {shown.length > 0 && (
         <ul className="library-grid">
-          {shown.map((asset) => (
+          {shown.slice(0, drawn).map((asset) => (
             <AssetCard key={asset.id} asset={asset} act={act} />
           ))}
         </ul>
       )}
+      {drawn < shown.length && <div ref={end}>…</div>}
       {assets.data && shown.length === 0 && <EmptyState icon="palette" title="No images yet." />}
     </div>
   );

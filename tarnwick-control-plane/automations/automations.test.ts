@@ -186,7 +186,7 @@ test("a comment moves an agent only when its author may write to the repository"
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 
-test("whoever asked for a change in a comment is told of its pull request", async () => {
+test("whoever asked for a change is told of its pull request, and why there is none", async () => {
   const { id } = await create({
     trigger: "github_issue_comment",
     prompt: "create b.txt with two",
@@ -203,17 +203,33 @@ test("whoever asked for a change in a comment is told of its pull request", asyn
     return {};
   };
   await look();
-  const payload = {
-    action: "created",
-    issue: { number: 8, title: "Files" },
-    comment: { id: 800, body: "Please" },
+  const say = (id: number) => {
+    const issue = { number: 8, title: "Files" };
+    const payload = { action: "created", issue, comment: { id, body: "Please" } };
+    const created_at = new Date().toISOString();
+    events.unshift({
+      id: String(id),
+      type: "IssueCommentEvent",
+      actor: { login: "bob" },
+      payload,
+      created_at,
+    });
+    return look();
   };
-  const created_at = new Date().toISOString();
-  events.push({ id: "800", type: "IssueCommentEvent", actor: { login: "bob" }, payload, created_at });
-  await look();
+  await say(800);
   await expect
     .poll(() => comments, WAIT)
     .toEqual([expect.stringMatching(/Created `b.txt`.*Pull request: https:\S+pull\/9\n/s)]);
+
+  const message = "Resource not accessible by personal access token";
+  github.answers[`POST ${place}/pulls`] = Response.json({ message }, { status: 403 });
+  const reason = /no pull request for the branch tarnwick\/\S+ .*not open pull requests/;
+  await say(801);
+  await expect.poll(() => comments[1], WAIT).toMatch(reason);
+  await ada.json(`/v1/automations/${id}/run`, {});
+  const notices = async () => (await ada.json<{ items: object[] }>("/v1/notifications")).items;
+  const told = { title: "“Helper” couldn't open its pull request", body: expect.stringMatching(reason) };
+  await expect.poll(notices, WAIT).toContainEqual(expect.objectContaining(told));
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 

@@ -148,7 +148,7 @@ interface Delivery {
 
 export function defineDelivery(services: Services): void {
   const { db, jobs, runs } = services;
-  runs.onEnded(({ id, state, cause, pr_url }, summary) => {
+  runs.onEnded(({ id, state, cause, pr_url, unproposed }, summary) => {
     const automation = cause?.kind === CAUSE && findAutomation(db, cause.id);
     const start = db.get<{ answer_to: string }>(
       "SELECT answer_to FROM automation_starts WHERE run_id = ?",
@@ -162,10 +162,10 @@ export function defineDelivery(services: Services): void {
     const result = pr_url ? `${summary}\n\nPull request: ${pr_url}` : summary;
     const text = state === "succeeded" ? result : `“${name}” didn't work out: ${summary}`;
     const answers = JSON.parse(start.answer_to) as Answer[];
-    if (state !== "succeeded" && answers.length === 0)
+    if ((state !== "succeeded" || unproposed) && answers.length === 0)
       notify(db, accountId, {
-        title: `“${name}” didn't work out`,
-        body: summary,
+        title: unproposed ? `“${name}” couldn't open its pull request` : `“${name}” didn't work out`,
+        body: unproposed ?? summary,
         target: targetOf(automation.id),
       });
     for (const answer of answers) {

@@ -45,7 +45,11 @@ import { createSpending } from "./spending.ts";
 import { tellUnpushed } from "./unpushed.ts";
 import { type RunServices, workOnRun } from "./work.ts";
 
-export type EndedRun = CloudRunRecord & { cause?: RunRequest["cause"] };
+export interface EndedRun extends CloudRunRecord {
+  cause?: RunRequest["cause"];
+  /** Why its commits are in no pull request, and won't be by themselves. */
+  unproposed?: string;
+}
 
 export interface CloudRuns extends Background {
   /** Answers the run's id. */
@@ -76,6 +80,12 @@ const LONGEST_PROMPT = 100_000;
 
 const closedMeanwhile = () =>
   failure(403, "A repository that this run works with was deleted, or isn't open to its starter any more.");
+
+/** Whoever waits for a run's result doesn't see its steps. */
+const lackOf = ({ state, branch, progress: { whyNoPull } }: Run): string | undefined =>
+  state === "succeeded" && whyNoPull
+    ? `There is no pull request for the branch ${branch}. ${whyNoPull}`
+    : undefined;
 
 export function createCloudRuns(services: RunServices): CloudRuns {
   const { db, clock, jobs, settings, vault } = services;
@@ -109,8 +119,13 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     if (state !== "cancelled") pullWatch.begin(run);
     laterPull.begin(run);
     const { cause } = run.request;
-    for (const listen of listeners)
-      listen({ ...toRecord(services, run, run.accountId), ...(cause && { cause }) }, summary);
+    const lack = lackOf(run);
+    const ended = {
+      ...toRecord(services, run, run.accountId),
+      ...(cause && { cause }),
+      ...(lack && !run.progress.unopened && { unproposed: lack }),
+    };
+    for (const listen of listeners) listen(ended, lack ? `${summary}\n\n${lack}` : summary);
   };
 
   /** A new activity: the steps from here on are what a reader gets. */

@@ -66,6 +66,16 @@ test("a pull request that GitHub was too busy for is opened when that is over", 
   await expect.poll(async () => (await read(id)).pr_url, RUN).toContain("/pull/1");
 });
 
+test("one that GitHub refuses when the outage is over isn't waited for in vain", async () => {
+  await addProject("ada-gh/pins");
+  const open = "POST /repos/ada-gh/pins/pulls";
+  github.answers[open] = new Response(null, { status: 503 });
+  await settled(await launch(`${github.settings.host}/ada-gh/pins`), 0);
+  github.answers[open] = Response.json({ message: "Not today" }, { status: 422 });
+  const notices = async () => (await ada.json<{ items: object[] }>("/v1/notifications")).items;
+  await expect.poll(notices, RUN).toContainEqual(expect.objectContaining({ body: "Not today" }));
+});
+
 test("a run outlasts a GitHub that gives out no tokens, lost connections, and half an answer", async () => {
   const name = "ada-gh/levers";
   await addProject(name);

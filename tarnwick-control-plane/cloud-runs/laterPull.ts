@@ -3,7 +3,9 @@ import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { RETRY_LETTER } from "../jobs/jobs.ts";
+import { notify } from "../notifications/notifications.ts";
 import { openSource } from "../workplace/source.ts";
+import { subjectOf, titleOf } from "./branches.ts";
 import { openPullRequest } from "./publish.ts";
 import { findRun, isActive, type Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
@@ -40,7 +42,7 @@ export function createLaterPull(
         save(null);
         const now = findWaiting(id);
         if (!now || !prUrl) return;
-        const { unopened: _opened, formerPull, ...progress } = now.progress;
+        const { unopened: _opened, whyNoPull: _told, formerPull, ...progress } = now.progress;
         const former = formerPull === prUrl ? {} : { formerPull };
         db.run(
           "UPDATE agent_runs SET pr_url = ?, progress = ? WHERE id = ?",
@@ -52,7 +54,16 @@ export function createLaterPull(
         onOpened({ ...now, prUrl });
       });
     },
-    { retryAfter: RETRY_LETTER },
+    {
+      retryAfter: RETRY_LETTER,
+      onFailure(id, reason, { accountId }) {
+        const run = findWaiting(id);
+        if (!run) return;
+        tellStep(id, { step: "no_pull_request", content: reason });
+        const title = `“${titleOf(subjectOf(run.request))}” couldn't open its pull request`;
+        notify(db, accountId, { title, body: reason });
+      },
+    },
   );
   return {
     begin({ id, accountId, tenantId, progress }) {

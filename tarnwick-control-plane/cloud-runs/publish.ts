@@ -209,7 +209,10 @@ export async function openPullRequest(
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
   const reply = await githubFetch(services, account, path, request, ownToken);
   const pull = (await reply.json()) as PullAnswer;
-  const reason = pull.errors?.map(({ message }) => message).find(Boolean) ?? pull.message;
+  const said = pull.errors?.map(({ message }) => message).find(Boolean) ?? pull.message;
+  const reason = said?.includes("not accessible by")
+    ? "What is connected at GitHub may push there, but not open pull requests. Give it that right."
+    : said;
   if (!reply.ok || !pull.html_url) throw new Error(reason ?? `GitHub answered ${reply.status}.`);
   return pull.html_url;
 }

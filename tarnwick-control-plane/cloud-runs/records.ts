@@ -174,6 +174,8 @@ export interface Progress {
   isUnproposed?: boolean;
   /** The pull request that its host was too busy to open. */
   unopened?: PullTexts;
+  /** Why no pull request was opened for the commits. */
+  whyNoPull?: string;
   /** The agent's conversation. */
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */

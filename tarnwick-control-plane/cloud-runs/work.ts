@@ -274,7 +274,7 @@ async function publish(
   const isOpen = opened !== null && opened !== formerPull;
   const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
   const nothing = { isDone, conflicts: [] };
-  desk.progress({ unopened: undefined, ...(isOpen && { isUnproposed: false }) });
+  desk.progress({ unopened: undefined, whyNoPull: undefined, ...(isOpen && { isUnproposed: false }) });
   if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
   const texts: PullTexts = {
     title: titleNow(),
@@ -304,10 +304,10 @@ async function publish(
   } catch (error) {
     site.signal.throwIfAborted();
     const isBusy = error instanceof PassingFailure;
-    if (isBusy) desk.progress({ unopened: texts });
     const reason = isBusy
       ? "Its host is too busy for one now. It comes as soon as that is over."
-      : messageOf(error);
+      : desk.hide(messageOf(error));
+    desk.progress({ whyNoPull: reason, ...(isBusy && { unopened: texts }) });
     tell("no_pull_request", {}, reason);
   }
   return nothing;

@@ -42,8 +42,8 @@ export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
       url = result.url ?? "";
       return result;
     };
-    if (!(await work.run(send, () => `Created: ${url}`))) return;
-    setForm(NO_ISSUE);
+    if (await work.run(send, () => `Created: ${url}`)) setForm(NO_ISSUE);
+    // Also after a failure: the issue may be there, and only GitHub's answer got lost.
     await load();
   };
   const close = async (number: number) => {

@@ -216,6 +216,19 @@ it("says that a list goes on", async () => {
   gh.answer("pr list", [PR]);
 });
 
+it("shows a new issue also when GitHub's answer to it got lost", async () => {
+  const user = userEvent.setup();
+  gh.answer("issue list", []);
+  gh.answer("issue create", "HTTP 504: Gateway Timeout", 1);
+  render(<PullRequestsView root={root} onClose={() => {}} />);
+  await user.click(screen.getByRole("tab", { name: "Issues" }));
+  await screen.findByText("No open issues.");
+  await user.type(screen.getByRole("textbox", { name: "Title" }), "Crash");
+  gh.answer("issue list", [{ number: 8, title: "Crash", state: "OPEN", url: "u" }]);
+  await user.click(screen.getByRole("button", { name: "Create Issue" }));
+  await screen.findByText("#8 Crash");
+});
+
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();
   gh.answer("issue list", [{ number: 42, title: "Fix: Login fails!", state: "OPEN", url: "u" }]);

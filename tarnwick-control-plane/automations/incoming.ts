@@ -30,7 +30,11 @@ export function defineIncoming(services: Services): void {
   const { db, jobs } = services;
   const react = async (automation: Automation, told: Told) => {
     if (told.from === "slack") await reactToSlack(services, automation, told.event);
-    else await reactToGithub(services, [automation], told.repository, told.event);
+    else {
+      // It may have got another name since.
+      const repository = automation.githubRepository ?? told.repository;
+      await reactToGithub(services, [automation], repository, told.event);
+    }
   };
   jobs.define<Incoming>(
     KIND,

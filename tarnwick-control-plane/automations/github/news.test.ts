@@ -166,7 +166,14 @@ test("a comment that GitHub has trouble with holds up no later one, and comes af
     });
   await look();
   expect(started()).toEqual(["bob"]);
-  github.answers[rightOf("eve")] = { permission: "write" };
+  // While it waits, the repository gets another name.
+  github.renamed["o/weir"] = "o/dyke";
+  github.answers["GET /repos/o/dyke"] = { id: 9, full_name: "o/dyke" };
+  github.answers["GET /repos/o/dyke/events"] = () => events;
+  const right = "GET /repos/o/dyke/collaborators/eve/permission";
+  github.answers[right] = new Response(null, { status: 500 });
+  await look();
+  github.answers[right] = { permission: "write" };
   await expect.poll(started).toEqual(["bob", "eve"]);
 });
 

@@ -5,9 +5,11 @@ import { Spinner } from "../../app/controls/Spinner.tsx";
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { failureNote } from "../../app/work/failureNote.ts";
 import { PlainMarkdown } from "../../conversation/answer/plainMarkdown.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { CloudRunRecord, CloudRunStep } from "../../lib/cloudRuns/records.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import {
   checkoutCloudBranch,
@@ -90,7 +92,10 @@ export function CloudRunView({ runId }: { runId: string }) {
 
 async function continueHere(run: CloudRunRecord): Promise<void> {
   if (!(await saveBeforeGit(getWorkspaceRoot()))) return;
-  const branch = await checkoutCloudBranch(run);
+  const branch = await checkoutCloudBranch(run).catch((error: unknown) => {
+    const { text, advice = "" } = failureNote(messageOf(error));
+    throw new Error(`${text}\n${advice}`.trim());
+  });
   notifyWorkspaceChanged();
   showToast(`The run's branch “${branch}” is checked out in ${baseName(getWorkspaceRoot())}.`);
 }

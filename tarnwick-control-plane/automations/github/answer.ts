@@ -68,6 +68,11 @@ export async function hasAnswered(
   return false;
 }
 
+async function refused(what: string, reply: Response): Promise<Error> {
+  const { message = "" } = (await reply.json().catch(() => ({}))) as { message?: string };
+  return new Error(`GitHub refused the ${what} (${reply.status}). ${message}`.trim());
+}
+
 export async function answerAtGithub(
   services: Services,
   account: Account,
@@ -90,8 +95,8 @@ export async function answerAtGithub(
     });
     if (reply.ok) return;
     // One line that the pull request doesn't change is enough to have the whole review refused.
-    if (reply.status !== 422) throw new Error(`GitHub refused the review (${reply.status}).`);
+    if (reply.status !== 422) throw await refused("review", reply);
   }
   const reply = await send(`issues/${number}/comments`, { body: marked(text) });
-  if (!reply.ok) throw new Error(`GitHub refused the comment (${reply.status}).`);
+  if (!reply.ok) throw await refused("comment", reply);
 }

@@ -44,7 +44,7 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
       const sessions = fleet.sessions.getAll();
       saver.schedule(sessions);
       notices.check(sessions);
-      clearUp(sessions);
+      clearUp(fleet.sessions.getWithDeleted());
     };
     react();
     fleet.pickUp();

@@ -462,6 +462,28 @@ test("deleting a session while it starts stops its agent", async () => {
   expect(fleet.sessions.getAll()).toEqual([]);
 });
 
+test("a session that was deleted at work comes back stopped, with its snapshots, and goes on", async () => {
+  writeFileSync(file("b.txt"), "mine\n");
+  replies = [{ calls: [["shell", { command: "sleep 1; touch late" }]] }];
+  const id = await launch("wait");
+  await until(id, () => typesOf(id).includes("tool_call"));
+  const clearUp = createClearUp(fleet.sessions.getAll());
+  const snapshots = await listCheckpoints(folders.root);
+  expect(snapshots).toHaveLength(1);
+
+  await fleet.remove(id);
+  expect(fleet.sessions.getAll()).toEqual([]);
+  await clearUp(fleet.sessions.getWithDeleted());
+  toasts.get().at(-1)?.action?.run();
+  await clearUp(fleet.sessions.getWithDeleted());
+  expect(await listCheckpoints(folders.root)).toEqual(snapshots);
+  expect(get(id)).toMatchObject({ goal: "wait", status: "completed" });
+  replies = [{ text: "Here again." }];
+  await fleet.followUp(id, "go on");
+  await until(id, (session) => lastAgentSummary(session) === "Here again.");
+  expect(existsSync(file("late"))).toBe(false);
+});
+
 test("a model that can't be served is replaced by Auto once", async () => {
   replies = [{ status: 404, error: "model_not_found" }, { text: "Hello." }];
   const id = await launch("hello");

@@ -1,10 +1,11 @@
-import { setDraftImages } from "../../services/draftImages.ts";
-import { setDraft } from "../../services/drafts.ts";
+import { showUndo, WAY_BACK_MS } from "../../app/notices/notices.ts";
+import { readDraftImages, setDraftImages } from "../../services/draftImages.ts";
+import { getDraft, setDraft } from "../../services/drafts.ts";
 import { runHooks } from "../hooks/runHooks.ts";
-import { isBusy, isFinished } from "../session/record.ts";
+import { isBusy, isFinished, sessionDisplayTitle } from "../session/record.ts";
 import { openNewestTurn } from "../session/turns.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
-import type { ListedSession } from "../types.ts";
+import type { AgentSession, ListedSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
 import { createCopies } from "./copies.ts";
 import { createMarks } from "./marks.ts";
@@ -29,30 +30,33 @@ export function createFleet(stored: ListedSession[]) {
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
     if (!isBusy(session)) return;
-    sessions.updateOpen(id, (stopped) => ({
-      ...stopped,
-      status: "completed",
-      finishedAt: Date.now(),
-      // The service tells of it when nobody listens any more.
-      events: openNewestTurn(
-        stopped,
-        new Date().toISOString(),
-        sentAs && { id: sentAs, session_id: nextSession(stopped) ?? sentAs },
-      ),
-    }));
+    sessions.updateOpen(id, (current) => asStopped(current, sentAs));
     runs.ends.notify(id);
   };
 
-  const remove = (id: string): void => removeWhere((session) => session.id === id);
+  const remove = async (id: string): Promise<void> => {
+    // What rests has to be read before its file goes. What can't be read can only go.
+    const images = await readDraftImages(id);
+    await sessions.open(id).catch(() => null);
+    const session = sessions.getOpen(id);
+    if (!session) return removeWhere((other) => other.id === id);
+    const draft = getDraft(id);
+    const { sentAs } = runs.stop(id);
+    const kept = isBusy(session) ? asStopped(session, sentAs) : session;
+    sessions.delete(kept);
+    dropFiles(id);
+    setTimeout(() => sessions.forget(id), WAY_BACK_MS);
+    showUndo(`“${sessionDisplayTitle(kept)}” deleted`, () => {
+      sessions.bringBack(kept);
+      setDraft(id, draft);
+      setDraftImages(id, images);
+    });
+  };
   const clearFinished = (): void => removeWhere(isFinished);
 
   function removeWhere(test: (session: ListedSession) => boolean): void {
     for (const { id } of sessions.getAll().filter(test)) runs.stop(id);
-    for (const id of sessions.removeWhere(test)) {
-      setDraft(id, undefined);
-      setDraftImages(id, []);
-      void deleteSessionFile(id);
-    }
+    for (const id of sessions.removeWhere(test)) dropFiles(id);
   }
 
   return {
@@ -74,4 +78,22 @@ export function createFleet(stored: ListedSession[]) {
     remove,
     clearFinished,
   };
+}
+
+/** As the user's "Stop" leaves it: the service tells of it when nobody listens any more. */
+const asStopped = (session: AgentSession, sentAs: string | undefined): AgentSession => ({
+  ...session,
+  status: "completed",
+  finishedAt: Date.now(),
+  events: openNewestTurn(
+    session,
+    new Date().toISOString(),
+    sentAs && { id: sentAs, session_id: nextSession(session) ?? sentAs },
+  ),
+});
+
+function dropFiles(id: string): void {
+  setDraft(id, undefined);
+  setDraftImages(id, []);
+  void deleteSessionFile(id);
 }

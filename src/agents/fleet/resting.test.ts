@@ -7,6 +7,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { createElement, memo, useSyncExternalStore } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
+import { toasts } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
@@ -87,6 +88,19 @@ test("a change of what rests waits for its events", async () => {
   await vi.waitFor(() => expect(fleet.sessions.getOpen("a")?.events).toEqual([said("a"), said("more")]));
   expect(fleet.sessions.getOpen(copy)?.events).toEqual([said("b")]);
   expect(await fleet.open("gone")).toBeNull();
+});
+
+test("a deleted conversation that rested comes back to the disk", async () => {
+  await fleet.remove("a");
+  await shell.settled();
+  await loadSessionsFromBridge();
+  expect(listSessions().map(({ id }) => id)).not.toContain("a");
+  toasts.get().at(-1)?.action?.run();
+  await shell.settled();
+  await loadSessionsFromBridge();
+  const next = createFleet(listSessions());
+  expect((await next.open("a"))?.events).toEqual([said("a")]);
+  next.dispose();
 });
 
 const Row = memo(function Row({ session }: { session: ListedSession }) {

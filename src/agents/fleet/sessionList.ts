@@ -8,6 +8,8 @@ import type { AgentSession, ListedSession, SessionHead } from "../types.ts";
  */
 export class SessionList {
   private list: ListedSession[];
+  /** What the user can still bring back. */
+  private deleted: readonly AgentSession[] = [];
   private readonly opening = new Map<string, Promise<void>>();
   private readonly listeners = createListeners();
 
@@ -77,6 +79,24 @@ export class SessionList {
     if (removed.length > 0) this.replace(this.list.filter((session) => !removed.includes(session)));
     return removed.map(({ id }) => id);
   }
+
+  /** Until it is forgotten, what belongs to it stays, as if it were archived. */
+  delete(session: AgentSession): void {
+    this.deleted = [...this.deleted, { ...session, archived: true }];
+    this.removeWhere(({ id }) => id === session.id);
+  }
+
+  bringBack(session: AgentSession): void {
+    this.deleted = this.deleted.filter(({ id }) => id !== session.id);
+    this.replace([...this.list, session].toSorted((a, b) => b.createdAt - a.createdAt));
+  }
+
+  forget(id: string): void {
+    this.deleted = this.deleted.filter((session) => session.id !== id);
+    this.listeners.notify();
+  }
+
+  readonly getWithDeleted = (): ListedSession[] => [...this.list, ...this.deleted];
 
   readonly subscribe = this.listeners.add;
 

@@ -56,6 +56,9 @@ it("starts a workflow when another application calls its address", async () => {
   const reply = await fetch(url ?? "", { method: "POST", headers, body: '{"text": "Good morning"}' });
   expect(reply.status).toBe(202);
   await press("Done");
+  await press("Archive Translate");
+  await app.page.waitForSelector("::-p-text(No workflows yet)");
+  await press("Undo");
   await app.page.locator(".run-open ::-p-text(Translate)").click();
   await shows(".run-card", /webhook.*succeeded/);
 });

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
-import { confirmAction, showError, showToast } from "../../app/notices/notices.ts";
+import { confirmAction, showError, showToast, showUndo } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -58,7 +58,13 @@ export function PlansModal(props: PlansModalProps) {
     });
   const remove = (plan: PlanRecord) =>
     change(async () => {
-      await deletePlan(plan.id);
+      const bringBack = await deletePlan(plan.id);
+      showUndo(`“${plan.title}” deleted`, () =>
+        change(async () => {
+          await bringBack();
+          return saved(plan.id);
+        }),
+      );
       return () => false;
     });
 

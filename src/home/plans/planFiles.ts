@@ -3,7 +3,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { freeSlug } from "../../lib/slug.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { exec, readFile, writeFile } from "../../services/orchestrator/index.ts";
+import { exec, readFile, readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { planSlug, planTitle } from "./planText.ts";
 
@@ -78,7 +78,13 @@ export async function savePlan(markdown: string, slug = planSlug(planTitle(markd
   return slug;
 }
 
-export async function deletePlan(slug: string): Promise<void> {
-  const { code, stderr } = await exec(`rm -f -- ${quoteShellArg(workspacePath(slug))}`);
+/** Answers what brings it back. */
+export async function deletePlan(slug: string): Promise<() => Promise<void>> {
+  const place = [workspacePath(slug), getWorkspaceRoot()] as const;
+  const text = await readFileIfExists(...place);
+  const { code, stderr } = await exec(`rm -f -- ${quoteShellArg(place[0])}`);
   if (code !== 0) throw new Error(`The plan could not be deleted. ${stderr.trim()}`);
+  return async () => {
+    if (text !== null) await writeFile(place[0], text, place[1]);
+  };
 }

@@ -78,8 +78,11 @@ describe("in a folder", () => {
       ["fix-login-v2", "Fix: login (v2)!"],
       ["it's", "Other"],
     ]);
-    await deletePlan("it's");
+    const bringBack = await deletePlan("it's");
     expect(await loadPlans()).toHaveLength(1);
+    await bringBack();
+    expect(await loadPlans()).toHaveLength(2);
+    await deletePlan("it's");
     // Many begin with the same words, and many scripts leave no letter for a file's name.
     expect(await saveNewPlan("# Fix login v2")).toBe("fix-login-v2-2");
     expect([await saveNewPlan("# 登录"), await saveNewPlan("# План")]).toEqual(["plan", "plan-2"]);

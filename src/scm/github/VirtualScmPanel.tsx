@@ -3,7 +3,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { showError } from "../../app/notices/notices.ts";
+import { showError, showUndo } from "../../app/notices/notices.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
@@ -246,8 +246,12 @@ interface PendingListProps {
 function PendingList({ root, pending, busy, onOpenFile }: PendingListProps) {
   // Open files then show what is on GitHub.
   const discard = (path: string) => {
-    discardPendingChange(root, path);
+    const bringBack = discardPendingChange(root, path);
     notifyWorkspaceChanged();
+    showUndo(`Changes to “${path}” discarded`, () => {
+      bringBack();
+      notifyWorkspaceChanged();
+    });
   };
   const discardAll = async () => {
     if (!(await ask("Discard all staged changes?", "Discard All"))) return;

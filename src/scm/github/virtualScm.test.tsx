@@ -49,6 +49,30 @@ it("commits edits to GitHub, but a colleague's commit comes in first", async () 
   expect(screen.getByText("No staged changes.")).toBeTruthy();
 });
 
+it("brings a discarded change back, but not over a newer one", async () => {
+  const user = userEvent.setup();
+  github.repos = { "ada/loom": { branches: { main: { "a.txt": "one\n" } } } };
+  const root = openGitHubRemote("ada", "loom");
+  render(
+    <>
+      <VirtualScmPanel root={root} shown onOpenFile={() => {}} />
+      <WindowNotices />
+    </>,
+  );
+  const text = async () => (await readFile("a.txt", root)).content;
+  for (const [newer, expected] of [
+    [null, "two\n"],
+    ["three\n", "three\n"],
+  ] as const) {
+    await writeFile("a.txt", "two\n", root);
+    await user.click(await screen.findByRole("button", { name: "Discard" }));
+    expect(await text()).toBe("one\n");
+    if (newer) await writeFile("a.txt", newer, root);
+    await user.click(screen.getByRole("button", { name: "Undo" }));
+    expect(await text()).toBe(expected);
+  }
+});
+
 it("names the branch that it commits to", async () => {
   // As GitHub lists them.
   github.repos = {

@@ -260,8 +260,14 @@ export async function listCheckpoints(root: string): Promise<TitledCheckpoint[]>
   });
 }
 
-export async function deleteCheckpoint(id: string, root?: string): Promise<void> {
-  await runScript(`git update-ref -d ${quoteShellArg(checkpointRef(id))} 2>/dev/null`, root);
+/** Answers what brings it back: git keeps the commit for some weeks. */
+export async function deleteCheckpoint(id: string, root?: string): Promise<() => Promise<void>> {
+  const ref = quoteShellArg(checkpointRef(id));
+  const commit = (await readGit(`rev-parse --verify ${ref}`, root))?.trim();
+  await runScript(`git update-ref -d ${ref} 2>/dev/null`, root);
+  return async () => {
+    if (commit) await runScript(`git update-ref ${ref} ${commit}`, root);
+  };
 }
 
 /** Of ids that begin like this, those that are older than so many days; 0: all. */

@@ -90,8 +90,14 @@ export function getPendingEdits(root: string): PendingEdits {
   return edits;
 }
 
-export const discardPendingChange = (root: string, path: string): void =>
-  change(root, (entry) => (entry.path === path ? null : entry));
+/** Answers what brings it back, unless the path was changed anew. */
+export function discardPendingChange(root: string, path: string): () => void {
+  const discarded = find(root, path);
+  change(root, (entry) => (entry === discarded ? null : entry));
+  return () => {
+    if (discarded && !find(root, path)) keep([...store.get(), discarded]);
+  };
+}
 
 export const discardAllPendingChanges = (root: string): void => change(root, () => null);
 

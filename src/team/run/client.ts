@@ -93,7 +93,7 @@ export const saveWorkflow = (id: string | null, body: WorkflowContent, read?: Wo
   id === null
     ? post<Workflow>("/workflows", body)
     : runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body: { ...body, read } });
-export const patchWorkflow = (id: string, body: { enabled: boolean } | { status: "archived" }) =>
+export const patchWorkflow = (id: string, body: { enabled: boolean } | Pick<Workflow, "status">) =>
   runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body });
 export const publishWorkflow = (id: string) => post<Workflow>(`/workflows/${part(id)}/publish`);
 /** Makes a new address; the one before it stops working. */

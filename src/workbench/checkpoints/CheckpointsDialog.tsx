@@ -5,7 +5,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { textsOf } from "../../app/documents/documents.ts";
 import type { FilePlace } from "../../app/documents/textDocument.ts";
-import { showToast } from "../../app/notices/notices.ts";
+import { showToast, showUndo } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { leftOutText } from "../../services/git/checkpoints.ts";
@@ -61,6 +61,11 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
         ...(missing && { duration: 0 }),
       });
       onClose();
+    });
+  const remove = ({ id, name: removed }: WorkspaceCheckpoint) =>
+    run("delete", async () => {
+      const bringBack = await removeWorkspaceCheckpoint(id, root);
+      showUndo(`“${removed}” deleted`, () => void run("bring back", bringBack));
     });
   return (
     <Modal title="Checkpoints" width={560} className="cps" onClose={onClose}>
@@ -128,7 +133,7 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
             <Button
               variant="quiet"
               aria-label={`Delete ${checkpoint.name}`}
-              onClick={() => void run("delete", () => removeWorkspaceCheckpoint(checkpoint.id, root))}
+              onClick={() => void remove(checkpoint)}
             >
               Delete
             </Button>

@@ -56,6 +56,18 @@ it("keeps all that a restore overwrites, however much is new, and tells what a c
   expect(await saveCheckpoint("Beta", root, [], true)).toMatchObject({ leftOut: { files: 5102 } });
 });
 
+it("brings a deleted one back with what git keeps for it", async () => {
+  const root = createRepository(workspace, "deleted", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "work\n" });
+  const { id } = await saveCheckpoint("Work", root, [], true);
+  const bringBack = await removeWorkspaceCheckpoint(id, root);
+  expect([await allCheckpoints(root), git(root, "for-each-ref", "refs/tarnwick")]).toEqual([[], ""]);
+  await bringBack();
+  writeFiles(root, { "a.txt": "a\n" });
+  await restoreWorkspaceCheckpoint(id, root, present);
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("work\n");
+});
+
 it("restores open files of a folder that isn't on a disk", async () => {
   const root = "github://ada/engine";
   const { id } = await saveCheckpoint("Remote", root, [], false);

@@ -123,10 +123,17 @@ export async function saveCheckpoint(
   return checkpoint;
 }
 
-export async function removeWorkspaceCheckpoint(id: string, root: string): Promise<void> {
+/** Answers what brings it back. */
+export async function removeWorkspaceCheckpoint(id: string, root: string): Promise<() => Promise<void>> {
   const found = (await allCheckpoints(root)).find((checkpoint) => checkpoint.id === id);
-  if (found?.gitRef) await deleteCheckpoint(id, root);
-  if (found) writeAll(readAll().filter((checkpoint) => checkpoint.id !== id));
+  const bringBackTree = found?.gitRef && (await deleteCheckpoint(id, root));
+  const all = readAll();
+  const own = all.filter((checkpoint) => checkpoint.id === found?.id);
+  if (own.length > 0) writeAll(all.filter((checkpoint) => !own.includes(checkpoint)));
+  return async () => {
+    if (bringBackTree) await bringBackTree();
+    if (own.length > 0) writeAll([...own, ...readAll()].toSorted((a, b) => b.createdAt - a.createdAt));
+  };
 }
 
 /**

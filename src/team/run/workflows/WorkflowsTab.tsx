@@ -3,7 +3,7 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Switch } from "../../../app/controls/Switch.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
-import { confirmAction } from "../../../app/notices/notices.ts";
+import { confirmAction, showUndo } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteView } from "../../../app/suite/SuiteView.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -94,6 +94,10 @@ function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProp
     if (!(await confirmAction({ title, confirmLabel: "New URL" }))) return;
     await act(async () => onAddress(await renewWorkflowHook(id)));
   };
+  const archive = async ({ id, name }: Workflow) => {
+    if (await act(() => patchWorkflow(id, { status: "archived" })))
+      showUndo(`“${name}” archived`, () => void act(() => patchWorkflow(id, { status: "active" })));
+  };
   return (
     <SuiteView className="run-column" aria-label="Workflows">
       <div className="suite-bar">
@@ -143,7 +147,8 @@ function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProp
                 workflow={workflow}
                 onEdit={() => onEdit(workflow)}
                 onRenew={() => void renew(workflow)}
-                onPatch={(change) => void act(() => patchWorkflow(workflow.id, change))}
+                onSwitch={(enabled) => void act(() => patchWorkflow(workflow.id, { enabled }))}
+                onArchive={() => void archive(workflow)}
               />
             )}
           </li>
@@ -157,10 +162,11 @@ interface WorkflowActionsProps {
   workflow: Workflow;
   onEdit(): void;
   onRenew(): void;
-  onPatch(change: Parameters<typeof patchWorkflow>[1]): void;
+  onSwitch(isOn: boolean): void;
+  onArchive(): void;
 }
 
-const WorkflowActions = ({ workflow, onEdit, onRenew, onPatch }: WorkflowActionsProps) => {
+const WorkflowActions = ({ workflow, onEdit, onRenew, onSwitch, onArchive }: WorkflowActionsProps) => {
   const { name, enabled, live_trigger = "manual" } = workflow;
   return (
     <>
@@ -171,23 +177,14 @@ const WorkflowActions = ({ workflow, onEdit, onRenew, onPatch }: WorkflowActions
       )}
       {live_trigger !== "manual" && (
         <span className="run-switch">
-          <Switch
-            checked={enabled}
-            aria-label={`On: ${name}`}
-            onChange={(isOn) => onPatch({ enabled: isOn })}
-          />
+          <Switch checked={enabled} aria-label={`On: ${name}`} onChange={onSwitch} />
           On
         </span>
       )}
       <Button variant="quiet" aria-label={`Edit ${name}`} onClick={onEdit}>
         Edit
       </Button>
-      <IconButton
-        icon="archive"
-        label={`Archive ${name}`}
-        tip="Archive"
-        onClick={() => onPatch({ status: "archived" })}
-      />
+      <IconButton icon="archive" label={`Archive ${name}`} tip="Archive" onClick={onArchive} />
     </>
   );
 };

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { chmodSync, existsSync, rmSync } from "node:fs";
+import path from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import type { AgentSession } from "../../agents/types.ts";
@@ -175,18 +176,30 @@ it("names a branch after an issue", () => {
   );
 });
 
+async function propose(root: string, message: string): Promise<string | null> {
+  const repository = getRepository(root);
+  await repository.refresh();
+  repository.setDraft({ message });
+  return commitBeforePullRequest(repository);
+}
+
 it("goes on to the pull request of what is committed already", async () => {
   const root = createRepository(workspace, "proposed", { "a.txt": "a\n" });
   git(root, "remote", "add", "origin", "https://github.com/acme/proposed.git");
   git(root, "switch", "-qc", "topic");
-  const repository = getRepository(root);
-  const propose = async (message: string) => {
-    await repository.refresh();
-    repository.setDraft({ message });
-    return commitBeforePullRequest(repository);
-  };
-  expect(await propose("Nothing")).toBeNull();
+  expect(await propose(root, "Nothing")).toBeNull();
   writeFiles(root, { "a.txt": "2\n" });
-  expect([await propose("Two"), await propose("Again")]).toEqual(["Two", "Again"]);
+  expect([await propose(root, "Two"), await propose(root, "Again")]).toEqual(["Two", "Again"]);
   expect(git(root, "log", "--format=%s", "main..")).toBe("Two\n");
+});
+
+it("proposes from a new branch what the protected one has refused", async () => {
+  const server = createRepository(workspace, "protected", { "a.txt": "a\n" });
+  const root = path.join(workspace.folder, "refused");
+  git(workspace.folder, "clone", "-q", server, root);
+  git(root, "commit", "-q", "--allow-empty", "-m", "On main");
+  git(root, "switch", "-qc", "topic");
+  expect(await propose(root, "Mine")).toBe("Mine");
+  git(root, "reset", "-q", "--hard", "origin/main");
+  expect(await propose(root, "Nothing")).toBeNull();
 });

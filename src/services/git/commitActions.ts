@@ -16,7 +16,7 @@ import { branchRef, getCurrentBranch } from "./branchNames.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
-import { fetchPrune, hasMoreThere, listRemotes, pushCurrentBranch } from "./remotes.ts";
+import { fetchPrune, getHomeRemote, hasMoreThere, listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 import { IN_CONFLICT } from "./waiting.ts";
@@ -165,6 +165,12 @@ export async function branchCommitPush(
   return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
 }
 
+/** As the remote has it, if that is known: the user's own branch may hold commits that were refused there. */
+async function refOfBase(base: string, root: string): Promise<string> {
+  const there = `refs/remotes/${await getHomeRemote(root)}/${base}`;
+  return (await readGit(`rev-parse -q --verify ${quoteShellArg(there)}`, root)) ? there : branchRef(base);
+}
+
 /**
  * For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. `thread`: the one
  * whose work it finishes; without one it is the user's.
@@ -180,7 +186,8 @@ export async function finishCommitted(
   if (action === "commit-push-pr") {
     const base = await getBaseBranch(root);
     if (!base || base === branch || (thread && owner && owner !== thread)) return null;
-    const isAhead = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branchRef(base))} --`, root);
+    const held = quoteShellArg(await refOfBase(base, root));
+    const isAhead = await readGit(`log -1 --format=%h HEAD --not ${held} --`, root);
     return isAhead?.trim() ? { ok: true, note: "", openPr: true } : null;
   }
   if (action === "branch-commit-push" && owner !== thread) return null;

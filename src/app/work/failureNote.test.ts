@@ -38,6 +38,10 @@ it.each([
     "X Pull request #4 is not mergeable: the base branch policy prohibits the merge.\nadd the `--auto` flag.",
     "“Auto-merge”",
   ],
+  [
+    "X Pull request #4 is not mergeable: the merge commit cannot be cleanly created.\nRun the following to resolve the merge conflicts locally:",
+    "Press “Checkout”",
+  ],
   ["gh: Resource protected by organization SAML enforcement. (HTTP 403)", "sign in with SSO"],
   [
     "error: The following untracked working tree files would be overwritten by reset:\n\ta.txt\nPlease move or remove them before you reset.",

@@ -76,6 +76,10 @@ const ADVICE: [RegExp, string][] = [
     "Rename or delete them, then try again. If they are the same as those in the stash, and it holds nothing else, drop it.",
   ],
   [
+    /merge commit cannot be cleanly created/,
+    "Both branches have changed the same lines. Press “Checkout”, merge the other branch in the list of branches, and push.",
+  ],
+  [
     /CONFLICT|after resolving the conflicts|you have unmerged files|needs merge/i,
     "Resolve the files listed under conflicts. If “Continue” stands below them, press it then; “Abort” goes back.",
   ],

@@ -61,6 +61,10 @@ export const messageMigrations: Migrations = {
     // All that the numbers of unread messages ask for: the messages themselves lie far apart.
     `DROP INDEX spaces_messages_unread;
      CREATE INDEX spaces_messages_unread ON spaces_messages (channel_id, id, deleted, author_id) WHERE source_id IS NULL;`,
+    // Finds all messages of a channel as well, imported ones too: without it, each imported channel had those of all
+    // others read. An index for that alone would be taken where a better one fits.
+    `DROP INDEX spaces_messages_unread;
+     CREATE INDEX spaces_messages_of_channel ON spaces_messages (channel_id, source_id, id, deleted, author_id);`,
   ],
 };
 

@@ -193,3 +193,11 @@ test("only owners import", async () => {
   expect((await eve.request("/v1/spaces/imports", { file_id: "x" })).status).toBe(403);
   expect((await eve.request("/v1/spaces/imports")).status).toBe(403);
 });
+
+test("what is done to a whole channel doesn't read the messages of all others", () => {
+  const plan = cloud.services.db.all<{ detail: string }>(
+    "EXPLAIN QUERY PLAN SELECT created_at FROM spaces_messages WHERE channel_id = ?",
+    "",
+  );
+  expect(plan.map(({ detail }) => detail)).toEqual([expect.stringContaining("(channel_id=?)")]);
+});

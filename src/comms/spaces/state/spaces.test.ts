@@ -2,6 +2,8 @@
 /** The page's state against the real service, over a network that is slow or away when a test says so. */
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
+import { createChannel } from "../../../../tarnwick-control-plane/spaces/channels.ts";
+import { tellReaders } from "../../../../tarnwick-control-plane/spaces/liveSpaces.ts";
 import { addMessage } from "../../../../tarnwick-control-plane/spaces/writing.ts";
 import {
   startTestControlPlane,
@@ -172,6 +174,26 @@ it("asks for nothing while others write, and counts what is unread all the same"
   await openConversation(there.id);
   expect(unread(here.id)).toBe(0);
   await vi.waitFor(() => expect(unread(there.id)).toBe(0), soon);
+});
+
+it("loads the list once for many new conversations, and has them all", async () => {
+  const { state } = await open();
+  await vi.waitFor(() => expect(state.get().online.size).toBeGreaterThan(0));
+  let loads = 0;
+  network = (path) => {
+    if (path === "/v1/spaces/channels") loads++;
+  };
+  const { services } = cloud;
+  const names = Array.from({ length: 100 }, (_, n) => `imported ${n}`);
+  for (const name of names) {
+    const channel = { name, private: false, topic: "", member_ids: [] };
+    const { id } = createChannel(services.db, bob.account, channel);
+    tellReaders(services, bob.account.tenantId, id, "member");
+  }
+  await vi.waitFor(() =>
+    expect(state.get().channels?.map(({ name }) => name)).toEqual(expect.arrayContaining(names)),
+  );
+  expect(loads).toBeLessThan(names.length / 5);
 });
 
 it("counts messages as read only while somebody sees them", async () => {

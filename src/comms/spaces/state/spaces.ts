@@ -81,6 +81,15 @@ export function openSpaces() {
       .then(markSeen)
       .catch(() => {});
 
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  /** An import tells everybody of hundreds of conversations, one after the other. */
+  const refreshSoon = (readers?: number) => {
+    refreshTimer ??= setTimeout(() => {
+      refreshTimer = undefined;
+      void refreshChannels();
+    }, spreadMs(readers) * LIST_COST);
+  };
+
   const showTyping = () => {
     const { conversation, typing } = get();
     const names = conversation ? tracker.names(conversation.channelId) : [];
@@ -132,8 +141,7 @@ export function openSpaces() {
         return;
       }
       case "member":
-        setTimeout(() => !isClosed && void refreshChannels(), spreadMs(event.readers) * LIST_COST);
-        return poller.pollSoon(event.readers);
+        return refreshSoon(event.readers);
       case "read":
         if (!list.wasRead(event.channel_id, event.last_id)) void refreshChannels();
         return;
@@ -210,6 +218,7 @@ export function openSpaces() {
       list.close();
       poller.stop();
       clearInterval(typingTimer);
+      clearTimeout(refreshTimer);
     },
     setWatched(watched: boolean) {
       isWatched = watched;

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef } from "react";
+import type { ComponentPropsWithRef, MouseEvent } from "react";
 import { Icon, type IconName } from "../icons/Icon.tsx";
 import { Spinner } from "./Spinner.tsx";
 import "./button.css";
@@ -11,18 +11,37 @@ export interface ButtonProps extends ComponentPropsWithRef<"button"> {
   busy?: boolean;
 }
 
+let lastPressed: Element | null = null;
+
+/**
+ * The second click of a double one means what the first has met. When that has gone, as a request that was approved,
+ * the next one stands in its place.
+ */
+function isStray({ detail, currentTarget }: MouseEvent): boolean {
+  if (detail > 1 && currentTarget !== lastPressed) return true;
+  lastPressed = currentTarget;
+  return false;
+}
+
 export function Button({
   variant = "secondary",
   icon,
   busy,
   className = "",
   children,
+  onClick,
   ...rest
 }: ButtonProps) {
+  const press = (event: MouseEvent<HTMLButtonElement>) => {
+    if (!isStray(event)) return onClick?.(event);
+    event.preventDefault();
+    event.stopPropagation();
+  };
   return (
     <button
       type="button"
       {...rest}
+      onClick={press}
       disabled={rest.disabled || busy}
       aria-busy={busy}
       className={`btn is-${variant} ${className}`}

@@ -74,6 +74,10 @@ it("runs a sprint", async () => {
   await press("Close");
   await press("Complete sprint");
   await page.waitForSelector("::-p-text(No sprint running)");
+  await press("Undo");
+  await page.waitForSelector("::-p-text(1/1 done)");
+  await press("Complete sprint");
+  await page.waitForSelector("::-p-text(No sprint running)");
 });
 
 it("follows a deal until it is lost", async () => {
@@ -137,6 +141,14 @@ it("works off a process that repeats", async () => {
   await press("Stop repeating");
   await page.locator(".modal button ::-p-text(Stop repeating)").click();
   await page.waitForSelector("::-p-text(monthly)", { hidden: true });
+
+  await press("Start run");
+  await press("Cancel run");
+  await press("Keep");
+  await page.waitForSelector(".modal", { hidden: true });
+  await press("Cancel run");
+  await page.locator(".modal button ::-p-text(Cancel run)").click();
+  await page.waitForSelector("::-p-text(No open runs.)");
 });
 
 it("fills a type from a file, finds its records and changes one with an approval", async () => {
@@ -189,6 +201,9 @@ it("asks for time off, and welcomes somebody new", async () => {
   await page.waitForSelector("::-p-text(vacation · Dec 12, 2029 → Dec 12, 2029 (0.5 days))");
   await press("Approve");
   await page.waitForSelector(".suite-row small ::-p-text(approved)");
+  await press("Cancel");
+  await press("Cancel time off");
+  await page.waitForSelector(".suite-row small ::-p-text(cancelled)");
 
   await press("On/offboarding");
   await fillIn(page, 'aria/Name[role="textbox"]', "Grace");

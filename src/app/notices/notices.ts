@@ -137,3 +137,7 @@ export function chooseAction<T>(options: ChoiceOptions<T>): Promise<T | null> {
 /** Asks the user to confirm something; closing the question answers no. */
 export const confirmAction = async ({ confirmLabel, ...options }: ConfirmOptions): Promise<boolean> =>
   (await chooseAction({ ...options, choices: [{ value: true, label: confirmLabel }] })) ?? false;
+
+/** Asks before something ends that was agreed on or is under way. "Cancel" would answer both ways. */
+export const confirmCancelling = (title: string, what: string, message?: string): Promise<boolean> =>
+  confirmAction({ title, message, confirmLabel: `Cancel ${what}`, cancelLabel: "Keep", danger: true });

@@ -1,6 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
-import { confirmAction } from "../../app/notices/notices.ts";
+import { confirmAction, confirmCancelling } from "../../app/notices/notices.ts";
 import { useMark } from "../../app/suite/useMark.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { downloadTextFile } from "../../services/downloadTextFile.ts";
@@ -89,8 +89,7 @@ function OrganizerActions({ event, act }: EventRowProps) {
   };
   const cancel = async () => {
     const question = recurrence ? `Cancel ${title} and every repeat?` : `Cancel ${title}?`;
-    const options = { confirmLabel: "Cancel meeting", cancelLabel: "Keep", danger: true };
-    if (await confirmAction({ title: question, ...options })) await act(() => cancelCalendarEvent(id));
+    if (await confirmCancelling(question, "meeting")) await act(() => cancelCalendarEvent(id));
   };
   return (
     <>

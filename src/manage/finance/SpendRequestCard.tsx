@@ -1,5 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { confirmCancelling } from "../../app/notices/notices.ts";
 import { useMark } from "../../app/suite/useMark.ts";
 import { useAction } from "../../app/useAction.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
@@ -30,6 +31,9 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
         await act(async () => {});
       },
     });
+  const cancel = async () => {
+    if (await confirmCancelling(`Cancel “${title}”?`, "request")) await run(() => cancelSpendRequest(id));
+  };
   const isPending = status === "pending";
   return (
     <li {...useMark(id)} className="suite-row">
@@ -68,7 +72,7 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
         </Button>
       )}
       {scope === "mine" && isPending && (
-        <Button variant="quiet" disabled={busy} onClick={() => void run(() => cancelSpendRequest(id))}>
+        <Button variant="quiet" disabled={busy} onClick={() => void cancel()}>
           Cancel
         </Button>
       )}

@@ -1,5 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { confirmCancelling } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useMark } from "../../app/suite/useMark.ts";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -98,6 +99,10 @@ function WaitingLeave({ leave, busy, act }: LeaveRowProps) {
 
 function OwnLeave({ leave, busy, act }: LeaveRowProps) {
   const { id, status, decision_note } = leave;
+  const cancel = async () => {
+    if (await confirmCancelling("Cancel this time off?", "time off", describe(leave)))
+      await act(() => cancelLeave(id));
+  };
   return (
     <li {...useMark(id)} className="suite-row">
       <span className="selectable">
@@ -108,7 +113,7 @@ function OwnLeave({ leave, busy, act }: LeaveRowProps) {
         </small>
       </span>
       {(status === "pending" || status === "approved") && (
-        <Button variant="quiet" disabled={busy} onClick={() => void act(() => cancelLeave(id))}>
+        <Button variant="quiet" disabled={busy} onClick={() => void cancel()}>
           Cancel
         </Button>
       )}

@@ -2,10 +2,10 @@ import type { ReactNode } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
-import { askTexts, confirmAction } from "../../app/notices/notices.ts";
+import { askTexts, confirmAction, showUndo } from "../../app/notices/notices.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import type { Sprint } from "../../lib/manage/it.ts";
-import { completeSprint, createSprint, listSprints, startSprint } from "./client.ts";
+import { completeSprint, createSprint, listSprints, resumeSprint, startSprint } from "./client.ts";
 
 export type BoardView = "all" | "sprint";
 
@@ -25,7 +25,7 @@ export function SprintBar(props: SprintBarProps) {
   const running = sprints.find(({ state }) => state === "active");
   const planned = sprints.filter(({ state }) => state === "planned");
 
-  const complete = async ({ id }: Sprint) => {
+  const complete = async ({ id, name }: Sprint) => {
     // Colleagues may have added issues since the board was read.
     let now = sprints;
     if (!(await act(async () => ({ sprints: now } = await listSprints(projectId))))) return;
@@ -39,7 +39,8 @@ export function SprintBar(props: SprintBarProps) {
         title: `Move ${unfinished} unfinished issue(s) to ${next.name}? Cancel puts them back in the backlog.`,
         confirmLabel: "Move",
       }));
-    await act(() => completeSprint(id, isMoving ? next.id : null));
+    if (await act(() => completeSprint(id, isMoving ? next.id : null)))
+      showUndo(`${name} completed`, () => void act(() => resumeSprint(id)));
   };
   const create = () =>
     askTexts(

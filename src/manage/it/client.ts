@@ -32,6 +32,7 @@ export const startSprint = (id: string) => post(`/it/sprints/${part(id)}/start`,
 /** What is unfinished goes to the other sprint; null: to the backlog. */
 export const completeSprint = (id: string, moveTo: string | null) =>
   post(`/it/sprints/${part(id)}/complete`, { move_to: moveTo });
+export const resumeSprint = (id: string) => post(`/it/sprints/${part(id)}/resume`, {});
 
 const issuePath = (id: string) => `/it/issues/${part(id)}`;
 export const getItIssue = (id: string) => manageRequest<ItIssueDetails>(issuePath(id));

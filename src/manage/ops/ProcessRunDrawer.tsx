@@ -1,9 +1,11 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
+import { confirmCancelling } from "../../app/notices/notices.ts";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { ProcessRun } from "../../lib/manage/ops.ts";
 import { cancelOpsRun, getOpsRun, toggleOpsRunStep } from "./client.ts";
 import { progressOf } from "./texts.ts";
 
@@ -23,7 +25,9 @@ export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProp
     if (await act(() => toggleOpsRunStep(id, step, done))) onChange();
     setToggling((steps) => steps.filter((other) => other !== step));
   };
-  const cancel = async () => {
+  const cancel = async ({ title }: ProcessRun) => {
+    const cost = "What is ticked goes with it, for everybody.";
+    if (!(await confirmCancelling(`Cancel ${title}?`, "run", cost))) return;
     if (!(await act(() => cancelOpsRun(id)))) return;
     onChange();
     onClose();
@@ -56,7 +60,7 @@ export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProp
           </div>
           {run.status === "open" && (
             <div>
-              <Button variant="quiet" onClick={() => void cancel()}>
+              <Button variant="quiet" onClick={() => void cancel(run)}>
                 Cancel run
               </Button>
             </div>

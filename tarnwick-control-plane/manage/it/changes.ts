@@ -88,7 +88,7 @@ export const changeIssue = (db: Database, account: Account, id: string, changes:
       if (target && (target.project_id !== issue.project_id || target.state === "closed")) {
         throw failure(409, `${target.name} takes no issues of this project.`);
       }
-      db.run("UPDATE it_issues SET sprint_id = ? WHERE id = ?", sprint, id);
+      db.run("UPDATE it_issues SET sprint_id = ?, left_sprint_id = NULL WHERE id = ?", sprint, id);
       record("sprint", target ? target.name : "Backlog");
     }
   });

@@ -39,6 +39,8 @@ export const issueMigrations: Migrations = {
     `-- What colleagues have written themselves, where the issue quotes others; null: title and description
      ALTER TABLE it_issues ADD COLUMN own_words TEXT;
      UPDATE it_issues SET own_words = '' WHERE description LIKE 'From %, %' || char(10) || char(10) || '%';`,
+    `-- The sprint at whose end it was unfinished, until it is put elsewhere by hand
+     ALTER TABLE it_issues ADD COLUMN left_sprint_id TEXT;`,
   ],
 };
 

@@ -106,6 +106,31 @@ test("a sprint is run by managers, and hands on what is unfinished", async () =>
   expect(await Promise.all([done, open, cancelled].map(sprintOf))).toEqual([first.id, next.id, first.id]);
 });
 
+test("a sprint that was completed by a slip goes on with its issues", async () => {
+  const project = await newProject("SLIP");
+  const path = `/v1/manage/it/projects/${project}/sprints`;
+  const plan = async (name: string) => (await ada.json<{ id: string }>(path, { name })).id;
+  const [first, second] = [await plan("Sprint 1"), await plan("Sprint 2")];
+  const issues = await Promise.all(["done", "open", "moved"].map((title) => newIssue(project, title)));
+  const [done, , moved] = issues as [Issue, Issue, Issue];
+  const change = (issue: Issue, changes: object) =>
+    ada.json(`/v1/manage/it/issues/${issue.id}`, changes, "PATCH");
+  for (const issue of issues) await change(issue, { sprint_id: first });
+  await change(done, { status: "done" });
+  const run = (sprint: string, what: string) =>
+    ada.request(`/v1/manage/it/sprints/${sprint}/${what}`, { move_to: null });
+  await run(first, "start");
+  await run(first, "complete");
+  await change(moved, { sprint_id: second });
+
+  await run(second, "start");
+  expect((await run(first, "resume")).status).toBe(409);
+  await run(second, "complete");
+  expect((await run(first, "resume")).status).toBe(200);
+  const { sprints } = await ada.json<{ sprints: object[] }>(path);
+  expect(sprints).toMatchObject([{ state: "closed" }, { state: "active", issues: 2, done: 1 }]);
+});
+
 test("the history tells changes with names, and who gets an issue hears of it", async () => {
   const issue = await newIssue(await newProject("LOG"), "New laptop");
   const path = `/v1/manage/it/issues/${issue.id}`;

@@ -29,6 +29,7 @@ import {
   createSprint,
   listSprints,
   requireSprint,
+  resumeSprint,
   runningSprint,
   sprintMigrations,
   startSprint,
@@ -118,6 +119,13 @@ export const itGroup: Group = {
       requireRole(db, account, "manager");
       const { move_to } = c.req.valid("json");
       completeSprint(db, sprint, move_to === null ? null : requireSprint(db, account, move_to));
+      return c.json({});
+    });
+
+    app.post("/v1/manage/it/sprints/:id/resume", (c) => {
+      const sprint = requireSprint(db, c.var.account, c.req.param("id"));
+      requireRole(db, c.var.account, "manager");
+      resumeSprint(db, sprint);
       return c.json({});
     });
 

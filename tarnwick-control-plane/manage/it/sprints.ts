@@ -54,11 +54,13 @@ export function createSprint(db: Database, projectId: string, { name, goal }: Pi
 const DAY_MS = 24 * 3600_000;
 const SPRINT_DAYS = 14;
 
+function requireNoneRunning(db: Database, { project_id }: Sprint): void {
+  if (runningSprint(db, project_id)) throw failure(409, "Another sprint is running. Complete it first.");
+}
+
 export function startSprint(db: Database, sprint: Sprint): void {
   if (sprint.state !== "planned") throw failure(409, `${sprint.name} was started before.`);
-  if (runningSprint(db, sprint.project_id)) {
-    throw failure(409, "Another sprint is running. Complete it first.");
-  }
+  requireNoneRunning(db, sprint);
   const end = new Date(Date.now() + SPRINT_DAYS * DAY_MS).toISOString().slice(0, 10);
   db.run("UPDATE it_sprints SET state = 'active', ends_on = ? WHERE id = ?", end, sprint.id);
 }
@@ -72,8 +74,22 @@ export function completeSprint(db: Database, sprint: Sprint, target: Sprint | nu
   db.transaction(() => {
     db.run("UPDATE it_sprints SET state = 'closed' WHERE id = ?", sprint.id);
     db.run(
-      "UPDATE it_issues SET sprint_id = ? WHERE sprint_id = ? AND status NOT IN ('done', 'cancelled')",
+      `UPDATE it_issues SET left_sprint_id = sprint_id, sprint_id = ?
+       WHERE sprint_id = ? AND status NOT IN ('done', 'cancelled')`,
       target?.id ?? null,
+      sprint.id,
+    );
+  });
+}
+
+/** It was completed by a slip: what was unfinished comes back. */
+export function resumeSprint(db: Database, sprint: Sprint): void {
+  if (sprint.state !== "closed") throw failure(409, `${sprint.name} isn't completed.`);
+  requireNoneRunning(db, sprint);
+  db.transaction(() => {
+    db.run("UPDATE it_sprints SET state = 'active' WHERE id = ?", sprint.id);
+    db.run(
+      "UPDATE it_issues SET sprint_id = left_sprint_id, left_sprint_id = NULL WHERE left_sprint_id = ?",
       sprint.id,
     );
   });

@@ -61,6 +61,15 @@ export const itSubjects: Record<string, Subject> = {
     },
     routes: { "POST /v1/manage/it/sprints/:id/complete": { body: { move_to: null } } },
   },
+  "completed sprints": {
+    async make(who) {
+      const ids = await makeSprint(who);
+      await who.json(`/v1/manage/it/sprints/${ids.id}/start`, {});
+      await who.json(`/v1/manage/it/sprints/${ids.id}/complete`, { move_to: null });
+      return ids;
+    },
+    routes: { "POST /v1/manage/it/sprints/:id/resume": {} },
+  },
   "IT issues": {
     make: makeIssue,
     routes: {

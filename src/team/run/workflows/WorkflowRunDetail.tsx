@@ -1,5 +1,6 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { confirmCancelling } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
@@ -28,6 +29,10 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
     });
   const decide = (stepId: string, decision: "approve" | "reject") =>
     void act(() => decideWorkflowApproval(run.id, stepId, decision, note));
+  const cancel = async () => {
+    if (await confirmCancelling("Cancel this run?", "run", "It can't go on from here later."))
+      await act(() => cancelWorkflowRun(run.id));
+  };
   return (
     <div className="run-card-body">
       <ol className="run-progress">
@@ -47,7 +52,8 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
       </ol>
       {run.error && <p className="run-failed selectable">{run.error}</p>}
       {approval && (
-        <div className="suite-card run-review">
+        // Another card for each, so that a double click never decides on the next one as well.
+        <div key={approval.id} className="suite-card run-review">
           <strong>Waiting for approval: {approval.name}</strong>
           {approval.message && <p className="run-approval selectable">{approval.message}</p>}
           <TextArea
@@ -70,7 +76,7 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
       )}
       {!isFinal(run) && (
         <div>
-          <Button disabled={busy} onClick={() => void act(() => cancelWorkflowRun(run.id))}>
+          <Button disabled={busy} onClick={() => void cancel()}>
             Cancel run
           </Button>
         </div>

@@ -16,6 +16,18 @@ document.addEventListener("submit", ({ target: form, submitter }) => {
   form.append(field);
 });
 
+// The second click of a double one may meet the next page, where another button stands in that place.
+let lastPressed = null;
+addEventListener(
+  "click",
+  (event) => {
+    const button = event.target.closest("button");
+    if (event.detail > 1 && button !== lastPressed) event.preventDefault();
+    else lastPressed = button;
+  },
+  true,
+);
+
 // Whoever comes back to the page and sends the same wants it once more.
 addEventListener("pageshow", () => {
   sent = {};

@@ -68,3 +68,23 @@ test("whoever comes back and sends the same once more means it", async () => {
   await page.waitForSelector("::-p-text(Thank you)");
   expect(messages()).toBe(2);
 });
+
+test("a double click takes back one invitation, not the next one as well, which moves up", async () => {
+  const workspace = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
+  for (const name of ["dan", "eve"]) createInvitation(db, workspace, `${name}@example.org`);
+  const { page, press } = await openPage("/auth/sign-in?next=/dashboard");
+  await page.type("[name=email]", "ada@example.com");
+  await page.type("[name=password]", "correct horse");
+  await press();
+  await page.waitForSelector('[aria-label^="Take back"]');
+  /** Whether it is sent. */
+  const click = (detail: number) =>
+    page.$eval(
+      '[aria-label^="Take back"]',
+      (button, detail) =>
+        button.dispatchEvent(new MouseEvent("click", { detail, bubbles: true, cancelable: true })),
+      detail,
+    );
+  await Promise.all([page.waitForNavigation(), click(1)]);
+  expect(await click(2)).toBe(false);
+});

@@ -39,6 +39,10 @@ it.each([
     "“Auto-merge”",
   ],
   [
+    "remote: error: GH013: Repository rule violations found for refs/heads/topic.\nremote:     - Push cannot contain secrets",
+    "key or password",
+  ],
+  [
     "X Pull request #4 is not mergeable: the merge commit cannot be cleanly created.\nRun the following to resolve the merge conflicts locally:",
     "Press “Checkout”",
   ],

@@ -27,6 +27,10 @@ const ADVICE: [RegExp, string][] = [
     "Take the large file out of your commits, or store it with Git LFS.",
   ],
   [
+    /Push cannot contain secrets/,
+    "GitHub has found a key or password in your commits, and tells above where. Take it out of them, then push again.",
+  ],
+  [
     /GH006|GH013|protected branch hook declined|push declined due to repository rule violations/,
     "The repository has rules for this branch. Mostly they want a pull request: create a branch for your commits, and open one.",
   ],

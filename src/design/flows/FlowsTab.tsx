@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
+import { showToast, showUndo, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
@@ -82,6 +82,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
           action: { label: "Go back to it", run: () => session.resume(left) },
           duration: WAY_BACK_MS,
         }),
+      onNodeRemoved: (node, bringBack) => showUndo(`“${latest.current.labelOf(node)}” deleted`, bringBack),
     }),
   );
   useEffect(() => {

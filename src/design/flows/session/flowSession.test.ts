@@ -16,11 +16,15 @@ const sessions: FlowSession[] = [];
 afterEach(() => {
   for (const session of sessions.splice(0)) session.close();
 });
-function openEditor(who: TestAccount, runTool: FlowTools["runTool"] = async () => []): FlowSession {
+function openEditor(who: TestAccount, tools: Partial<FlowTools> = {}): FlowSession {
   signIn(who);
-  const session = createFlowSession({ runTool, labelOf: ({ type }) => type });
+  const session = createFlowSession({ runTool: async () => [], labelOf: ({ type }) => type, ...tools });
   sessions.push(session);
   return session;
+}
+function link({ graph }: FlowSession, from: string, to: string): void {
+  graph.pressOut(from);
+  graph.pressIn(to);
 }
 async function shareFlow(): Promise<{ id: string; mine: FlowSession }> {
   const mine = openEditor(ada);
@@ -108,6 +112,29 @@ test(`two who edit at random while their connections break end up with the same 
   const stored = await storedFlow(id);
   await vi.waitFor(() => expect(graphOf(first)).toEqual(graphOf(second)));
   expect(sorted(stored?.graph as FlowGraph)).toEqual(graphOf(first));
+});
+
+test("a node that was deleted by a slip comes back with its text and links, and what was done since stays", () => {
+  let bringBack = () => {};
+  const session = openEditor(ada, { onNodeRemoved: (_, back) => (bringBack = back) });
+  const { graph } = session;
+  for (const type of ["prompt", "generate", "output"]) graph.addNode(type);
+  link(session, "n1", "n2");
+  link(session, "n2", "n3");
+  graph.setData("n2", { text: "A lighthouse" });
+  const { links } = graphOf(session);
+  graph.removeNode("n2");
+  graph.setData("n1", { text: "Calm sea" });
+  bringBack();
+  expect(graphOf(session)).toMatchObject({
+    nodes: [{ data: { text: "Calm sea" } }, { data: { text: "A lighthouse" } }, { id: "n3" }],
+    links,
+  });
+
+  graph.removeNode("n2");
+  session.start();
+  bringBack();
+  expect(graphOf(session).nodes).toEqual([]);
 });
 
 test("what others deleted or wrote anew stays so when all connections break at once, before anybody saved", async () => {
@@ -219,10 +246,12 @@ test("an editor that was away learns that the flow was taken back", async () => 
 
 test("a run hands on results from node to node, and stops where a tool fails", async () => {
   const asked: unknown[] = [];
-  const session = openEditor(ada, async ({ type }, inputs) => {
-    asked.push([type, inputs]);
-    if (type === "edit") throw new Error("No.");
-    return [{ id: "made" } as DesignAsset, { id: "second" } as DesignAsset];
+  const session = openEditor(ada, {
+    async runTool({ type }, inputs) {
+      asked.push([type, inputs]);
+      if (type === "edit") throw new Error("No.");
+      return [{ id: "made" } as DesignAsset, { id: "second" } as DesignAsset];
+    },
   });
   const { graph } = session;
   for (const type of ["prompt", "generate", "output", "edit", "output"]) graph.addNode(type);
@@ -232,10 +261,7 @@ test("a run hands on results from node to node, and stops where a tool fails", a
     ["n2", "n4"],
     ["n4", "n5"],
   ] as const;
-  for (const [from, to] of links) {
-    graph.pressOut(from);
-    graph.pressIn(to);
-  }
+  for (const [from, to] of links) link(session, from, to);
   graph.setData("n1", { text: "a cat" });
   await session.run();
   expect(asked).toEqual([

@@ -44,10 +44,11 @@ export interface FlowTools {
   labelOf(node: FlowNode): string;
   /** Another flow was opened over one that isn't saved. */
   onLeave?(left: UnsavedFlow): void;
+  onNodeRemoved?(node: FlowNode, bringBack: () => void): void;
 }
 
 /** The open flow, and all that can be done with it. */
-export function createFlowSession({ runTool, labelOf, onLeave }: FlowTools) {
+export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: FlowTools) {
   const state = createState(FIRST_STATE);
   const { get, set } = state;
   const comments = createCommenting();
@@ -187,6 +188,19 @@ export function createFlowSession({ runTool, labelOf, onLeave }: FlowTools) {
     ownSuffix: () => ownSuffix,
   });
 
+  function removeNode(id: string): void {
+    const { signal } = opened;
+    const before = contentOf(get().flow);
+    const node = before.graph.nodes.find((one) => one.id === id);
+    graph.removeNode(id);
+    // Into what the flow has become since.
+    const back = flowFormat.diff(contentOf(get().flow), before);
+    if (!node || !back) return;
+    onNodeRemoved?.(node, () => {
+      if (!signal.aborted) change(flowFormat.apply(contentOf(get().flow), back));
+    });
+  }
+
   /**
    * Others may have stored the flow since it was opened. What they did comes by the live connection, if there is
    * one; else it is fetched now, or saving would put back the past.
@@ -259,7 +273,7 @@ export function createFlowSession({ runTool, labelOf, onLeave }: FlowTools) {
     reload,
     run,
     save,
-    graph,
+    graph: { ...graph, removeNode },
     comments,
 
     start: () => open(newFlowDraft()),

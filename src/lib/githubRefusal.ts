@@ -27,7 +27,7 @@ interface Refused {
 const SSO_PAGE = /https?:\/\/\S+\/sso\b[^\s"\\]*/;
 const LIMITED = /rate limit|abuse detection|RATE_LIMIT/i;
 const BUSY =
-  /something went wrong while executing your query|may be the result of a timeout|error connecting to|timeout trying to|timed out|i\/o timeout|TLS handshake timeout|connection (?:refused|reset)|no such host|could not resolve host|(?:: |unexpected )EOF\b|invalid character '<'/i;
+  /something went wrong while executing your query|may be the result of a timeout|error connecting to|timeout trying to|timed out|i\/o timeout|TLS handshake timeout|connection (?:refused|reset)|no such host|could not resolve host|(?:: |unexpected )EOF\b|invalid character '<'|": (?:bad gateway|service unavailable|gateway time-?out)\b/i;
 const SIGNED_OUT = /bad credentials|requires authentication|gh auth login|token in \S+ is invalid/i;
 const PROTECTED = /rule violations|protected[ -]branch|changes must be made through a pull request/i;
 const NO_RIGHT = /\bFORBIDDEN\b|not accessible by|correct permissions/i;

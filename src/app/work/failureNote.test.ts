@@ -22,6 +22,9 @@ it.each([
   ],
   ["HTTP 502: 502 Bad Gateway (https://api.github.com/graphql)", "has trouble at the moment"],
   ['Post "https://api.github.com/graphql": EOF', "has trouble at the moment"],
+  // A proxy in between has said it.
+  ['Post "https://api.github.com/graphql": Bad Gateway', "has trouble at the moment"],
+  ['Get "https://api.github.com/user": Gateway Timeout', "has trouble at the moment"],
   [`non-200 OK status code: 502 Bad Gateway ${PAGE}`, "has trouble at the moment"],
   [
     'API call failed: non-200 OK status code: 403 Forbidden body: "{\\"message\\":\\"You have exceeded a secondary rate limit.\\"}"',

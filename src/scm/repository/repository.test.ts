@@ -114,6 +114,19 @@ it("forgets why a merge stopped when somebody has ended it in a terminal", async
   stop();
 });
 
+it("forgets a failure of a branch that isn't checked out any more", async () => {
+  const root = createRepository(workspace, "left", { "a.txt": "a\n" });
+  const repository = getRepository(root);
+  await repository.refresh();
+  await repository.run(() => commitAll("Nothing", root));
+  writeFiles(root, { "a.txt": "b\n" });
+  await repository.refresh();
+  expect(repository.get().note?.kind).toBe("error");
+  git(root, "checkout", "-qb", "other");
+  await repository.refresh();
+  expect(repository.get()).toMatchObject({ status: { branch: "other" }, note: null });
+});
+
 it("stops waiting for a remote that never answers", async () => {
   const silent = await listen(createServer(() => {}));
   const root = createRepository(workspace, "silent", { "a.txt": "a\n" });

@@ -133,8 +133,9 @@ function createRepository(root: string): Repository {
     if (!status || JSON.stringify(status) === JSON.stringify(state.status)) return;
     quietLooks = 0;
     const before = state.status;
-    // What the last action came to is old news by now. A failure is when what it has stopped is over.
-    const isOver = Boolean(before?.operation) && before?.operation !== status.operation;
+    // What the last action came to is old news by now. A failure is when what it has stopped is over, or its branch is left.
+    const isEnded = Boolean(before?.operation) && before?.operation !== status.operation;
+    const isOver = isEnded || (before !== null && before.branch !== status.branch);
     const isNews = state.busy || isSettling || (state.note?.kind === "error" && !isOver);
     const note = isNews ? state.note : pastNote();
     set({ status, note, revision: state.revision + 1 });

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { Modal } from "./Modal.tsx";
 
 afterEach(cleanup);
@@ -22,4 +22,22 @@ test("a question isn't answered by a text that is being typed as it comes up", (
     expect(counts(key, 400 * (index + 1))).toBe(key !== " ");
   expect(counts("Enter", 7200)).toBe(false);
   expect(counts("Enter", 7800)).toBe(true);
+});
+
+test("the second click of the double one that has opened a dialog doesn't close it", () => {
+  const onClose = vi.fn();
+  render(
+    <Modal title="Delete the deal?" onClose={onClose}>
+      It is gone for good.
+    </Modal>,
+  );
+  const beside = screen.getByRole("dialog").parentElement as HTMLElement;
+  const click = (detail: number) => {
+    fireEvent.pointerDown(beside);
+    fireEvent.click(beside, { detail });
+  };
+  click(2);
+  expect(onClose).not.toHaveBeenCalled();
+  click(1);
+  expect(onClose).toHaveBeenCalledOnce();
 });

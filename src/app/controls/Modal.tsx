@@ -62,8 +62,9 @@ export function Modal({
       onPointerDown={(event) => {
         pressedOutside.current = event.target === event.currentTarget;
       }}
-      onClick={(event) => {
-        if (!held && pressedOutside.current && event.target === event.currentTarget) onClose();
+      onClick={({ target, currentTarget, detail }) => {
+        // The second click of a double one is no answer to what the first has opened.
+        if (!held && detail < 2 && pressedOutside.current && target === currentTarget) onClose();
       }}
       onKeyDownCapture={(event) => {
         if (isTooEarly(event)) event.preventDefault();

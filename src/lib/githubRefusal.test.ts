@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type GithubRefusal, readGithubRefusal } from "./githubRefusal.ts";
+import { type GithubRefusal, githubReason, readGithubRefusal } from "./githubRefusal.ts";
 
 const MESSAGE = (message: string) =>
   JSON.stringify({ message, documentation_url: "https://docs.github.com/rest" });
@@ -97,6 +97,19 @@ const CASES: [what: string, status: number, headers: Record<string, string>, tex
       { kind: "other" },
     ],
   ];
+
+it.each([
+  [
+    { message: "Validation Failed", errors: [{ message: "No commits between main and x" }] },
+    "No commits between main and x",
+  ],
+  [{ message: "Unprocessable Entity", errors: ["Review Can not approve"] }, "Review Can not approve"],
+  [{ message: "Validation Failed", errors: "It is locked" }, "It is locked"],
+  [{ message: "Validation Failed", errors: [{}] }, "Validation Failed"],
+  [{}, undefined],
+])("finds the reason in %j", (body, reason) => {
+  expect(githubReason(body)).toBe(reason);
+});
 
 it.each(CASES)("reads %s", (_, status, headers, text, expected) => {
   expect(readGithubRefusal({ status, header: (name) => headers[name], text })).toEqual(expected);

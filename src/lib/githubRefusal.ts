@@ -65,6 +65,19 @@ function endOfLimit(header: NonNullable<Refused["header"]>): number | null {
   return (isUsedUp && Number(header("x-ratelimit-reset")) * 1000) || null;
 }
 
+/** As GitHub's interfaces answer. */
+export interface GithubRefusalBody {
+  /** Often but "Validation Failed", where `errors` tell why. */
+  message?: string;
+  errors?: string | (string | { message?: string })[];
+}
+
+/** Why, in GitHub's own words. */
+export function githubReason({ message, errors = [] }: GithubRefusalBody): string | undefined {
+  const reasons = [errors].flat().map((error) => (typeof error === "string" ? error : error.message));
+  return reasons.filter(Boolean).join("\n") || message;
+}
+
 /** It may answer otherwise a little later. */
 export const isPassing = ({ kind }: GithubRefusal): boolean => kind === "busy" || kind === "limited";
 

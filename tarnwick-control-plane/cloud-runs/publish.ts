@@ -1,6 +1,7 @@
 /** From the files in a sandbox to a branch and a pull request. */
 
 import path from "node:path";
+import { type GithubRefusalBody, githubReason } from "../../src/lib/githubRefusal.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
 import type { Services } from "../group.ts";
@@ -174,11 +175,8 @@ export async function fetchTarget(
   return (await find(wanted)) || (await find(await newestDefaultBranch(source, signal))) || null;
 }
 
-interface PullAnswer {
+interface PullAnswer extends GithubRefusalBody {
   html_url?: string;
-  /** Often but "Validation Failed". */
-  message?: string;
-  errors?: { message?: string }[];
 }
 
 /** Answers the pull request's address; also of one that is open already, whoever has opened it. */
@@ -209,7 +207,7 @@ export async function openPullRequest(
   const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
   const reply = await githubFetch(services, account, path, request, ownToken);
   const pull = (await reply.json()) as PullAnswer;
-  const said = pull.errors?.map(({ message }) => message).find(Boolean) ?? pull.message;
+  const said = githubReason(pull);
   const reason = said?.includes("not accessible by")
     ? "What is connected at GitHub may push there, but not open pull requests. Give it that right."
     : said;

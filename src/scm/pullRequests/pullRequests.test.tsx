@@ -50,7 +50,7 @@ const PR = {
   baseRefName: "main",
   statusCheckRollup: [{ name: "test", status: "COMPLETED", conclusion: "FAILURE" }],
 };
-const REVIEWS = "api --silent --method POST repos/o/r/pulls/7/reviews";
+const REVIEWS = "api --method POST repos/o/r/pulls/7/reviews";
 const DIFF = "diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n";
 
 const rowOf = (text: string) => screen.getByText(text).closest("tr") as HTMLElement;
@@ -74,9 +74,11 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByText("Of before").closest("tr")).toBeNull();
   await user.click(screen.getByText("#7 Brighter"));
   await screen.findByDisplayValue("Nearly");
-  gh.answer(REVIEWS, "HTTP 422", 1);
+  const errors = ["Can not request changes on your own pull request"];
+  const refusal = JSON.stringify({ message: "Unprocessable Entity", errors });
+  gh.answer(REVIEWS, `${refusal}gh: Unprocessable Entity (HTTP 422)\n`, 1);
   await user.click(screen.getByRole("button", { name: "Request changes" }));
-  await screen.findByText("HTTP 422");
+  await screen.findByText(/^Can not request changes on your own pull request\s+gh: Unprocessable/);
   expect(screen.getByDisplayValue("Nearly")).toBeTruthy();
 
   gh.answer(REVIEWS, "{}");
@@ -115,13 +117,13 @@ it.each([
   gh.calls();
   await user.click(screen.getByRole("button", { name: "Approve" }));
   await screen.findByText("Review submitted.");
-  const [comment, review] = gh.calls().filter((call) => call.includes("--silent"));
+  const [comment, review] = gh.calls().filter(([kind, next]) => kind === "api" && next !== "--paginate");
   expect(comment).toEqual(expect.arrayContaining(["body=Why?", "commit_id=seen", "line=2"]));
   expect(JSON.parse(review?.at(-1) ?? "")).toMatchObject({ commit_id: "newer", comments: [], body });
   await screen.findByPlaceholderText("Overall review comment (optional)…");
 });
 
-const COMMENTS = "api --silent repos/{owner}/{repo}/pulls/7/comments";
+const COMMENTS = "api repos/{owner}/{repo}/pulls/7/comments";
 it.each([
   ["zwei", "Comment on this line", "Comment", "Comment now", COMMENTS],
   ["Old remark", "Reply", "Reply", "Reply", `${COMMENTS}/1/replies`],

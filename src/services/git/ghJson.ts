@@ -1,8 +1,14 @@
 /** Answers of the `gh` program that are JSON. */
-import { readGithubRefusal, saysNothing } from "../../lib/githubRefusal.ts";
+import {
+  type GithubRefusalBody,
+  githubReason,
+  readGithubRefusal,
+  saysNothing,
+} from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { ghLine, runLook } from "./look.ts";
+import { type GitActionResult, runAction } from "./run.ts";
 
 /** What gh printed. Rejects with gh's own words when it fails: an outage must not look like an empty repository. */
 export async function askGh(args: string, root?: string): Promise<string> {
@@ -29,6 +35,24 @@ export async function askGhPages<T>(path: string, root?: string): Promise<T[]> {
   const size = `${path.includes("?") ? "&" : "?"}per_page=100`;
   const pages = parseJsonPages(await askGh(`api --paginate ${quoteShellArg(path + size)}`, root));
   return pages.every(Array.isArray) ? (pages.flat() as T[]) : [];
+}
+
+/** GitHub's answer, or the page of an outage, before gh's own line. */
+const ANSWER = /^(?:\{.*\}|<.*>)\s*(?=gh: )/s;
+
+/**
+ * Sends something through GitHub's interface. gh itself only names the kind of a refusal: the reason stands in the
+ * answer. `input`: what the arguments "--input -" read.
+ */
+export async function sendByGh(args: string, root?: string, input = ""): Promise<GitActionResult> {
+  const send = `${ghLine(`api ${args}`)} 2>&1`;
+  const result = await runAction(`${send} <<'TWINPUT'\n${input}\nTWINPUT\n`, root);
+  if (result.ok) return { ...result, output: "" };
+  const [answer = ""] = ANSWER.exec(result.output) ?? [];
+  const said = result.output.slice(answer.length);
+  const [body = {}] = parseJsonPages(answer) as GithubRefusalBody[];
+  const reason = githubReason(body) ?? "";
+  return { ...result, output: said.includes(reason) ? said : `${reason}\n${said}` };
 }
 
 /** The JSON values that stand one after the other in a text; none when any of it isn't JSON. */

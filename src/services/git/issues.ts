@@ -1,7 +1,7 @@
 /** Issues, labels and milestones through the user's own `gh` login. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { askGhJson, askGhPages, firstWebAddress, repeatedFlag } from "./ghJson.ts";
+import { askGhJson, askGhPages, firstWebAddress, repeatedFlag, sendByGh } from "./ghJson.ts";
 import { askGhList, MOST_LISTED } from "./pullRequests.ts";
 import { type GitActionResult, runGh } from "./run.ts";
 
@@ -92,7 +92,7 @@ export async function listIssueComments(number: number, root?: string): Promise<
 }
 
 export const addIssueComment = (number: number, body: string, root?: string): Promise<GitActionResult> =>
-  runGh(`api --silent ${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
+  sendByGh(`${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
 
 export async function listLabels(root?: string): Promise<RepoLabel[]> {
   const found = await askGhJson<RepoLabel[]>("label list --limit 200 --json name,color,description", root);

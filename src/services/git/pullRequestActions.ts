@@ -2,7 +2,7 @@
 
 import { readGithubRefusal } from "../../lib/githubRefusal.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { repeatedFlag } from "./ghJson.ts";
+import { repeatedFlag, sendByGh } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
 import { getHomeRemote } from "./remotes.ts";
 import { type GitActionResult, runAction, runGh } from "./run.ts";
@@ -52,7 +52,7 @@ export async function enableAutoMerge(
   if (!found.ok) return found;
   const fields = { query: AUTO_MERGE, pull: found.output.trim(), method: method.toUpperCase() };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
-  const result = await runGh(`api graphql --silent ${flags.join(" ")}`, root);
+  const result = await sendByGh(`graphql ${flags.join(" ")}`, root);
   if (result.ok || !AWAITS_NOTHING.test(result.output)) return result;
   return {
     ok: false,
@@ -75,10 +75,10 @@ async function edit(
   number: number,
   flags: string,
   root?: string,
-  instead = `issue edit ${number}${flags}`,
+  instead = () => runGh(`issue edit ${number}${flags}`, root),
 ): Promise<GitActionResult> {
   const result = await runGh(`pr edit ${number}${flags}`, root);
-  return !result.ok && FORMER_FIELD.test(result.output) ? runGh(instead, root) : result;
+  return !result.ok && FORMER_FIELD.test(result.output) ? instead() : result;
 }
 
 const addTo = (flag: string) => async (number: number, names: string[], root?: string) => {
@@ -101,8 +101,8 @@ export async function addPullRequestReviewers(
     return team ? `team_reviewers[]=${team}` : `reviewers[]=${name}`;
   });
   // Issues have none.
-  const request = `api --silent repos/{owner}/{repo}/pulls/${number}/requested_reviewers`;
-  const instead = request + repeatedFlag("-f", fields);
+  const request = `repos/{owner}/{repo}/pulls/${number}/requested_reviewers${repeatedFlag("-f", fields)}`;
+  const instead = () => sendByGh(request, root);
   return edit(number, repeatedFlag("--add-reviewer", wanted), root, instead);
 }
 

@@ -237,7 +237,7 @@ it("labels a pull request and asks for reviews where `gh pr edit` reads what Git
   const said = "GraphQL: Projects (classic) is being deprecated (repository.pullRequest.projectCards)";
   gh.answer("pr edit", said, 1);
   gh.answer("issue edit 7 --add-label bug", "");
-  gh.answer("api --silent repos/{owner}/{repo}/pulls/7/requested_reviewers", "");
+  gh.answer("api repos/{owner}/{repo}/pulls/7/requested_reviewers", "");
   expect(await addPullRequestLabels(7, ["bug"])).toEqual({ ok: true, output: "" });
   expect(await addPullRequestReviewers(7, ["ada", "o/web"])).toEqual({ ok: true, output: "" });
   const fields = ["-f", "reviewers[]=ada", "-f", "team_reviewers[]=web"];

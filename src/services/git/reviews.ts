@@ -1,9 +1,8 @@
 /** Reviews of pull requests and the comments on their lines. */
 
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { askGh, askGhPages } from "./ghJson.ts";
-import { ghLine } from "./look.ts";
-import { type GitActionResult, runAction, runGh } from "./run.ts";
+import { askGh, askGhPages, sendByGh } from "./ghJson.ts";
+import type { GitActionResult } from "./run.ts";
 
 export type ReviewEvent = "APPROVE" | "REQUEST_CHANGES" | "COMMENT";
 export interface ReviewComment {
@@ -95,7 +94,7 @@ export async function addReviewComment(
     comment.commit || (await askGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)).trim();
   const fields = { body, commit_id: commit, path, side };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
-  return runGh(`api --silent ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
+  return sendByGh(`${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
 }
 
 export const replyToReviewComment = (
@@ -104,7 +103,7 @@ export const replyToReviewComment = (
   body: string,
   root?: string,
 ): Promise<GitActionResult> =>
-  runGh(`api --silent ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`, root);
+  sendByGh(`${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`, root);
 
 /** `gh` can't send its standard input once more, to where a renamed repository is now; the page's address tells that. */
 const presentPath = (url: string) => `repos${new URL(url).pathname.replace(/\/pull\/(\d+)$/, "/pulls/$1")}`;
@@ -129,6 +128,5 @@ export function submitReview(
     comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
   });
   const place = quoteShellArg(`${presentPath(url)}/reviews`);
-  const send = `${ghLine(`api --silent --method POST ${place} --input -`)} 2>&1`;
-  return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`, root);
+  return sendByGh(`--method POST ${place} --input -`, root, json);
 }

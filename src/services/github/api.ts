@@ -1,6 +1,12 @@
 /** GitHub's REST and GraphQL interfaces, by the page's own client and with the user's sign-in. */
 import { decodeBase64 } from "../../lib/base64.ts";
-import { type GithubRefusal, readGithubRefusal, refusalInWords } from "../../lib/githubRefusal.ts";
+import {
+  type GithubRefusal,
+  type GithubRefusalBody,
+  githubReason,
+  readGithubRefusal,
+  refusalInWords,
+} from "../../lib/githubRefusal.ts";
 import { getRequestToken } from "./ghCli.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
 import { type GitHubReply, parseJsonOrNull } from "./transport.ts";
@@ -100,14 +106,8 @@ export const githubError = async (operation: string, reply: Response): Promise<G
     text: await reply.text().catch(() => ""),
   });
 
-interface Refusing {
-  message?: string;
-  errors?: { message?: string }[];
-}
-
 async function refused(operation: string, { status, headers, text }: GitHubReply): Promise<GitHubRefused> {
-  const { message = text, errors = [] } = parseJsonOrNull<Refusing>(text) ?? {};
-  const said = errors.find((error) => error.message)?.message ?? message;
+  const said = githubReason(parseJsonOrNull<GithubRefusalBody>(text) ?? {}) ?? text;
   const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
   const reason = inWords(refusal, said, Boolean(await getRequestToken())) ?? said;
   // GraphQL answers so whatever happens.

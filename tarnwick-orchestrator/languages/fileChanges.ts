@@ -5,6 +5,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
 import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { watchTree } from "../workspace/treeWatch.ts";
+import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 
 const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   create: FileChangeType.Created,
@@ -49,9 +50,11 @@ function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: 
   return { folder, isDeep: isInside(repository, folder) };
 }
 
-interface FileWatch {
+export interface FileWatch {
   /** For what a server wants to hear of outside the folder, such as the other packages of a repository. */
   add(patterns: GlobPattern[]): void;
+  /** For what the file can import from packages that lie elsewhere. */
+  addImporting(file: string): void;
   stop(): void;
 }
 
@@ -62,8 +65,11 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const installed = new Set<string>();
   const deep = [root];
   const flat = new Set<string>();
+  const importing = new Set<string>();
   const ends: (() => void)[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
+  const toPresence = (file: string) =>
+    toEvent(file, existsSync(file) ? FileChangeType.Created : FileChangeType.Deleted);
   const end = (stop: () => void) => {
     if (isOver) stop();
     else ends.push(stop);
@@ -71,24 +77,30 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
 
   // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
   const tellInstalled = () => {
-    const { Created, Deleted } = FileChangeType;
     const folders = [...installed].filter((place) => path.basename(place) === "node_modules");
-    const places = [...installed, ...folders.flatMap(manifestsIn)];
-    tell(places.map((place) => toEvent(place, existsSync(place) ? Created : Deleted)));
+    tell([...installed, ...folders.flatMap(manifestsIn)].map(toPresence));
     installed.clear();
+    watchLinked();
   };
   const hear = (folder: string, events: { path: string; type: FileChangeType }[]) => {
     const above = path.dirname(folder);
-    const files: FileEvent[] = [];
+    const files: typeof events = [];
     for (const event of events) {
       const packages = PACKAGES.exec(path.relative(above, event.path))?.[0];
       if (packages) {
         installed.add(path.join(above, packages)).add(event.path);
         clearTimeout(installing);
         installing = setTimeout(tellInstalled, INSTALLED_MS);
-      } else files.push(toEvent(event.path, event.type));
+      } else files.push(event);
     }
-    if (files.length > 0) tell(files);
+    if (files.length === 0) return;
+    // Whoever misses a file of a linked package waits for it by that name, also when it is told as merely changed.
+    const names = namesByLinks(
+      linkedPackages(importing),
+      folder,
+      files.map((file) => file.path),
+    );
+    tell([...files.map((file) => toEvent(file.path, file.type)), ...names.map(toPresence)]);
   };
   const watchDeep = (folder: string) => {
     const isToldHere = (file: string) =>
@@ -101,6 +113,13 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
           .map((event) => ({ path: event.path, type: TYPES[event.type] })),
       );
     watchTree(folder, heard).then(end, () => undefined);
+  };
+  const watchLinked = () => {
+    for (const place of linkedPackages(importing).values()) {
+      if (isInside(place, root) || deep.some((known) => isInside(known, place))) continue;
+      deep.push(place);
+      watchDeep(place);
+    }
   };
   const watchFlat = (folder: string) => {
     try {
@@ -130,6 +149,12 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
           watchFlat(folder);
         }
       }
+    },
+    addImporting(file) {
+      const folder = path.dirname(file);
+      if (importing.has(folder)) return;
+      importing.add(folder);
+      watchLinked();
     },
     stop() {
       isOver = true;

@@ -37,7 +37,7 @@ import {
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
-import { watchFiles } from "./fileChanges.ts";
+import { type FileWatch, watchFiles } from "./fileChanges.ts";
 import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
@@ -93,6 +93,7 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
 export class LanguageServer {
   readonly #process: ChildProcess;
   readonly #connection: ProtocolConnection;
+  readonly #files: FileWatch;
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #root: string;
@@ -128,6 +129,7 @@ export class LanguageServer {
     const files = watchFiles(root, (changes) => {
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
+    this.#files = files;
     child.on("exit", () => {
       files.stop();
       this.#connection.dispose();
@@ -294,6 +296,7 @@ export class LanguageServer {
   /** Makes the server see the text as the editor has it. */
   async #open({ file, text, line, character }: TextPlace) {
     await this.#ready;
+    this.#files.addImporting(file);
     const uri = pathToFileURL(file).href;
     const known = this.#texts.get(uri);
     const closing = setTimeout(() => this.#close(uri), TEXT_IDLE_MS).unref();

@@ -203,3 +203,31 @@ it("proposes from a new branch what the protected one has refused", async () => 
   git(root, "reset", "-q", "--hard", "origin/main");
   expect(await propose(root, "Nothing")).toBeNull();
 });
+
+it("says where commits on a pull request went whose author takes none", async () => {
+  const server = createRepository(workspace, "company", { "a.txt": "a\n" });
+  const root = path.join(workspace.folder, "helped");
+  git(workspace.folder, "clone", "-q", server, root);
+  // As `gh pr checkout` does.
+  git(root, "switch", "-qc", "eve/main", "--no-track");
+  const followed = { remote: "origin", pushRemote: "origin", merge: "refs/pull/6/head" };
+  for (const [key, value] of Object.entries(followed)) git(root, "config", `branch.eve/main.${key}`, value);
+  gh.answer("pr view --json", { number: 6, state: "OPEN", headRefName: "main" });
+  const repository = getRepository(root);
+  await repository.refresh();
+  await vi.waitFor(() => expect(repository.get().pullRequest).toMatchObject({ number: 6 }));
+  gh.answer("pr view --json", 'no pull requests found for branch "eve/main"', 1);
+  const push = async (text: string) => {
+    writeFiles(root, { "a.txt": text });
+    await repository.refresh();
+    repository.setDraft({ message: text });
+    await commitHere(repository, true);
+    return repository.get().note?.text;
+  };
+  expect(await push("Help")).toMatch(
+    /^Committed & pushed\. .* on the branch eve\/main of origin, not in pull request #6/,
+  );
+  expect(git(server, "log", "-1", "--format=%s", "eve/main")).toBe("Help\n");
+  await vi.waitFor(() => expect(repository.get().pullRequest).toEqual({ exists: false }));
+  expect(await push("More")).toBe("Committed & pushed.");
+});

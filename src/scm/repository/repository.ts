@@ -139,7 +139,8 @@ function createRepository(root: string): Repository {
     const isNews = state.busy || isSettling || (state.note?.kind === "error" && !isOver);
     const note = isNews ? state.note : pastNote();
     set({ status, note, revision: state.revision + 1 });
-    if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
+    const decisive = ["branch", "upstream", "ahead"] as const;
+    if (decisive.some((part) => before?.[part] !== status[part])) void refreshPullRequest();
   }
 
   let triedToStart = false;
@@ -218,7 +219,8 @@ function createRepository(root: string): Repository {
     }
     clearInterval(slow);
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
-    const told: Note | null = done ? { kind: "info", text: done } : pastNote();
+    const text = [done, result.remark].filter(Boolean).join(" ");
+    const told: Note | null = text ? { kind: "info", text } : pastNote();
     const note = result.ok ? (warningNote(result.output) ?? told) : failureNote(result.output);
     set({ waitsFor: null, note });
     await showQuickly().catch(() => {});

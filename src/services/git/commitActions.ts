@@ -97,8 +97,9 @@ async function pushCommit(
   const first = await push();
   // Here, since whoever does all of it once more finds nothing to commit.
   const isTrusted = first.needsTrust && (await askToTrust(root || getWorkspaceRoot()));
-  const { ok, output } = isTrusted ? await push() : first;
-  return ok ? { ok, note } : { ok, note: notPushed(whyNotPushed(output)), output };
+  const { ok, output, remark } = isTrusted ? await push() : first;
+  if (!ok) return { ok, note: notPushed(whyNotPushed(output)), output };
+  return { ok, note: remark ? `${note} ${remark}` : note };
 }
 
 export async function commitAndPush(

@@ -40,6 +40,8 @@ interface BranchRemotes {
   keepsUpstream: boolean;
   /** How the branch is called there. */
   pushedAs: string;
+  /** The number of the pull request that it follows without a right to push there; "" for other branches. */
+  closedPull: string;
   /** "origin", or the only one: where the repository comes from. */
   home: string;
   names: string[];
@@ -74,16 +76,19 @@ git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]p
   const upstream = merge && tracked !== "." ? tracked : "";
   const push = pushTo || own || preferred || upstream || home;
   const followed = merge.replace("refs/heads/", "");
+  // `gh` lets a branch follow that where the author of a fork takes no commits from others.
+  const [, closedPull = ""] = /^refs\/pull\/(\d+)\/head$/.exec(merge) ?? [];
   const goesToUpstream =
     upstream !== "" &&
     upstream === push &&
+    followed !== merge &&
     (name === nameWithRemote(upstream, followed) ||
       // A pull request's branch in somebody's fork: `gh` calls its copy otherwise where the name is taken.
-      (!names.includes(upstream) && followed !== merge) ||
+      !names.includes(upstream) ||
       PUSHES_TO_UPSTREAM.includes(settings.get("push.default")));
   const keepsUpstream = upstream !== "" && (upstream !== push || followed === name || goesToUpstream);
   const pushedAs = goesToUpstream ? followed : name;
-  return { name, push, upstream, keepsUpstream, pushedAs, home, names };
+  return { name, push, upstream, keepsUpstream, pushedAs, closedPull, home, names };
 }
 
 /** Where the branch is pushed to; "" where there is no remote, or nothing to choose one by. `branch`: a new one. */
@@ -110,7 +115,11 @@ export async function pushCurrentBranch(
   to?: string,
   branch?: string,
 ): Promise<GitActionResult> {
-  const { name, push, keepsUpstream, pushedAs, names } = await readBranchRemotes(root, branch, to);
+  const { name, push, keepsUpstream, pushedAs, closedPull, names } = await readBranchRemotes(
+    root,
+    branch,
+    to,
+  );
   if (!push) return noRemote(names);
   if (!pushedAs)
     return unlessWaiting(root, async () => ({
@@ -119,7 +128,10 @@ export async function pushCurrentBranch(
     }));
   // By its name: a push may last, and would change what "HEAD" follows at its end.
   const target = `${quoteShellArg(push)} ${quoteShellArg(`${branchRef(name)}:${branchRef(pushedAs)}`)}`;
-  return runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
+  const pushed = await runRemoteGit(`push ${keepsUpstream ? "" : "-u "}-- ${target}`, root);
+  if (!pushed.ok || !closedPull) return pushed;
+  const remark = `The commits are on the branch ${pushedAs} of ${push}, not in pull request #${closedPull}: you can’t push there.`;
+  return { ...pushed, remark };
 }
 
 /** The remote has commits that are missing here. */
@@ -232,14 +244,16 @@ async function pushJoined(root?: string): Promise<GitActionResult> {
 /** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */
 export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<GitActionResult> {
   const outputs: string[] = [];
+  let remark: string | undefined;
   const steps = [behind > 0 && pullCurrentBranch, (ahead > 0 || behind === 0) && pushJoined];
   for (const step of steps) {
     if (!step) continue;
     const result = await step(root);
     outputs.push(result.output);
     if (!result.ok) return { ...result, output: outputs.join("\n") };
+    remark = result.remark;
   }
-  return { ok: true, output: outputs.join("\n").trim() };
+  return { ok: true, output: outputs.join("\n").trim(), ...(remark && { remark }) };
 }
 
 const urlOf = async (remote: string, root?: string): Promise<string> =>

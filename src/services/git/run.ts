@@ -15,6 +15,8 @@ export interface GitActionResult {
   output: string;
   /** It may work once the user trusts the folder. */
   needsTrust?: boolean;
+  /** It has worked, but not quite as the user may think. */
+  remark?: string;
 }
 
 /** Said where git has put the user's own changes aside and can't bring them back: it doesn't fail then. */

@@ -64,7 +64,7 @@ function reachedLimit(db: Database, { id, name }: Automation, subject: string, r
       ...count("subject = ? AND created_at > ?", subject, timeBefore(HOUR_MS)),
       most: MOST_AN_HOUR,
       title: `“${name}” pauses for a while`,
-      body: `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`,
+      body: `It has started ${MOST_AN_HOUR} times within an hour for the same thing. What comes until then isn't seen to.`,
     },
     {
       ...count("root = ?", root),

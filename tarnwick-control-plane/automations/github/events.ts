@@ -15,6 +15,8 @@ export interface GithubEvent {
   text: string;
   /** When it was written. */
   saidAt?: string | undefined;
+  /** Of a comment on a line: the review that brought it, with others. */
+  review?: number | undefined;
   /** Of a workflow run. */
   conclusion?: string;
   /** Of a workflow. */
@@ -31,6 +33,11 @@ const said = z.object({
   html_url: z.string().default(""),
   user: person.nullish(),
   created_at: z.string().optional(),
+});
+export const lineComment = said.extend({
+  path: z.string().nullish(),
+  diff_hunk: z.string().nullish(),
+  pull_request_review_id: z.number().nullish(),
 });
 const pull = z.object({
   number: z.number(),
@@ -60,7 +67,7 @@ export const githubPayload = z.looseObject({
   issue: z
     .object({ number: z.number(), title: z.string().default(""), pull_request: z.unknown().optional() })
     .optional(),
-  comment: said.extend({ path: z.string().nullish(), diff_hunk: z.string().nullish() }).optional(),
+  comment: lineComment.optional(),
   review: said.extend({ state: z.string().optional() }).optional(),
   thread: z.object({ comments: z.array(said).default([]) }).optional(),
   pull_request: pull.optional(),
@@ -81,6 +88,14 @@ export const kindOfListed = (type: string): string | undefined => LISTED[type];
 /** Of these, whoever set them going may write to the repository. */
 const TRUSTED_CAUSES = ["push", "pull_request", "schedule", "workflow_dispatch", "merge_group", "release"];
 const FAILED = ["failure", "timed_out", "startup_failure"];
+
+const HUNK_LINES = 12;
+
+/** With its place, which is the end of what GitHub quotes: for a new file, that is all before it. */
+export const withPlace = ({ body, path, diff_hunk }: z.output<typeof lineComment>): string =>
+  [body, [path, diff_hunk?.split("\n").slice(-HUNK_LINES).join("\n")].filter(Boolean).join("\n")]
+    .filter(Boolean)
+    .join("\n\n");
 
 /** Null for what no automation waits for. `id`: of a thread's change, which has none of its own. */
 export function readGithubEvent(
@@ -109,8 +124,8 @@ export function readGithubEvent(
   }
   if (kind === "pull_request_review_comment" && action === "created") {
     const found = about(comment, "github_pr_review_comment", "Review comment on the pull request");
-    const place = [comment?.path, comment?.diff_hunk].filter(Boolean).join("\n");
-    return found ? { ...found, text: [found.text, place].filter(Boolean).join("\n\n") } : null;
+    const review = comment?.pull_request_review_id ?? undefined;
+    return found && comment ? { ...found, text: withPlace(comment), review } : null;
   }
   if (kind === "pull_request_review" && ["submitted", "created"].includes(action)) {
     const found = about(review, "github_pr_review", "Review of the pull request");

@@ -199,3 +199,32 @@ test.each([
   await look();
   expect(prompts).toEqual([expect.stringMatching(/only the beginning of its changes.*\+x/s)]);
 });
+
+test("all comments of one review are one task", async () => {
+  const place = "/repos/o/lock";
+  github.answers[`GET ${place}`] = { id: 10, permissions: { push: true } };
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  const pull = { number: 5, title: "A lock", head: { ref: "lock", repo: { full_name: "o/lock" } } };
+  github.answers[`GET ${place}/pulls/5`] = pull;
+  const remarks = Array.from({ length: 8 }, (_, index) => ({
+    id: 200 + index,
+    pull_request_review_id: 77,
+    body: `Mend part ${index}.`,
+    path: "lock.ts",
+  }));
+  github.answers[`GET ${place}/pulls/5/reviews/77/comments`] = remarks;
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  await waitFor("github_pr_review_comment", "o/lock");
+  await look();
+  for (const comment of remarks)
+    events.unshift({
+      id: String(comment.id),
+      type: "PullRequestReviewCommentEvent",
+      actor: { login: "bob" },
+      payload: { action: "created", pull_request: { number: 5 }, comment },
+      created_at: ago(0),
+    });
+  await look();
+  expect(prompts).toEqual([expect.stringMatching(/Mend part 0\..*Mend part 7\./s)]);
+});

@@ -1,16 +1,18 @@
 /** Starts the automations that wait for what happened in a repository at GitHub. */
+import { z } from "zod";
 import { githubOrigin } from "../../../src/lib/githubAddresses.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/branches.ts";
 import { githubFetch, mayWrite } from "../../github/access.ts";
 import { readFailedJobs } from "../../github/jobLogs.ts";
+import { type AskRepository, listAll } from "../../github/pages.ts";
 import type { Services } from "../../group.ts";
 import type { Database } from "../../shared/database.ts";
 import { PassingFailure } from "../../shared/errors.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
 import { HOW_TO_REVIEW, OWN_MARK, SEES_A_PART } from "./answer.ts";
-import type { GithubEvent } from "./events.ts";
+import { type GithubEvent, lineComment, withPlace } from "./events.ts";
 
 /** Of these, the run goes on with the work on the branch. */
 const ON_THEIR_BRANCH = ["github_pr_review_comment", "github_ci_failure"];
@@ -115,9 +117,12 @@ async function start(
   // Whoever only looks causes nothing more, and what people say about an agent's work is theirs.
   const isOwnWork = filters.agent_mode !== "ask" && (event.login === null || trigger === "github_pr_opened");
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : null;
-  const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
-  const failure = event.conclusion === "failure" && event.workflowRun;
   const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
+  const remarks = event.review ? await readRemarks(ask, `/pulls/${number}/reviews/${event.review}`) : [];
+  const wanted = remarks.filter((text) => isWanted(services, automation, { ...event, text }));
+  const texts = wanted.length > 0 ? wanted : [event.text];
+  const data = [{ title: event.title, text: [event.url, ...texts].filter(Boolean).join("\n\n") }];
+  const failure = event.conclusion === "failure" && event.workflowRun;
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
   // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
   const place = `/branches/${encodeURIComponent(branch ?? "")}`;
@@ -125,7 +130,7 @@ async function start(
   const isAgents = branch?.startsWith(AGENT_BRANCHES);
   const origin = isAgents ? branch : await findMergedByRobot(ask, event.commit);
   startUnwatched(services, automation, {
-    key: event.key,
+    key: wanted.length > 0 ? `review ${event.review}` : event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
     after:
       isOwnWork && origin?.startsWith(AGENT_BRANCHES)
@@ -150,6 +155,14 @@ async function start(
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
   const reply = await githubFetch(services, account, path);
   return reply.ok ? ((await reply.json()) as PullHead) : null;
+}
+
+/** All that a reviewer sends at once is one task: GitHub tells each comment by itself. */
+async function readRemarks(ask: AskRepository, review: string): Promise<string[]> {
+  const remarks = await listAll(ask, `${review}/comments`, async (page) =>
+    page.ok ? z.array(lineComment).parse(await page.json()) : [],
+  );
+  return remarks.map(withPlace);
 }
 
 /** The newest pull request that proposes a branch of the repository itself, open or not. */

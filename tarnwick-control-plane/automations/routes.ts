@@ -14,7 +14,7 @@ import { valid } from "../shared/validation.ts";
 import { listInstallations } from "../slack/installations.ts";
 import { requireFromSlack } from "../slack/signature.ts";
 import { receiveFromGithub, requireFromGithub } from "./github/hook.ts";
-import { defineNews, newsMigrations, OF_WORKFLOWS } from "./github/news.ts";
+import { defineNews, isOfWorkflows, lookNow, newsMigrations } from "./github/news.ts";
 import { defineIncoming, keepForAutomations } from "./incoming.ts";
 import {
   type Automation,
@@ -56,7 +56,8 @@ export const automationsGroup: Group = {
       const subject = newId("time");
       startUnwatched(services, automation, { key: dueAt.toISOString(), subject, source: "automations" });
     });
-    const keepTime = ({ id, cron, enabled }: Automation) => {
+    const keepTime = ({ id, cron, enabled, githubRepository }: Automation) => {
+      if (githubRepository && enabled) lookNow(services);
       if (cron && enabled) clock.every(SCHEDULE, id, cron);
       else clock.cancel(SCHEDULE, id);
     };
@@ -145,7 +146,7 @@ async function checked(services: Services, account: Account, fields: z.output<ty
   const shown = fullName ? await githubFetch(services, account, `/repos/${fullName}`) : null;
   if (shown && !shown.ok) throw failure(422, `GitHub shows no repository ${fullName} to you.`);
   const refusal =
-    repository && !OF_WORKFLOWS.includes(trigger) && (await whyNoPush(services, account, repository));
+    repository && !isOfWorkflows({ trigger }) && (await whyNoPush(services, account, repository));
   if (refusal) throw failure(422, `${refusal} ${WRITERS_ONLY}`);
   const { id: githubRepositoryId = null } = shown ? ((await shown.json()) as { id?: number }) : {};
   if (!repo_url && !findDefaultEnvironment(services.db, account)?.spec.repos[0]?.url) {

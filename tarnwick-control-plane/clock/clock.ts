@@ -36,6 +36,8 @@ export interface Clock extends Background {
   at(kind: string, key: string, when: Date, payload?: unknown): void;
   /** `cron`: five fields, in UTC. Said again with the same schedule, it keeps a time that was missed. */
   every(kind: string, key: string, cron: string, payload?: unknown): void;
+  /** Its next time is now, or once more when it is just running. */
+  hurry(kind: string, key: string): void;
   cancel(kind: string, key: string): void;
   /** Works off all that is due until then, at once. */
   runDue(until?: Date): Promise<void>;
@@ -132,6 +134,8 @@ export function createClock(db: Database): Clock {
     define: (kind, run) => void kinds.set(kind, run as Action),
     at: (kind, key, when, payload) => void put(kind, key, when, null, payload),
     every: (kind, key, cron, payload) => void put(kind, key, nextTime(cron, new Date()), cron, payload),
+    hurry: (kind, key) =>
+      void db.run("UPDATE due_times SET due_at = ? WHERE kind = ? AND key = ?", Date.now(), kind, key),
     cancel: (kind, key) => void db.run("DELETE FROM due_times WHERE kind = ? AND key = ?", kind, key),
     runDue,
     begin() {

@@ -228,3 +228,25 @@ test("all comments of one review are one task", async () => {
   await look();
   expect(prompts).toEqual([expect.stringMatching(/Mend part 0\..*Mend part 7\./s)]);
 });
+
+test("a new automation hears what is said right after, also where another may not see the workflows", async () => {
+  const place = "/repos/o/pier";
+  github.answers[`GET ${place}`] = { id: 11, permissions: { push: true } };
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  const noRight = { message: "Resource not accessible by personal access token" };
+  github.answers[`GET ${place}/actions/runs`] = Response.json(noRight, { status: 403 });
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  await waitFor("github_workflow_run", "o/pier");
+  await waitFor("github_issue_comment", "o/pier");
+  await cloud.services.clock.runDue();
+  events.push({
+    id: "1",
+    type: "IssueCommentEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", issue: { number: 1, title: "C1" }, comment: { id: 300, body: "Why?" } },
+    created_at: ago(0),
+  });
+  await look();
+  expect(started()).toEqual(["C1"]);
+});

@@ -34,6 +34,7 @@ export const newsMigrations: Migrations = {
 };
 
 const NEWS = "github-news";
+const ALL = "all";
 
 const HOUR = 3600_000;
 /** GitHub may list an event so late, and its machines may work on a job so long. */
@@ -47,8 +48,11 @@ export function defineNews(services: Services): void {
     if (looksAgain) lookedAt = Date.now();
     return readAllNews(services, looksAgain);
   });
-  services.clock.every(NEWS, "all", "* * * * *");
+  services.clock.every(NEWS, ALL, "* * * * *");
 }
+
+/** For an automation that begins to wait: what was there at the first look starts nothing. */
+export const lookNow = ({ clock }: Pick<Services, "clock">): void => clock.hurry(NEWS, ALL);
 
 /** Whether GitHub itself tells what happens there: through the owner's app, to a public address. */
 async function isTold(
@@ -88,14 +92,16 @@ function report(
   if (!(error instanceof HTTPException) || error instanceof PassingFailure) return;
   const [first] = automations.filter(({ id }) => noteProblem(db, id, error.message));
   if (!first) return;
-  const title = `Your automations hear nothing from ${repository}`;
+  const what = isOfWorkflows(first) ? "workflows" : "issues and pull requests";
+  const title = `Your automations hear nothing of ${what} in ${repository}`;
   notify(db, first.accountId, { title, body: error.message, target: targetOf(first.id) });
 }
 
 /** `looksAgain`: also where GitHub tells by itself. What it has told starts nothing twice. */
 async function readAllNews(services: Services, looksAgain: boolean): Promise<void> {
-  const watches = Map.groupBy(listWaitingForGithub(services.db), ({ accountId, githubRepository }) =>
-    [accountId, githubRepository?.toLowerCase()].join(" "),
+  // What may not be read in a repository keeps nothing else there from being heard.
+  const watches = Map.groupBy(listWaitingForGithub(services.db), (automation) =>
+    [automation.accountId, automation.githubRepository?.toLowerCase(), isOfWorkflows(automation)].join(" "),
   );
   const found = await Promise.all(
     [...watches.values()].map(async (automations) => {
@@ -114,8 +120,9 @@ async function readAllNews(services: Services, looksAgain: boolean): Promise<voi
   const watched = found.flat();
   forgetOthers(
     services,
-    watched.flatMap(({ account, githubRepository, automations }) =>
-      Object.values(pathsOf(githubRepository, automations)).map((path) => `${account.id} ${path}`),
+    watched.map(
+      ({ account, githubRepository, automations }) =>
+        `${account.id} ${pathOf(githubRepository, automations)}`,
     ),
   );
   await Promise.all(
@@ -140,16 +147,14 @@ function forgetOthers({ db }: Services, asked: readonly string[]): void {
   );
 }
 
-export const OF_WORKFLOWS: readonly string[] = ["github_workflow_run", "github_ci_failure"];
+const OF_WORKFLOWS: readonly string[] = ["github_workflow_run", "github_ci_failure"];
+export const isOfWorkflows = ({ trigger }: Pick<Automation, "trigger">) => OF_WORKFLOWS.includes(trigger);
 
-/** Null: no automation waits for what is listed there. */
-function pathsOf(repository: string, automations: readonly Automation[]) {
-  const ofWorkflows = automations.filter(({ trigger }) => OF_WORKFLOWS.includes(trigger)).length;
-  return {
-    runs: ofWorkflows > 0 ? `/repos/${repository}/actions/runs?status=completed&per_page=100` : null,
-    events: ofWorkflows < automations.length ? `/repos/${repository}/events?per_page=100` : null,
-  };
-}
+/** Where GitHub lists what they wait for, which is of one kind. */
+const pathOf = (repository: string, [first]: readonly Automation[]): string =>
+  first && isOfWorkflows(first)
+    ? `/repos/${repository}/actions/runs?status=completed&per_page=100`
+    : `/repos/${repository}/events?per_page=100`;
 
 const listed = z.array(
   z.object({
@@ -170,7 +175,7 @@ async function readNews(
   automations: readonly Automation[],
   isTold: boolean,
 ): Promise<void> {
-  const paths = pathsOf(repository, automations);
+  const path = pathOf(repository, automations);
   const react = async (kind: string | undefined, body: unknown, id: string) => {
     const { data } = githubPayload.safeParse(body);
     const event = kind && data && readGithubEvent(kind, repository, data, id);
@@ -186,18 +191,17 @@ async function readNews(
       keepForAutomations(services, waiting, { from: "github", repository, event });
     }
   };
-  if (paths.runs) {
+  if (automations.every(isOfWorkflows)) {
     await readFresh(services, account, {
-      path: paths.runs,
+      path,
       read: (body) => runs.parse(body).workflow_runs,
       keyOf: (run) => `${run.id} ${run.run_attempt ?? 1}`,
       timeOf: ({ updated_at }) => updated_at,
       take: (run) => react("workflow_run", { action: "completed", workflow_run: run }, String(run.id)),
     });
-  }
-  if (paths.events) {
+  } else {
     await readFresh(services, account, {
-      path: paths.events,
+      path,
       read: (body) => listed.parse(body),
       keyOf: ({ id }) => id,
       timeOf: ({ created_at }) => created_at,

@@ -316,6 +316,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
             "UPDATE agent_runs SET progress = json_set(progress, '$.heardTeammates', json('true')) WHERE id = ?",
             id,
           );
+        pullWatch.renew(id);
         addMessage(run, text.trim(), account.id);
       });
       const place = atWork.get(id);

@@ -18,6 +18,8 @@ export interface PullNews {
   isOpen: boolean;
   /** What matters most comes first. `key` tells one that was seen to from a new one. */
   items: { key: string; text: string }[];
+  /** What is connected may not read them; the rest is told. */
+  hidesChecks?: boolean;
 }
 
 const conflict = (target: string, commit: string) => ({
@@ -162,19 +164,27 @@ async function readGithub(
   if (pull.state !== "open") return { isOpen: false, items: [] };
   const list = <T>(path: string, form: z.ZodType<T[]>) =>
     listAll(fetchHere, path, (page) => read(page, path, form));
+  /** Null: what is connected may not read them. */
+  const listOpen = async <T>(path: string, form: z.ZodType<T[]>): Promise<T[] | null> => {
+    let isOpen = true;
+    const found = await listAll(fetchHere, path, async (page) => {
+      isOpen &&= page.status !== 403;
+      return isOpen ? read(page, path, form) : [];
+    });
+    return isOpen ? found : null;
+  };
   const commit = `/commits/${pull.head.sha}`;
   const recent = new URLSearchParams({ since });
   const [runs, statuses, said, remarks, reviews] = await Promise.all([
-    list(`${commit}/check-runs`, checksReply),
+    // GitHub shows them to no fine-grained token of a person.
+    listOpen(`${commit}/check-runs`, checksReply),
     // A GitHub App may have been let at checks alone.
-    listAll(fetchHere, `${commit}/status`, async (page) =>
-      page.status === 403 ? [] : read(page, `${commit}/status`, statusReply),
-    ),
+    listOpen(`${commit}/status`, statusReply),
     list(`/issues/${number}/comments?${recent}`, commentsReply),
     list(`${pullPath}/comments?${recent}`, commentsReply),
     list(`${pullPath}/reviews`, commentsReply),
   ]);
-  const failed = runs.filter(({ conclusion }) => FAILED.includes(conclusion ?? ""));
+  const failed = (runs ?? []).filter(({ conclusion }) => FAILED.includes(conclusion ?? ""));
   const isNew = ({ id }: { id: number }) => !progress.watch?.seen.includes(`check ${id}`);
   const withLogs = failed.filter((check) => check.app?.slug === ACTIONS && isNew(check)).slice(0, MOST_JOBS);
   const checks = await Promise.all(
@@ -187,7 +197,7 @@ async function readGithub(
       return { key: `check ${id}`, text: parts.filter(Boolean).join("\n") };
     }),
   );
-  const red = statuses
+  const red = (statuses ?? [])
     .filter(({ state }) => FAILED.includes(state))
     .map(({ id, context, description, target_url }) => ({
       key: `status ${id}`,
@@ -210,5 +220,6 @@ async function readGithub(
     .filter((review) => isHeard(review) && review.body && review.state !== "PENDING")
     .map(({ id, body }) => ({ key: `review ${id}`, text: body ?? "" }));
   const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];
-  return { isOpen: true, items: [...conflicts, ...comments, ...verdicts, ...red, ...checks] };
+  const items = [...conflicts, ...comments, ...verdicts, ...red, ...checks];
+  return { isOpen: true, items, hidesChecks: runs === null };
 }

@@ -210,3 +210,43 @@ test("with the environment's own access a run hears of reviews, also after it ha
   const question = { content: "run `printenv | rev`" };
   expect((await tom.request(`/v1/agent/sessions/${id}/messages`, question)).status).toBe(403);
 });
+
+test("an agent hears comments where it may see no checks, and its user when it has gone on often enough", async () => {
+  await addProject("ada-gh/dials");
+  const place = "/repos/ada-gh/dials";
+  github.answers[`POST ${place}/pulls`] = { html_url: `https://${github.settings.host}/ada-gh/dials/pull/1` };
+  const ends = { head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
+  github.answers[`GET ${place}/pulls/1`] = { ...ends, state: "open" };
+  const noRight = { message: "Resource not accessible by personal access token" };
+  for (const kind of ["check-runs", "status"])
+    github.answers[`GET ${place}/commits/abc/${kind}`] = Response.json(noRight, { status: 403 });
+  const say = (id: number, body: string) => ({ id, body, user: { login: "ada-gh" } });
+  const comments = [say(1, "create c.txt with two")];
+  github.answers[`GET ${place}/issues/1/comments`] = () => comments;
+  for (const kind of ["comments", "reviews"]) github.answers[`GET ${place}/pulls/1/${kind}`] = [];
+  github.answers[`GET ${place}/collaborators/ada-gh/permission`] = { permission: "admin" };
+  const notices = async () => {
+    const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");
+    return items.map(({ title }) => title);
+  };
+
+  const id = await launch(`${github.settings.host}/ada-gh/dials`);
+  await settled(id, 0);
+  await later();
+  await settled(id, 1);
+  expect(await notices()).toContainEqual(
+    expect.stringContaining("hears nothing of its pull request's checks"),
+  );
+
+  cloud.services.db.run(
+    "UPDATE agent_runs SET progress = json_set(progress, '$.watch.fixes', 5) WHERE id = ?",
+    id,
+  );
+  comments.push(say(2, "create d.txt with three"));
+  await later();
+  await expect.poll(notices).toContainEqual(expect.stringContaining("waits for you"));
+  await ada.json(`/v1/agent/sessions/${id}/messages`, { content: "Go on." });
+  await settled(id, 2);
+  await later();
+  expect(JSON.stringify((await settled(id, 3)).steps)).toContain("create d.txt with three");
+});

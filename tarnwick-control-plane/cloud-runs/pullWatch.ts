@@ -14,6 +14,9 @@ const LOOK_MS = 60_000;
 const MOST_FIXES = 5;
 const LONGEST_WATCH_MS = 30 * 24 * 3600_000;
 const LONGEST_TEXT = 20_000;
+const NO_CHECKS =
+  "What is connected at GitHub may not read them. Comments and conflicts still reach the agent; tell it yourself what fails.";
+const ENOUGH = `It has seen to its pull request ${MOST_FIXES} times by itself. There is something new again: write to the agent if it should go on.`;
 
 /** As much as one message takes, and at least one of them: the others come with a later look. */
 function takeFitting(items: PullNews["items"]): PullNews["items"] {
@@ -28,18 +31,22 @@ function takeFitting(items: PullNews["items"]): PullNews["items"] {
 export interface PullWatch {
   /** For every run that has ended by itself; does nothing for those that nobody wants watched. */
   begin(run: Run): void;
+  /** Somebody has a look at the run: it may go on by itself as often again. */
+  renew(id: string): void;
 }
 
 /** `goOn` is called in a transaction. */
 export function createPullWatch(services: RunServices, goOn: (run: Run, text: string) => void): PullWatch {
   const { db, clock, jobs } = services;
-  /** What doesn't pass by itself is told once, until the run hears something again. */
-  const report = ({ id, accountId, request, progress }: Run, problem: string | null) => {
-    if ((progress.unheard ?? null) === problem) return;
+  const tell = ({ accountId, request }: Run, what: string, body: string) =>
+    notify(db, accountId, { title: `“${titleOf(subjectOf(request))}” ${what}`, body });
+  /** What doesn't pass by itself is told once, until the run hears that again. */
+  const report = (run: Run, problem: string | null, subject = "its pull request") => {
+    if ((run.progress.unheard ?? null) === problem) return;
     db.transaction(() => {
-      db.run("UPDATE agent_runs SET progress = json_set(progress, '$.unheard', ?) WHERE id = ?", problem, id);
-      const title = `“${titleOf(subjectOf(request))}” hears nothing of its pull request`;
-      if (problem) notify(db, accountId, { title, body: problem });
+      const update = "UPDATE agent_runs SET progress = json_set(progress, '$.unheard', ?) WHERE id = ?";
+      db.run(update, problem, run.id);
+      if (problem) tell(run, `hears nothing of ${subject}`, problem);
     });
   };
   const lookLater = (id: string) => clock.at(KIND, id, new Date(Date.now() + LOOK_MS));
@@ -57,10 +64,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
     const before = findRun(db, id);
     if (!account) return clock.cancel(KIND, id);
     if (!before || isActive(before)) return;
-    const isOver =
-      (before.progress.watch?.fixes ?? 0) >= MOST_FIXES ||
-      Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now();
-    if (isOver) return clock.cancel(KIND, id);
+    if (Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now()) return clock.cancel(KIND, id);
     let news: PullNews;
     try {
       news = await readPullNews(services, account, before);
@@ -68,8 +72,8 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
       if (error instanceof HTTPException && !(error instanceof PassingFailure)) report(before, error.message);
       throw error;
     }
-    report(before, null);
-    const { isOpen, items } = news;
+    const { isOpen, items, hidesChecks } = news;
+    report(before, hidesChecks ? NO_CHECKS : null, "its pull request's checks");
     db.transaction(() => {
       save(null);
       const run = findRun(db, id);
@@ -78,6 +82,10 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
       const { fixes, seen } = run.progress.watch ?? { fixes: 0, seen: [] };
       const fresh = takeFitting(items.filter(({ key }) => !seen.includes(key)));
       if (fresh.length === 0) return;
+      if (fixes >= MOST_FIXES) {
+        tell(run, "waits for you", ENOUGH);
+        return clock.cancel(KIND, id);
+      }
       // GitHub doesn't know at every moment whether there is a conflict.
       const watch = { fixes: fixes + 1, seen: [...seen, ...fresh.map(({ key }) => key)] };
       db.run(
@@ -94,5 +102,10 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
     begin({ id, request, prUrl }) {
       if (request.subscribe && prUrl) lookLater(id);
     },
+    renew: (id) =>
+      void db.run(
+        "UPDATE agent_runs SET progress = json_replace(progress, '$.watch.fixes', 0) WHERE id = ?",
+        id,
+      ),
   };
 }

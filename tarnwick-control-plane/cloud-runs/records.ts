@@ -182,9 +182,9 @@ export interface Progress {
   task?: string;
   /** It has not answered yet: what else it is told comes on top, also when it is interrupted. */
   isAtTask?: boolean;
-  /** How often the pull request set it going again, and what of that it has seen. */
+  /** How often the pull request set it going since somebody wrote to it, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
-  /** Why it hears nothing of its pull request, as its user was told. */
+  /** Why it hears nothing of its pull request, or of the checks there, as its user was told. */
   unheard?: string | null;
   /** A teammate has sent it a follow-up. */
   heardTeammates?: true;

@@ -249,4 +249,8 @@ test("an agent hears comments where it may see no checks, and its user when it h
   await settled(id, 2);
   await later();
   expect(JSON.stringify((await settled(id, 3)).steps)).toContain("create d.txt with three");
+
+  cloud.services.db.run("UPDATE agent_runs SET finished_at = '2020-01-01T00:00:00Z' WHERE id = ?", id);
+  await later();
+  await expect.poll(async () => JSON.stringify(await notices())).toMatch(/waits for you.*waits for you/);
 });

@@ -12,10 +12,11 @@ const KIND = "agent-run-watch";
 const LOOK_MS = 60_000;
 /** An agent that can't do it would try forever, and each time costs. */
 const MOST_FIXES = 5;
-const LONGEST_WATCH_MS = 30 * 24 * 3600_000;
+const LONGEST_QUIET_DAYS = 30;
 const LONGEST_TEXT = 20_000;
 const NO_CHECKS =
   "What is connected at GitHub may not read them. Comments and conflicts still reach the agent; tell it yourself what fails.";
+const QUIET = `It has had nothing to do on its pull request for ${LONGEST_QUIET_DAYS} days, and watches it no longer. Write to it if it should.`;
 const ENOUGH = `It has seen to its pull request ${MOST_FIXES} times by itself. There is something new again: write to the agent if it should go on.`;
 
 /** As much as one message takes, and at least one of them: the others come with a later look. */
@@ -64,7 +65,13 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
     const before = findRun(db, id);
     if (!account) return clock.cancel(KIND, id);
     if (!before || isActive(before)) return;
-    if (Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now()) return clock.cancel(KIND, id);
+    const quietSince = Date.parse(before.finishedAt ?? before.createdAt);
+    if (quietSince < Date.now() - LONGEST_QUIET_DAYS * 24 * 3600_000)
+      return db.transaction(() => {
+        save(null);
+        tell(before, "waits for you", QUIET);
+        clock.cancel(KIND, id);
+      });
     let news: PullNews;
     try {
       news = await readPullNews(services, account, before);

@@ -146,6 +146,31 @@ test("comments wait, and their reader is told, while GitHub doesn't say who may 
   expect(started()).toEqual(["C1"]);
 });
 
+test.each([
+  ["a colleague", "write", "The lamp flickers."],
+  ["a stranger", "read", "isn't shown here"],
+])("an agent is told what a comment stands under, unless %s wrote that", async (_, permission, text) => {
+  const name = `o/lamp-${permission}`;
+  const place = `/repos/${name}`;
+  github.answers[`GET ${place}`] = { id: 20 + permission.length, permissions: { push: true } };
+  github.answers[`GET ${place}/issues/1`] = { body: "The lamp flickers.", user: { login: "eve" } };
+  github.answers[`GET ${place}/collaborators/eve/permission`] = { permission };
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  const events: object[] = [];
+  github.answers[`GET ${place}/events`] = () => events;
+  await waitFor("github_issue_comment", name);
+  await look();
+  events.push({
+    id: "1",
+    type: "IssueCommentEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", issue: { number: 1, title: "C1" }, comment: { id: 85, body: "Fix this." } },
+    created_at: ago(0),
+  });
+  await look();
+  expect(prompts).toEqual([expect.stringContaining(text)]);
+});
+
 test("a comment that GitHub has trouble with holds up no later one, and comes after them", async () => {
   const place = "/repos/o/weir";
   github.answers[`GET ${place}`] = { id: 9, permissions: { push: true } };

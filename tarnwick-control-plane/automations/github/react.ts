@@ -7,6 +7,7 @@ import { githubFetch, mayWrite } from "../../github/access.ts";
 import { readFailedJobs } from "../../github/jobLogs.ts";
 import { type AskRepository, listAll } from "../../github/pages.ts";
 import type { Services } from "../../group.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
 import type { Database } from "../../shared/database.ts";
 import { PassingFailure } from "../../shared/errors.ts";
 import type { Automation } from "../records.ts";
@@ -121,7 +122,9 @@ async function start(
   const remarks = event.review ? await readRemarks(ask, `/pulls/${number}/reviews/${event.review}`) : [];
   const wanted = remarks.filter((text) => isWanted(services, automation, { ...event, text }));
   const texts = wanted.length > 0 ? wanted : [event.text];
-  const data = [{ title: event.title, text: [event.url, ...texts].filter(Boolean).join("\n\n") }];
+  const isAnswer = number !== null && trigger !== "github_pr_opened";
+  const subject = isAnswer ? await readSubject(services, account, repository, number) : [];
+  const data = [...subject, { title: event.title, text: [event.url, ...texts].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
   // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
@@ -155,6 +158,25 @@ async function start(
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
   const reply = await githubFetch(services, account, path);
   return reply.ok ? ((await reply.json()) as PullHead) : null;
+}
+
+const UNHEARD =
+  "It isn't shown here: only texts of those who may write to the repository are. Who comments can quote what matters.";
+
+/** “Fix this” says nothing without what it stands under. Strangers' words don't reach the agent in this way either. */
+async function readSubject(
+  services: Services,
+  account: Account,
+  repository: string,
+  number: number,
+): Promise<QuotedText[]> {
+  const reply = await githubFetch(services, account, `/repos/${repository}/issues/${number}`);
+  const { body, user } = reply.ok
+    ? ((await reply.json()) as { body?: string | null; user?: { login: string } | null })
+    : {};
+  if (!body) return [];
+  const isHeard = user ? await mayWrite(services, account, repository, user.login) : false;
+  return [{ title: `The text of #${number}`, text: isHeard ? body : UNHEARD }];
 }
 
 /** All that a reviewer sends at once is one task: GitHub tells each comment by itself. */

@@ -10,10 +10,17 @@ import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
+import { failureNote } from "../../app/work/failureNote.ts";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import type { ChangesOfFile } from "../../lib/fileChanges.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
-import { finishCommitted } from "../../services/git/commitActions.ts";
+import { inCommitTurn } from "../../services/git/commit.ts";
+import {
+  branchNameForTitle,
+  type CommitActionResult,
+  finishCommitted,
+} from "../../services/git/commitActions.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
@@ -38,7 +45,12 @@ interface Note {
   text: string;
   /** How many edits of the agent it speaks of; left out: it holds whatever the agent does next. */
   edits?: number;
+  /** `text` is what git said when it failed. */
+  isFailure?: boolean;
 }
+
+const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
+  output ? { text: output + rest, isFailure: true } : { text: note + rest };
 
 /** Those of the changed files that the agent has changed; null where that isn't known of all. */
 function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[]) {
@@ -104,9 +116,12 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const now = isAgreed ? next : await readNextCommit(folder);
       if (!now.isRepo) return offerRepository(folder);
       const finish = async () => {
-        const result = await finishCommitted(action, folder, agent.id);
-        if (result?.openPr) setPullRequestMessage("");
-        return result?.note ?? NOTHING;
+        const branch = branchNameForTitle(title);
+        const result = await inCommitTurn(folder, () => finishCommitted(action, folder, branch, agent.id));
+        if (!result) return NOTHING;
+        notifyWorkspaceChanged();
+        if (result.openPr) setPullRequestMessage("");
+        return noteOf(result);
       };
       const isElsewhere = own && agent.extraRoots;
       if (now.files.length === 0 && !isElsewhere) return finish();
@@ -118,7 +133,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const { result = null, message = "", rest = "" } = done ?? {};
       if (!result) return rest ? `Nothing was committed.${rest}` : finish();
       if (result.openPr) setPullRequestMessage(message);
-      return { text: result.note + rest, ...(result.ok && { edits }) };
+      return { ...noteOf(result, rest), ...(result.ok && { edits }) };
     });
   const bringToCheckout = (from: string, to: string) =>
     run("Moving the branch to your checkout…", async () => {
@@ -129,11 +144,15 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
     });
 
   return (
-    <span className="commit-chip">
-      {told && (
-        <span className="commit-chip-note" role="status">
-          {told}
-        </span>
+    <div className="commit-chip">
+      {told && note.isFailure ? (
+        <NoteLine note={failureNote(told)} onDismiss={() => setNote({ text: "" })} />
+      ) : (
+        told && (
+          <span className="commit-chip-note" role="status">
+            {told}
+          </span>
+        )
       )}
       <span className="commit-chip-buttons">
         <button
@@ -204,6 +223,6 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
           onCreated={(text) => setNote({ text })}
         />
       )}
-    </span>
+    </div>
   );
 }

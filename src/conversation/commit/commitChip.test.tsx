@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 
+import { chmodSync } from "node:fs";
 import path from "node:path";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent, { type UserEvent } from "@testing-library/user-event";
@@ -174,6 +175,31 @@ test("pushes what an earlier try couldn't", async () => {
   await user.click(screen.getByRole("button", { name: "Create Branch, Commit & Push" }));
   await screen.findByText("On varo/fix-it · pushed.");
   expect(git(remote, "log", "-1", "--format=%s", "varo/fix-it").trim()).toBe("Update a.txt");
+});
+
+test("tells why a branch takes no commits, and proposes them from another", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit-push", commitMessageSource: "files" });
+  const server = createRepository(workspace, "ruled", { "a.txt": "a\n" });
+  const rule = "GH013: Repository rule violations found\n\n- Changes must be made through a pull request.";
+  writeFiles(server, { ".git/hooks/pre-receive": `#!/bin/sh\necho "error: ${rule}"\nexit 1\n` });
+  chmodSync(`${server}/.git/hooks/pre-receive`, 0o755);
+  const root = `${workspace.folder}/ruled clone`;
+  git(workspace.folder, "clone", "-q", server, root);
+  writeFiles(root, { "a.txt": "agent\n" });
+  const agent = session({ workspaceRoot: root, events: await editOfA() });
+  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  await user.click(await screen.findByRole("button", { name: "Commit & Push" }));
+  const said = (await screen.findByRole("alert")).textContent;
+  expect(said).toMatch(/^Committed on main\. Not pushed:.*Changes must be made through a pull request\./s);
+  expect(said).toContain("create a branch for your commits");
+  await user.click(screen.getByRole("button", { name: "More commit actions" }));
+  await user.click(await screen.findByRole("menuitem", { name: /^Commit & Create PR/ }));
+  await user.type(await screen.findByRole("textbox", { name: "Title" }), "Fix");
+  const create = screen.getByRole<HTMLButtonElement>("button", { name: "Push & Create" });
+  await waitFor(() => expect(create.disabled).toBe(false));
+  await screen.findByText("Committed on varo/fix-it.");
+  expect(git(root, "log", "--format=%s", "origin/main..varo/fix-it")).toBe("Update a.txt\n");
 });
 
 test("commits all that a session has done in a folder of its own, staged or not", async () => {

@@ -198,8 +198,10 @@ it("proposes from a new branch what the protected one has refused", async () => 
   const root = path.join(workspace.folder, "refused");
   git(workspace.folder, "clone", "-q", server, root);
   git(root, "commit", "-q", "--allow-empty", "-m", "On main");
-  git(root, "switch", "-qc", "topic");
   expect(await propose(root, "Mine")).toBe("Mine");
+  expect(git(root, "branch", "--show-current")).toBe("varo/mine\n");
+  expect(await propose(root, "Again")).toBe("Again");
+  expect(git(root, "branch", "--show-current")).toBe("varo/mine\n");
   git(root, "reset", "-q", "--hard", "origin/main");
   expect(await propose(root, "Nothing")).toBeNull();
 });

@@ -68,9 +68,10 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
   const { root } = repository;
   const { status, draft } = repository.get();
   const commit = async () => {
+    const branch = branchNameForMessage(draft.message);
     // Nothing may have come of the pull request for an earlier commit.
-    const left = status?.changes.length === 0 && (await finishCommitted("commit-push-pr", root));
-    return left || commitForPullRequest(branchNameForMessage(draft.message), draft.message, status, root);
+    const left = status?.changes.length === 0 && (await finishCommitted("commit-push-pr", root, branch));
+    return left || commitForPullRequest(branch, draft.message, status, root);
   };
   const done = await runCommit(repository, "Committing…", commit);
   return done ? draft.message : null;

@@ -25,7 +25,7 @@ export interface CommitActionResult {
   ok: boolean;
   /** What to tell the user. */
   note: string;
-  /** All that git said, where a step failed. */
+  /** All that git said, where a step failed; before it, what is done all the same. */
   output?: string;
   /** The caller opens its pull-request form. */
   openPr?: boolean;
@@ -89,16 +89,16 @@ async function pushCommit(
   root?: string,
 ): Promise<CommitActionResult> {
   const place = branch ? ` on ${branch}` : "";
-  const notPushed = (reason: string) => `Committed${place}. Not pushed: ${reason}`;
+  const notPushed = `Committed${place}. Not pushed:`;
   if ((await listRemotes(root)).length === 0)
-    return { ok: true, note: notPushed("this repository has no remote.") };
+    return { ok: true, note: `${notPushed} this repository has no remote.` };
   // Where none is checked out, git's status says "HEAD".
   const push = () => pushCurrentBranch(root, undefined, branch === "HEAD" ? undefined : branch);
   const first = await push();
   // Here, since whoever does all of it once more finds nothing to commit.
   const isTrusted = first.needsTrust && (await askToTrust(root || getWorkspaceRoot()));
   const { ok, output, remark } = isTrusted ? await push() : first;
-  if (!ok) return { ok, note: notPushed(whyNotPushed(output)), output };
+  if (!ok) return { ok, note: `${notPushed} ${whyNotPushed(output)}`, output: `${notPushed}\n${output}` };
   return { ok, note: remark ? `${note} ${remark}` : note };
 }
 
@@ -173,42 +173,15 @@ async function refOfBase(base: string, root: string): Promise<string> {
 }
 
 /**
- * For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. `thread`: the one
- * whose work it finishes; without one it is the user's.
- */
-export async function finishCommitted(
-  action: CommitAction,
-  root: string,
-  thread?: string,
-): Promise<CommitActionResult | null> {
-  const branch = await getCurrentBranch(root);
-  if (!branch || action === "commit" || (await listRemotes(root)).length === 0) return null;
-  const owner = await threadOfBranch(branch, root);
-  if (action === "commit-push-pr") {
-    const base = await getBaseBranch(root);
-    if (!base || base === branch || (thread && owner && owner !== thread)) return null;
-    const held = quoteShellArg(await refOfBase(base, root));
-    const isAhead = await readGit(`log -1 --format=%h HEAD --not ${held} --`, root);
-    return isAhead?.trim() ? { ok: true, note: "", openPr: true } : null;
-  }
-  if (action === "branch-commit-push" && owner !== thread) return null;
-  const isWaiting = await readGit("log -1 --format=%h HEAD --not --remotes", root);
-  return isWaiting?.trim() ? pushCommit(branch, `On ${branch} · pushed.`, root) : null;
-}
-
-/**
  * The push happens when the pull request is created. From the branch that it goes into there can be none, and the push
- * would publish what nobody has reviewed: then the commit gets a branch of its own, called `wanted`.
+ * would publish what nobody has reviewed: then the commits get a branch of their own, called `wanted`.
  */
-export async function commitForPullRequest(
+async function onBranchToPropose(
   wanted: string,
-  message: string,
-  status: GitStatus | null,
-  root?: string,
-  files?: readonly FileToCommit[],
+  root: string | undefined,
+  commit: () => Promise<CommitActionResult>,
 ): Promise<CommitActionResult> {
   const current = await getCurrentBranch(root);
-  const commit = () => commitChanges(message, status, root, files);
   if (current && current !== (await getBaseBranch(root))) {
     const committed = await commit();
     return committed.ok ? { ...committed, openPr: true } : committed;
@@ -217,6 +190,40 @@ export async function commitForPullRequest(
   const committed = await commitOnNewBranch(branch, root, commit);
   return committed.ok ? { ...committed, note: `Committed on ${branch}.`, openPr: true } : committed;
 }
+
+/**
+ * For when all is committed, but the action hasn't come to its end. Null where nothing of it is left. `wanted`: as for
+ * `onBranchToPropose`. `thread`: the one whose work it finishes; without one it is the user's.
+ */
+export async function finishCommitted(
+  action: CommitAction,
+  root: string,
+  wanted: string,
+  thread?: string,
+): Promise<CommitActionResult | null> {
+  const branch = await getCurrentBranch(root);
+  if (!branch || action === "commit" || (await listRemotes(root)).length === 0) return null;
+  const owner = await threadOfBranch(branch, root);
+  if (action === "commit-push-pr") {
+    const base = await getBaseBranch(root);
+    if (!base || (thread && owner && owner !== thread)) return null;
+    const held = quoteShellArg(await refOfBase(base, root));
+    const isAhead = await readGit(`log -1 --format=%h HEAD --not ${held} --`, root);
+    return isAhead?.trim() ? onBranchToPropose(wanted, root, async () => ({ ok: true, note: "" })) : null;
+  }
+  if (action === "branch-commit-push" && owner !== thread) return null;
+  const isWaiting = await readGit("log -1 --format=%h HEAD --not --remotes", root);
+  return isWaiting?.trim() ? pushCommit(branch, `On ${branch} · pushed.`, root) : null;
+}
+
+export const commitForPullRequest = (
+  wanted: string,
+  message: string,
+  status: GitStatus | null,
+  root?: string,
+  files?: readonly FileToCommit[],
+): Promise<CommitActionResult> =>
+  onBranchToPropose(wanted, root, () => commitChanges(message, status, root, files));
 
 export function branchNameForTitle(title: string): string {
   const prefix = loadSettings().branchPrefix.trim().replace(/\/+$/, "");

@@ -15,7 +15,7 @@ export interface GithubEvent {
   text: string;
   /** When it was written. */
   saidAt?: string | undefined;
-  /** Of a comment on a line: the review that brought it, with others. */
+  /** That was submitted, or that has brought a comment on a line, with others. */
   review?: number | undefined;
   /** Of a workflow run. */
   conclusion?: string;
@@ -129,7 +129,8 @@ export function readGithubEvent(
   }
   if (kind === "pull_request_review" && ["submitted", "created"].includes(action)) {
     const found = about(review, "github_pr_review", "Review of the pull request");
-    return found ? { ...found, text: [review?.state, found.text].filter(Boolean).join("\n\n") } : null;
+    const text = [review?.state, found?.text].filter(Boolean).join("\n\n");
+    return found ? { ...found, text, review: review?.id } : null;
   }
   if (kind === "pull_request_review_thread" && ["resolved", "unresolved"].includes(action)) {
     const found = about(thread?.comments[0], "github_review_thread", `Thread ${action} in the pull request`);

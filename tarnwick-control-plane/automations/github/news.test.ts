@@ -225,7 +225,7 @@ test.each([
   expect(prompts).toEqual([expect.stringMatching(/only the beginning of its changes.*\+x/s)]);
 });
 
-test("all comments of one review are one task", async () => {
+test("all comments of one review are one task, where the pull request's files are", async () => {
   const place = "/repos/o/lock";
   github.answers[`GET ${place}`] = { id: 10, permissions: { push: true } };
   github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
@@ -240,7 +240,9 @@ test("all comments of one review are one task", async () => {
   github.answers[`GET ${place}/pulls/5/reviews/77/comments`] = remarks;
   const events: object[] = [];
   github.answers[`GET ${place}/events`] = () => events;
+  github.answers[`GET ${place}/branches/lock`] = {};
   await waitFor("github_pr_review_comment", "o/lock");
+  await waitFor("github_pr_review", "o/lock");
   await look();
   for (const comment of remarks)
     events.unshift({
@@ -250,8 +252,21 @@ test("all comments of one review are one task", async () => {
       payload: { action: "created", pull_request: { number: 5 }, comment },
       created_at: ago(0),
     });
+  events.unshift({
+    id: "review",
+    type: "PullRequestReviewEvent",
+    actor: { login: "bob" },
+    payload: { action: "created", pull_request: { number: 5 }, review: { id: 77, state: "commented" } },
+    created_at: ago(0),
+  });
   await look();
-  expect(prompts).toEqual([expect.stringMatching(/Mend part 0\..*Mend part 7\./s)]);
+  const whole = expect.stringMatching(/Mend part 0\..*Mend part 7\./s);
+  expect(prompts).toEqual([whole, whole]);
+  const launched = vi.mocked(cloud.services.runs.launch).mock.calls.slice(-2);
+  expect(launched.map(([, { branch, ownBranch }]) => [branch, ownBranch])).toEqual([
+    ["lock", false],
+    ["lock", undefined],
+  ]);
 });
 
 test("a new automation hears what is said right after, also where another may not see the workflows", async () => {

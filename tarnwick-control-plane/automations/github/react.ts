@@ -119,21 +119,20 @@ async function start(
   const isOwnWork = filters.agent_mode !== "ask" && (event.login === null || trigger === "github_pr_opened");
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : null;
   const ask = (path: string) => githubFetch(services, account, `/repos/${repository}${path}`);
-  const remarks = event.review ? await readRemarks(ask, `/pulls/${number}/reviews/${event.review}`) : [];
-  const wanted = remarks.filter((text) => isWanted(services, automation, { ...event, text }));
-  const texts = wanted.length > 0 ? wanted : [event.text];
+  const { key, texts } = await readWords(services, automation, ask, event);
   const isAnswer = number !== null && trigger !== "github_pr_opened";
   const subject = isAnswer ? await readSubject(services, account, repository, number) : [];
   const data = [...subject, { title: event.title, text: [event.url, ...texts].filter(Boolean).join("\n\n") }];
   const failure = event.conclusion === "failure" && event.workflowRun;
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
-  // What failed on somebody's branch can't be found on another. A tag is none, and a merge may have removed it.
+  // What fails or is spoken of there can't be found on another branch. A tag is none, and a merge may have removed it.
   const place = `/branches/${encodeURIComponent(branch ?? "")}`;
-  const isThere = event.workflowRun && branch && (await ask(place)).ok;
+  const isHere = event.workflowRun || (isPull && !isFork);
+  const isThere = isHere && branch && (await ask(place)).ok;
   const isAgents = branch?.startsWith(AGENT_BRANCHES);
   const origin = isAgents ? branch : await findMergedByRobot(ask, event.commit);
   startUnwatched(services, automation, {
-    key: wanted.length > 0 ? `review ${event.review}` : event.key,
+    key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
     after:
       isOwnWork && origin?.startsWith(AGENT_BRANCHES)
@@ -179,12 +178,22 @@ async function readSubject(
   return [{ title: `The text of #${number}`, text: isHeard ? body : UNHEARD }];
 }
 
-/** All that a reviewer sends at once is one task: GitHub tells each comment by itself. */
-async function readRemarks(ask: AskRepository, review: string): Promise<string[]> {
-  const remarks = await listAll(ask, `${review}/comments`, async (page) =>
+/** All that a reviewer sends at once is one task: GitHub tells each remark by itself, and the review without them. */
+async function readWords(
+  services: Services,
+  automation: Automation,
+  ask: AskRepository,
+  event: GithubEvent,
+): Promise<{ key: string; texts: string[] }> {
+  const { key, text, number, review } = event;
+  if (!review) return { key, texts: [text] };
+  const comments = await listAll(ask, `/pulls/${number}/reviews/${review}/comments`, async (page) =>
     page.ok ? z.array(lineComment).parse(await page.json()) : [],
   );
-  return remarks.map(withPlace);
+  const remarks = comments.map(withPlace);
+  if (automation.trigger === "github_pr_review") return { key, texts: [text, ...remarks] };
+  const wanted = remarks.filter((remark) => isWanted(services, automation, { ...event, text: remark }));
+  return wanted.length > 0 ? { key: `review ${review}`, texts: wanted } : { key, texts: [text] };
 }
 
 /** The newest pull request that proposes a branch of the repository itself, open or not. */

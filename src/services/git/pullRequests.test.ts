@@ -332,3 +332,9 @@ it("forks on GitHub only what lies there", async () => {
   // For a cloud agent, which doesn't have these settings.
   expect(await getOriginRepoId(root)).toBe("github.com/o/r");
 });
+
+it("tells a cloud agent where a repository is that is open without a clone", async () => {
+  setWorkspaceRoot("github://o/r@feature/one");
+  expect(await getOriginRepoId()).toBe("github.com/o/r");
+  setWorkspaceRoot(root);
+});

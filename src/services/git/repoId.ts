@@ -1,5 +1,7 @@
 /** Names a repository towards the cloud: host and path of its origin. */
 import { hostOfFolder } from "../../lib/folderAddress.ts";
+import { getGitHubHost } from "../github/host.ts";
+import { parseGitHubRootUri } from "../github/rootUri.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { withSshHost } from "./remotes.ts";
 import { withoutSignIn } from "./remoteUrls.ts";
@@ -21,7 +23,9 @@ const readOrigin = async (root?: string): Promise<string | undefined> =>
   (await readGit("remote get-url origin", root).catch(() => null))?.trim();
 
 /** As other computers find it, too. null for a folder without an origin. */
-export async function getOriginRepoId(root?: string): Promise<string | null> {
+export async function getOriginRepoId(root = getWorkspaceRoot()): Promise<string | null> {
+  const shown = parseGitHubRootUri(root);
+  if (shown) return `${getGitHubHost()}/${shown.owner}/${shown.repo}`;
   const url = await readOrigin(root);
   return url ? repoIdOfRemote(await withSshHost(url, root)) : null;
 }

@@ -16,17 +16,10 @@ document.addEventListener("submit", ({ target: form, submitter }) => {
   form.append(field);
 });
 
-// The second click of a double one may meet the next page, where another button stands in that place.
-let lastPressed = null;
-addEventListener(
-  "click",
-  (event) => {
-    const button = event.target.closest("button");
-    if (event.detail > 1 && button !== lastPressed) event.preventDefault();
-    else lastPressed = button;
-  },
-  true,
-);
+// A double click is one press: its second click may meet the next page, where another button stands in that place.
+addEventListener("click", (event) => {
+  if (event.detail > 1 && event.target.closest("button")) event.preventDefault();
+});
 
 // Whoever comes back to the page and sends the same wants it once more.
 addEventListener("pageshow", () => {

@@ -29,10 +29,3 @@ test("a double click approves one request, not the next one as well, which moves
   clickFirst(1);
   expect(approve).toHaveBeenLastCalledWith("Server");
 });
-
-test("a button takes quick presses one after the other", () => {
-  const onClick = vi.fn();
-  render(<Button onClick={onClick}>Replace</Button>);
-  for (const detail of [1, 2, 3]) clickFirst(detail);
-  expect(onClick).toHaveBeenCalledTimes(3);
-});

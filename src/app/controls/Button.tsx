@@ -11,18 +11,6 @@ export interface ButtonProps extends ComponentPropsWithRef<"button"> {
   busy?: boolean;
 }
 
-let lastPressed: Element | null = null;
-
-/**
- * The second click of a double one means what the first has met. When that has gone, as a request that was approved,
- * the next one stands in its place.
- */
-function isStray({ detail, currentTarget }: MouseEvent): boolean {
-  if (detail > 1 && currentTarget !== lastPressed) return true;
-  lastPressed = currentTarget;
-  return false;
-}
-
 export function Button({
   variant = "secondary",
   icon,
@@ -33,7 +21,9 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const press = (event: MouseEvent<HTMLButtonElement>) => {
-    if (!isStray(event)) return onClick?.(event);
+    // A double click is one press. Its second click would meet what the first has put there: the next request to
+    // approve, or "Clear" in place of "Save".
+    if (event.detail < 2) return onClick?.(event);
     event.preventDefault();
     event.stopPropagation();
   };

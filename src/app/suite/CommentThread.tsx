@@ -63,11 +63,7 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
           <p className="comment-by">
             <strong>{personName({ name: comment.author })}</strong> {formatDateTime(comment.created_at)}
             {onDelete && (
-              <Button
-                variant="quiet"
-                // The second click of a double one would meet the comment that has moved there.
-                onClick={({ detail }) => detail < 2 && void remove(comment)}
-              >
+              <Button variant="quiet" onClick={() => void remove(comment)}>
                 {comment.is_deleted ? "Delete thread" : "Delete"}
               </Button>
             )}

@@ -86,7 +86,8 @@ export function QuestionCard({ card }: { card: Card }) {
                 type="button"
                 className={`question-option ${picks[index]?.choice === choice ? "is-picked" : ""}`}
                 data-tip={detail}
-                onClick={() => answer({ choice })}
+                // The second click of a double one would answer the next question.
+                onClick={({ detail }) => detail < 2 && answer({ choice })}
               >
                 <span className="question-number">{choice + 1}</span>
                 {label}

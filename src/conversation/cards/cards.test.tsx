@@ -106,6 +106,16 @@ it("questions are answered together, and answers stay until they have arrived", 
   ]);
 });
 
+it("a double click answers one question, not the next one as well", async () => {
+  const prompts = ["Delete the old data?", "Publish?"].map((question) => ({
+    question,
+    options: [{ label: "Yes" }, { label: "No" }],
+  }));
+  show({ kind: "question", id: "double", prompts, answered: false });
+  await userEvent.dblClick(screen.getByRole("button", { name: /Yes/ }));
+  expect([sent(), screen.getByText("Publish?").textContent]).toEqual([[], "Publish?"]);
+});
+
 it("what is typed into the message field answers the question on show alone", async () => {
   const prompts = ["Colour?", "Name?"].map((question) => ({ question, options: [{ label: "Any" }] }));
   const card = { kind: "question", id: "typed", prompts, answered: false } as const;

@@ -52,8 +52,7 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
       </ol>
       {run.error && <p className="run-failed selectable">{run.error}</p>}
       {approval && (
-        // Another card for each, so that a double click never decides on the next one as well.
-        <div key={approval.id} className="suite-card run-review">
+        <div className="suite-card run-review">
           <strong>Waiting for approval: {approval.name}</strong>
           {approval.message && <p className="run-approval selectable">{approval.message}</p>}
           <TextArea

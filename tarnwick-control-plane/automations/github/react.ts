@@ -122,7 +122,10 @@ async function start(
   const { key, texts } = await readWords(services, automation, ask, event);
   const isAnswer = number !== null && trigger !== "github_pr_opened";
   const subject = isAnswer ? await readSubject(services, account, repository, number) : [];
-  const data = [...subject, { title: event.title, text: [event.url, ...texts].filter(Boolean).join("\n\n") }];
+  const data = texts.map((text, index) => ({
+    title: event.title,
+    text: [index === 0 && event.url, text].filter(Boolean).join("\n\n"),
+  }));
   const failure = event.conclusion === "failure" && event.workflowRun;
   const jobs = failure ? await readFailedJobs(ask, failure) : [];
   // What fails or is spoken of there can't be found on another branch. A tag is none, and a merge may have removed it.
@@ -138,7 +141,7 @@ async function start(
       isOwnWork && origin?.startsWith(AGENT_BRANCHES)
         ? agentOn(services, automation, origin)
         : findAgentAt(services.db, automation, `#${number}`, event.saidAt),
-    data: [...data, ...(diff ? [{ title: "Its changes", text: diff.text }] : []), ...jobs],
+    data: [...subject, ...data, ...(diff ? [{ title: "Its changes", text: diff.text }] : []), ...jobs],
     branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
     beginsAt: isThere ? branch : undefined,
     pullUrl: pull

@@ -37,7 +37,7 @@ export const CLOUD_AUTOMATION_TEMPLATES: readonly CloudAutomationTemplate[] = [
     name: "Auto-fix PR review comments",
     trigger: "github_pr_review_comment",
     prompt:
-      "A reviewer left a comment on this pull request. Make the change that they asked for on the pull request's branch, run the relevant tests, and push. If you disagree with the comment, explain why instead of changing the code.",
+      "A reviewer commented on this pull request. Make every change that they asked for on the pull request's branch, run the relevant tests, and push. Where you disagree with a comment, explain why instead of changing the code.",
   },
   {
     name: "Weekly team digest",

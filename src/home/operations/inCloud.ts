@@ -4,6 +4,7 @@ import { projectOf } from "../../lib/agentWorktrees.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getOriginRepoId, SpendLimitRequired, taskWithConversation } from "../../services/cloudRuns/index.ts";
 import { getCurrentBranch } from "../../services/git/branchNames.ts";
+import { fetchPrune } from "../../services/git/remotes.ts";
 import { readGit } from "../../services/git/run.ts";
 import { shortTranscript } from "../transcripts.ts";
 
@@ -30,6 +31,8 @@ export async function startInCloud(session: AgentSession, task: string): Promise
 async function pushedBranch(folder: string | undefined): Promise<string | undefined> {
   const branch = await getCurrentBranch(folder);
   if (!branch) return undefined;
+  // A merge may have removed it there.
+  await fetchPrune(folder);
   const ref = quoteShellArg(`refs/remotes/origin/${branch}`);
   return (await readGit(`rev-parse --verify ${ref}`, folder)) === null ? undefined : branch;
 }

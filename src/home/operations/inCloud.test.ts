@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import path from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { startTestServer } from "../../services/testing/httpServer.ts";
+import { createRepository, git } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { session } from "../testing/sessions.ts";
+import { startInCloud } from "./inCloud.ts";
+
+const workspace = await openTestWorkspace();
+const cloud = await startTestServer(({ url }) => (url.endsWith("settings") ? {} : { id: "run-1" }));
+buildSettings.controlPlaneBase = cloud.url;
+afterAll(() => cloud.close());
+
+test("a cloud agent begins on the branch that is checked out, unless that was merged and removed", async () => {
+  const root = createRepository(workspace, "lamp", { "a.txt": "a\n" });
+  const origin = path.join(workspace.folder, "lamp.git");
+  git(workspace.folder, "clone", "-q", "--bare", root, origin);
+  git(root, "remote", "add", "origin", origin);
+  git(root, "checkout", "-qb", "brighter");
+  git(root, "push", "-q", "origin", "brighter");
+  const start = () => startInCloud(session({ workspaceRoot: root }), "Go on.");
+  expect(await start()).toContain("started on brighter");
+  git(origin, "branch", "-D", "brighter");
+  expect(await start()).toContain("started on the default branch");
+  const sent = cloud.requests.filter(({ url }) => url === "/v1/agent/sessions");
+  expect(sent.map(({ body }) => (body as { branch?: string }).branch)).toEqual(["brighter", undefined]);
+});

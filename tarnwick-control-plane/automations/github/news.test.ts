@@ -38,12 +38,13 @@ const answer = <T>(list: readonly T[], query: URLSearchParams, toBody: (page: T[
   const link = page * size < list.length ? `<https://x?page=${page + 1}>; rel="next"` : "";
   return Response.json(toBody(list.slice((page - 1) * size, page * size)), { headers: { link } });
 };
-const waitFor = (trigger: string, repository: string) =>
+const waitFor = (trigger: string, repository: string, filters = {}) =>
   ada.json("/v1/automations", {
     name: trigger,
     prompt: "Look.",
     trigger,
     repo_url: `${github.settings.host}/${repository}`,
+    filters,
   });
 const started = () => prompts.map((prompt) => /“(.+?)”/.exec(prompt)?.[1]);
 
@@ -147,9 +148,9 @@ test("comments wait, and their reader is told, while GitHub doesn't say who may 
 });
 
 test.each([
-  ["a colleague", "write", "The lamp flickers."],
-  ["a stranger", "read", "isn't shown here"],
-])("an agent is told what a comment stands under, unless %s wrote that", async (_, permission, text) => {
+  ["what a colleague has written above it", "write", "The lamp flickers."],
+  ["that it doesn't get what a stranger has written above it", "read", "isn't shown here"],
+])("an agent whom a comment asks is told %s", async (_, permission, text) => {
   const name = `o/lamp-${permission}`;
   const place = `/repos/${name}`;
   github.answers[`GET ${place}`] = { id: 20 + permission.length, permissions: { push: true } };
@@ -158,7 +159,8 @@ test.each([
   github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
   const events: object[] = [];
   github.answers[`GET ${place}/events`] = () => events;
-  await waitFor("github_issue_comment", name);
+  // Issues have no branch that could be another one.
+  await waitFor("github_issue_comment", name, { branch: "main" });
   await look();
   events.push({
     id: "1",

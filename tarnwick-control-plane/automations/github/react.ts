@@ -17,6 +17,8 @@ import { type GithubEvent, lineComment, withPlace } from "./events.ts";
 
 /** Of these, the run goes on with the work on the branch. */
 const ON_THEIR_BRANCH = ["github_pr_review_comment", "github_ci_failure"];
+/** Nobody can choose one: issues have none, and agents name theirs by themselves. */
+const ON_ANY_BRANCH = ["github_issue_comment", "github_ci_failure"];
 const MAX_DIFF = 100_000;
 
 export const waitsFor = (
@@ -108,7 +110,7 @@ async function start(
   const pull = isPull ? await readPull(services, account, pullPath) : null;
   if (isPull && !pull) return;
   const branch = pull?.head.ref ?? event.branch;
-  if (filters.branch && trigger !== "github_ci_failure" && !matches(filters.branch, branch ?? "")) return;
+  if (filters.branch && !ON_ANY_BRANCH.includes(trigger) && !matches(filters.branch, branch ?? "")) return;
   const goesOn = ON_THEIR_BRANCH.includes(trigger);
   const isFork = pull !== null && pull.head.repo?.full_name.toLowerCase() !== repository.toLowerCase();
   // Nothing can be pushed to somebody's fork.

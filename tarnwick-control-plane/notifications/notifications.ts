@@ -43,6 +43,16 @@ export function notify(db: Database, accountId: string, { title, body = "", targ
   );
 }
 
+/** Takes the place of what the account hasn't read about the same: said again and again, it would hide all else. */
+export function notifyAgain(db: Database, accountId: string, notice: Notice & { target: Target }): void {
+  db.run(
+    "DELETE FROM notifications WHERE account_id = ? AND read_at IS NULL AND link = ?",
+    accountId,
+    targetLink(notice.target),
+  );
+  notify(db, accountId, notice);
+}
+
 /** What the account's unread notices of this kind speak of. */
 export const unreadTargets = (db: Database, accountId: string, kind: Target["kind"]): string[] =>
   db

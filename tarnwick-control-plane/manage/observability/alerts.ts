@@ -3,7 +3,7 @@ import type { AlertRule } from "../../../src/lib/manage/alerts.ts";
 import type { Target } from "../../../src/lib/target.ts";
 import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import { notify } from "../../notifications/notifications.ts";
+import { notifyAgain } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -259,7 +259,7 @@ export function defineAlerts(services: Services): void {
 const targetOf = (id: string): Target => ({ module: "manage", kind: "incident", id });
 
 function page(db: Database, incidentId: string, userId: string, title: string): void {
-  notify(db, userId, {
+  notifyAgain(db, userId, {
     title,
     body: "Acknowledge it in Manage › Observability › Incidents.",
     target: targetOf(incidentId),
@@ -346,7 +346,7 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
     if (first) page(db, id, first.id, notice);
     for (const userId of rule.notify_user_ids) {
       if (userId !== first?.id && findAccount(db, userId))
-        notify(db, userId, { title: notice, body: text, target: targetOf(id) });
+        notifyAgain(db, userId, { title: notice, body: text, target: targetOf(id) });
     }
     if (!rotation) return;
     const due = new Date(Date.now() + rotation.escalate_after_minutes * MINUTE);

@@ -356,7 +356,7 @@ test("an alert opens one incident, pages who is on call, and goes on until someb
   await ada.json(`${BASE}/schedules/${schedules[0]?.id}`, undefined, "DELETE");
 });
 
-test("an incident that nobody has answered pages the owner once its rotation is gone", async () => {
+test("an incident that nobody has answered stays one notice, and pages the owner once its rotation is gone", async () => {
   await ada.json(`${BASE}/schedules`, {
     name: "Short-lived",
     member_ids: [bob.account.id],
@@ -372,8 +372,12 @@ test("an incident that nobody has answered pages the owner once its rotation is 
   await passMinutes(90);
   const paged = async () => (await listIncidents()).find(({ title }) => title === "orphan")?.assignee_user_id;
   expect(await paged()).toBe(bob.account.id);
-  await ada.json(`${BASE}/schedules/${schedule_id}`, undefined, "DELETE");
   await passMinutes(96);
+  const { items } = await bob.json<{ items: { title: string }[] }>("/v1/notifications");
+  const titles = items.map(({ title }) => title).filter((title) => title.includes("orphan"));
+  expect(titles).toEqual(["Still unanswered: orphan"]);
+  await ada.json(`${BASE}/schedules/${schedule_id}`, undefined, "DELETE");
+  await passMinutes(97);
   expect(await paged()).toBe(ada.account.id);
 });
 

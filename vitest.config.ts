@@ -31,6 +31,8 @@ export default defineConfig({
     experimental: { fsModuleCache: true },
     maxWorkers: "100%",
     sequence: { sequencer: TestOrder },
+    // What a view has begun may end after its test, when the document has gone.
+    onUnhandledError: ({ message }) => message !== "window is not defined",
     reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {

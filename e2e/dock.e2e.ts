@@ -3,9 +3,18 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
+import type { Dialog } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, pressElement, runCommand, saveByHand, signIn } from "./userSteps.ts";
+import {
+  fillIn,
+  openProject,
+  pressElement,
+  pressNamed,
+  runCommand,
+  saveByHand,
+  signIn,
+} from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
 const at = new Date().toISOString();
@@ -57,6 +66,9 @@ const site = createServer(({ url }, response) => {
     });
   }
   response.setHeader("content-type", "text/html");
+  if (url === "/comment")
+    return void response.end(`<textarea></textarea><script>
+      onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
 /** An application with a sign-in, and an API of its own beside it that opens itself to it alone. */
@@ -279,4 +291,46 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
   await page.locator('aria/Back to Canvas skills[role="button"]').click();
   await page.locator("::-p-text(Architecture Map)").click();
   await expect.poll(() => textOf(".cv-map")).toContain("(root)1 files · TS");
+});
+
+it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {
+  const { page } = app;
+  const tab = await page.$('.dock-tab [data-tip="Browser"]');
+  await (tab ? tab.click() : runCommand(page, "open browser tab"));
+  const address = `http://localhost:${portOf(site)}/comment`;
+  await fillIn(page, 'aria/Address[role="textbox"]', address);
+  await page.keyboard.press("Enter");
+  const written = () =>
+    page
+      .frames()
+      .find((frame) => frame.url() === address)
+      ?.$eval("textarea", (field) => field.value);
+  await expect.poll(written).toBe("");
+  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await page.keyboard.type("Brighter");
+  await expect.poll(written).toBe("Brighter");
+  const askedOnReload = async () => {
+    const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+    await pressNamed(page, "Reload");
+    return asked;
+  };
+  await (await askedOnReload()).dismiss();
+  await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  expect(await written()).toBe("Brighter");
+
+  // Running work is asked about first, however late the window's own page is.
+  await page.focus(".browser-address input");
+  await runCommand(page, "new terminal");
+  await page.waitForSelector(`${shown} .xterm textarea:focus`);
+  await page.keyboard.type("sleep 600\n");
+  await expect.poll(() => page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
+  const busy = page.evaluate(() => {
+    for (const end = Date.now() + 500; Date.now() < end; );
+  });
+  await page.close({ runBeforeUnload: true });
+  await busy;
+  await pressNamed(page, "Keep Running");
+  await page.locator('.dock-tab [data-tip="Browser"]').click();
+  await (await askedOnReload()).accept();
+  await expect.poll(written).toBe("");
 });

@@ -28,6 +28,8 @@ export interface WebPages {
   mayOpen(target: Protocol.Target.TargetInfo): boolean;
   /** Whether a page in a frame has opened this window. */
   hasOpened(targetId: string): boolean;
+  /** Whether a page in a frame is about to give way to another one. */
+  isLeaving(frameId: string): boolean;
   closed(targetId: string): void;
 }
 
@@ -84,7 +86,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const rules = companion.then(setRules);
   rules.catch((error: unknown) => console.error("[pages] Web pages can't be shown as they are:", error));
   /** Frames by their id, with the frame around each and what they show. */
-  const frames = new Map<string, { parent: string; url: string }>();
+  const frames = new Map<string, { parent: string; url: string; isLeaving?: boolean }>();
   const topFrames = new Set<string>();
   const popups = new Set<string>();
   const extras = new Map<string, ExtraInfo>();
@@ -99,6 +101,18 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   function holdersOf({ parent }: { parent: string }): string[] {
     const frame = topFrames.has(parent) ? undefined : frames.get(parent);
     return frame ? [...(isWebPage(frame.url) ? [frame.url] : []), ...holdersOf(frame)] : [];
+  }
+
+  function isLeaving(frameId: string): boolean {
+    const frame = frames.get(frameId);
+    return frame !== undefined && (frame.isLeaving || isLeaving(frame.parent));
+  }
+
+  function stay(frameId: string): void {
+    const frame = frames.get(frameId);
+    if (!frame) return;
+    frame.isLeaving = false;
+    stay(frame.parent);
   }
 
   async function extraOf(id = ""): Promise<ExtraInfo | undefined> {
@@ -150,6 +164,15 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
         frames.set(frameId, { parent: parentFrameId, url: frames.get(frameId)?.url ?? "" });
       });
+      const leave = ({ frameId }: { frameId: string }) => {
+        const frame = frames.get(frameId);
+        if (frame) frame.isLeaving = true;
+      };
+      session.on("Page.frameRequestedNavigation", leave);
+      session.on("Page.frameStartedNavigating", leave);
+      session.on("Page.javascriptDialogClosed", ({ frameId, result }) => {
+        if (!result) stay(frameId);
+      });
       session.on("Page.frameNavigated", ({ frame }) => {
         if (frame.parentId) frames.set(frame.id, { parent: frame.parentId, url: frame.url });
       });
@@ -199,6 +222,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       return popups.has(targetId);
     },
     hasOpened: (targetId) => popups.has(targetId),
+    isLeaving,
     closed(targetId) {
       if (popups.delete(targetId)) void shareCookies().catch(() => {});
     },

@@ -106,7 +106,10 @@ async function enableScripts(session: CDPSession): Promise<void> {
   await session.send("Runtime.enable");
 }
 
-/** The browser tells a page nothing of a download in its frame, so that it would wait for the frame's page forever. */
+/**
+ * The browser tells a page nothing when a frame in it stays as it is, after a download for instance, so that it would
+ * wait for the frame's next page forever.
+ */
 async function endLoading(session: CDPSession, frameId: string): Promise<void> {
   const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
   const { object } = await session.send("DOM.resolveNode", { backendNodeId });
@@ -200,7 +203,7 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, { targetId, blankUrl }: OpenedWindow, link: PageLink): void {
+  function listen(session: CDPSession, { targetId, blankUrl, pages }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
@@ -209,10 +212,19 @@ export function createChromiumWindow(
     };
     session.on("Page.frameRequestedNavigation", leave);
     session.on("Page.frameStartedNavigating", leave);
-    session.on("Page.javascriptDialogOpening", ({ type }) => {
+    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
+      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
+      // while the window closes would never be asked about running work.
+      const isWebPage = frameId !== targetId;
+      if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
       session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
       if (!isLeaving) void mayClose().then((yes) => yes && destroy());
+    });
+    session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
+      if (result) return;
+      isLeaving = false;
+      endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;

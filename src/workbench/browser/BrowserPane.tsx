@@ -65,9 +65,9 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
   const reload = () => {
     setLoading(true);
     setRefusal("");
-    // A page that is alive keeps its place.
+    // A page that is alive keeps its place. It answers before it goes, as it may ask the user first.
     if (refusal) page?.load(shownUrl);
-    else page?.run("location.reload()").catch(() => page.load(shownUrl));
+    else page?.run("setTimeout(() => location.reload())").catch(() => page.load(shownUrl));
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(reload);
 

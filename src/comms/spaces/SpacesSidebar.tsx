@@ -46,7 +46,7 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
   );
   const rooms = channels?.filter(({ kind }) => kind !== "dm") ?? [];
   const own = rooms.filter(({ id, member }) => member || id === conversation?.channelId);
-  const isLong = rooms.length > MOST_SHOWN && own.length > 0 && own.length < rooms.length;
+  const isLong = rooms.length > MOST_SHOWN && own.length < rooms.length;
   const dms = channels?.filter(({ kind }) => kind === "dm") ?? [];
   return (
     <nav className="side-list" aria-label="Conversations">

@@ -67,7 +67,8 @@ export async function githubGraphql<T>(query: string, variables: Record<string, 
   const text = await reply.text();
   const { data, errors = [] } = parseJsonOrNull<GraphqlReply<T>>(text) ?? {};
   if (reply.ok && data && errors.length === 0) return data;
-  throw await refused("GitHub", { status: reply.status, headers: reply.headers, text });
+  const { status, headers } = reply;
+  throw refused("GitHub", { status, headers, text }, await isConnected());
 }
 
 export async function authorization(): Promise<Record<string, string>> {
@@ -99,28 +100,33 @@ export class GitHubRefused extends Error {
 }
 
 /** "<operation> failed: <status>" and what the user can do about it. */
-export const githubError = async (operation: string, reply: Response): Promise<GitHubRefused> =>
-  refused(operation, {
-    status: reply.status,
-    headers: reply.headers,
-    text: await reply.text().catch(() => ""),
-  });
+export async function githubError(operation: string, reply: Response): Promise<GitHubRefused> {
+  const { status, headers } = reply;
+  const text = await reply.text().catch(() => "");
+  return refused(operation, { status, headers, text }, await isConnected());
+}
 
-async function refused(operation: string, { status, headers, text }: GitHubReply): Promise<GitHubRefused> {
+const isConnected = async (): Promise<boolean> => Boolean(await getRequestToken());
+
+function refused(
+  operation: string,
+  { status, headers, text }: GitHubReply,
+  connected: boolean,
+): GitHubRefused {
   const said = githubReason(parseJsonOrNull<GithubRefusalBody>(text) ?? {}) ?? text;
   const refusal = readGithubRefusal({ status, header: (name) => headers.get(name), text });
-  const reason = inWords(refusal, said, Boolean(await getRequestToken())) ?? said;
+  const reason = inWords(refusal, said, connected) ?? said;
   // GraphQL answers so whatever happens.
   const code = status === 200 ? "" : `${status} `;
   const whole = operation ? `${operation} failed: ${code}${reason}`.trim() : reason;
   return new GitHubRefused(whole, { refusal, reason, said });
 }
 
-/** What was asked without the page's own client. */
-export async function readJson<T extends object>(reply: GitHubReply): Promise<T> {
+/** What was asked with a token, and without the page's own client. */
+export function readJson<T extends object>(reply: GitHubReply): T {
   const value = parseJsonOrNull<T>(reply.text);
   if (value && reply.status >= 200 && reply.status < 300) return value;
-  throw await refused("", reply);
+  throw refused("", reply, true);
 }
 
 /** null when GitHub's own words say it best. */

@@ -75,6 +75,10 @@ it("derives the addresses of a host, however it was typed", () => {
 it("verifies a pasted token, without a shell too, and sends it to its own host only", async () => {
   await expect(github.signInWithToken("  ")).rejects.toThrow("Paste a Personal Access Token to continue.");
   expect(fake.requests).toEqual([]);
+  fake.rateLimited = true;
+  // Whoever is about to connect isn't told to.
+  await expect(github.signInWithToken("good")).rejects.toThrow(/used up until [\d:]+\s?\w*\.$/);
+  fake.rateLimited = false;
   await expect(github.signInWithToken("bad")).rejects.toThrow("GitHub rejected the token: Bad credentials");
   await expect(github.signInWithToken("good", "127.0.0.1:9")).rejects.toThrow();
   expect(github.getGitHubHost()).toBe(fake.host);

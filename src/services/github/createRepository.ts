@@ -111,7 +111,7 @@ async function waitForRepository(name: string, token: string | null): Promise<vo
 
 async function write(token: string, path: string, body: unknown, failure: string): Promise<RestRepo> {
   try {
-    return await readJson(await githubWrite(token, "POST", githubApiBase() + path, body));
+    return readJson(await githubWrite(token, "POST", githubApiBase() + path, body));
   } catch (error) {
     throw new Error(`${failure}: ${error instanceof GitHubRefused ? error.reason : messageOf(error)}`);
   }

@@ -146,7 +146,7 @@ async function readPages(token: string, address: string, limit: number): Promise
   for (let page = 1; page <= Math.ceil(limit / PAGE_SIZE); page += 1) {
     const path = `${address}per_page=${PAGE_SIZE}&page=${page}`;
     const reply = await githubGet(token, githubApiBase() + path);
-    const value = await readJson<RestRepo[] | { repositories: RestRepo[] }>(reply);
+    const value = readJson<RestRepo[] | { repositories: RestRepo[] }>(reply);
     const batch = Array.isArray(value) ? value : value.repositories;
     pages.repos.push(...batch);
     pages.lacksSso ||= reply.headers.get("x-github-sso")?.startsWith("partial-results") ?? false;
@@ -165,7 +165,7 @@ interface Installation {
 async function listInstallations(token: string): Promise<Installation[] | null> {
   try {
     const reply = await githubGet(token, `${githubApiBase()}/user/installations?per_page=100`);
-    return (await readJson<{ installations: Installation[] }>(reply)).installations;
+    return readJson<{ installations: Installation[] }>(reply).installations;
   } catch (error) {
     const isOther = error instanceof GitHubRefused && ["noRight", "notThere"].includes(error.refusal.kind);
     if (isOther) return null;

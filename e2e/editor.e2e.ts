@@ -74,6 +74,23 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("ends a line of prose with the word as it was typed, unless another is chosen", async () => {
+  const readme = path.join(project, "README.md");
+  const offered = () => app.page.waitForSelector(".suggest-widget.visible .monaco-list-row");
+  await inEditor();
+  await keys("Control", "End");
+  await type("Light");
+  await offered();
+  await keys("Enter");
+  await type("Lighth");
+  await offered();
+  await keys("ArrowDown");
+  await keys("Enter");
+  await keys("Control", "s");
+  await soon(() => readFile(readme, "utf8")).toBe("# Lighthouse\n\nLight\nLighthouse\n");
+  git("checkout", "-q", "README.md");
+});
+
 it("says why a name can't be changed", async () => {
   await goToFile("coast");
   await inEditor();

@@ -25,6 +25,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
+  keepWordsOfProse(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -42,6 +43,20 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
     const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
     defaults.setOptions({ ...defaults.options, lint });
   }
+}
+
+const PROSE = ["markdown", "mdx", "restructuredtext", "plaintext"];
+
+/** What is offered there are only other words of the text: one is taken once somebody has moved to it. */
+function keepWordsOfProse({ editor }: CodeEditor): void {
+  editor.onDidCreateEditor((widget) => {
+    const follow = () => {
+      const isProse = PROSE.includes(widget.getModel()?.getLanguageId() ?? "");
+      widget.updateOptions({ suggest: { selectionMode: isProse ? "never" : "always" } });
+    };
+    widget.onDidChangeModel(follow);
+    widget.onDidChangeModelLanguage(follow);
+  });
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

@@ -2,10 +2,9 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -29,7 +28,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string, page: Page = app.page) => page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 /** Of each automation the states of its runs, newest first. */
 const runs = () =>
   app.page.evaluate(() => {

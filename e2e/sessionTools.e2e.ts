@@ -5,7 +5,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, openProject, sayTo, signIn } from "./userSteps.ts";
+import { chooseFolder, openProject, pressElement, pressNamed, sayTo, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 const at = (place: string) => path.join(app.home, place);
@@ -127,8 +127,8 @@ async function archiveTheCopy(): Promise<void> {
   const { page } = app;
   await page.locator(".sl-open ::-p-text(In a copy)").click();
   await page.waitForSelector('.thread[aria-label="In a copy"]');
-  await page.locator("aria/More actions").click();
-  await page.locator('[role="menuitem"] ::-p-text(Archive)').click();
+  await pressNamed(page, "More actions");
+  await pressElement(page, '[role="menuitem"] ::-p-text(Archive)');
   await expect.poll(() => existsSync(at(WORKTREE))).toBe(false);
 }
 

@@ -66,6 +66,8 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const deep = [root];
   const flat = new Set<string>();
   const importing = new Set<string>();
+  /** As they were after the last installation. */
+  let linked = new Map<string, string>();
   const ends: (() => void)[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
   const toPresence = (file: string) =>
@@ -96,7 +98,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     if (files.length === 0) return;
     // Whoever misses a file of a linked package waits for it by that name, also when it is told as merely changed.
     const names = namesByLinks(
-      linkedPackages(importing),
+      linked,
       folder,
       files.map((file) => file.path),
     );
@@ -115,7 +117,8 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     watchTree(folder, heard).then(end, () => undefined);
   };
   const watchLinked = () => {
-    for (const place of linkedPackages(importing).values()) {
+    linked = linkedPackages(importing);
+    for (const place of linked.values()) {
       if (isInside(place, root) || deep.some((known) => isInside(known, place))) continue;
       deep.push(place);
       watchDeep(place);

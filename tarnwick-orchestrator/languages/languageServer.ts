@@ -15,6 +15,7 @@ import {
   type DidChangeWatchedFilesRegistrationOptions,
   DidCloseTextDocumentNotification,
   DidOpenTextDocumentNotification,
+  DidSaveTextDocumentNotification,
   DocumentDiagnosticRequest,
   ExitNotification,
   type FileEvent,
@@ -27,11 +28,14 @@ import {
   PublishDiagnosticsNotification,
   RegistrationRequest,
   RenameRequest,
+  type SaveOptions,
   type SemanticTokensLegend,
   SemanticTokensRequest,
   ShutdownRequest,
   StreamMessageReader,
   StreamMessageWriter,
+  type TextDocumentSyncKind,
+  type TextDocumentSyncOptions,
   type TextEdit,
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
@@ -53,8 +57,12 @@ interface OpenText {
   version: number;
   text: string;
   closing: NodeJS.Timeout;
-  /** What the server said by itself, and about which version. */
-  reported?: { version: number; diagnostics: readonly Diagnostic[] };
+}
+
+/** What a server says by itself, and about which version of an open text. */
+interface Report {
+  version?: number;
+  diagnostics: readonly Diagnostic[];
 }
 
 /** An editor that is no longer asked about has been closed or saved; the server then reads the file itself. */
@@ -89,6 +97,19 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
   ),
 ];
 
+/** How it wants to hear of saved texts, if at all. */
+function saveOptionsOf(sync: TextDocumentSyncOptions | TextDocumentSyncKind | undefined): SaveOptions | null {
+  const save = typeof sync === "object" ? sync.save : sync !== undefined;
+  return save === true ? {} : save || null;
+}
+
+/** What one server finds in two ways is said once. */
+function joined(found: readonly Diagnostic[], more: readonly Diagnostic[] = []): readonly Diagnostic[] {
+  const idOf = ({ range, code, message }: Diagnostic) => JSON.stringify([range, code ?? message]);
+  const known = new Set(found.map(idOf));
+  return [...found, ...more.filter((diagnostic) => !known.has(idOf(diagnostic)))];
+}
+
 /** One running language server for one folder. */
 export class LanguageServer {
   readonly #process: ChildProcess;
@@ -101,7 +122,12 @@ export class LanguageServer {
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #texts = new Map<string, OpenText>();
+  /** Of closed texts as well: not every server says it again when one is opened. */
+  readonly #reports = new Map<string, Report>();
+  /** Counted over all texts, so that no report is taken for one about a text that was opened anew. */
+  #version = 0;
   #answersDiagnostics = false;
+  #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
   /** Resolves when it has heard of all changes so far. */
   #told = Promise.resolve();
@@ -153,10 +179,9 @@ export class LanguageServer {
     }
     this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {
       const known = this.#texts.get(uri);
-      if (!known) return;
-      const isNew = JSON.stringify(known.reported?.diagnostics) !== JSON.stringify(diagnostics);
-      known.reported = { version: version ?? known.version, diagnostics };
-      if (isNew) onNews();
+      const isNew = JSON.stringify(this.#reports.get(uri)?.diagnostics) !== JSON.stringify(diagnostics);
+      this.#reports.set(uri, { version: version ?? known?.version, diagnostics });
+      if (known && isNew) onNews();
     });
     this.#connection.listen();
     this.#ready = this.#initialize(root, options);
@@ -223,17 +248,18 @@ export class LanguageServer {
     const { textDocument } = await this.#open(place);
     if (this.#diagnose) return this.#diagnose(this.#connection, place.file);
     if (!this.#answersDiagnostics) return this.#reported(textDocument.uri);
-    const report = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
-    return report.kind === "full" ? report.items : [];
+    const answer = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
+    const found = answer.kind === "full" ? answer.items : [];
+    // Some also have the project built now and then, and tell by themselves what that finds.
+    return joined(found, this.#reports.get(textDocument.uri)?.diagnostics);
   }
 
   /** Some servers aren't to be asked: they tell by themselves, a while after the text has changed. */
   async #reported(uri: string): Promise<readonly Diagnostic[]> {
-    const known = this.#texts.get(uri);
-    if (!known) return [];
+    const isCurrent = () => this.#reports.get(uri)?.version === this.#texts.get(uri)?.version;
     const deadline = Date.now() + REPORT_PATIENCE_MS;
-    while (known.reported?.version !== known.version && Date.now() < deadline) await delay(REPORT_POLL_MS);
-    return known.reported?.diagnostics ?? [];
+    while (!isCurrent() && Date.now() < deadline) await delay(REPORT_POLL_MS);
+    return this.#reports.get(uri)?.diagnostics ?? [];
   }
 
   async stop(): Promise<void> {
@@ -255,10 +281,22 @@ export class LanguageServer {
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
       if (changes.some(({ uri }) => INTERPRETER.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
+      await this.#tellSaved();
     } catch {
       // It has ended; the next one reads the files anew.
     }
     this.#events.onNews();
+  }
+
+  /** Some build the project only after a save, whichever text it was; what others change has to be built as well. */
+  async #tellSaved(): Promise<void> {
+    if (!this.#saveOptions) return;
+    for (const [uri, { text }] of this.#texts) {
+      await this.#connection.sendNotification(DidSaveTextDocumentNotification.type, {
+        textDocument: { uri },
+        ...(this.#saveOptions.includeText && { text }),
+      });
+    }
   }
 
   async #initialize(root: string, options?: object): Promise<void> {
@@ -283,12 +321,13 @@ export class LanguageServer {
           diagnostic: {},
           semanticTokens: { ...LOCAL_TOKENS, requests: { full: true }, formats: ["relative"] },
           codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: ["quickfix"] } } },
-          synchronization: {},
+          synchronization: { didSave: true },
           publishDiagnostics: {},
         },
       },
     });
     this.#answersDiagnostics = capabilities.diagnosticProvider !== undefined;
+    this.#saveOptions = saveOptionsOf(capabilities.textDocumentSync);
     this.#legend = capabilities.semanticTokensProvider?.legend;
     await this.#connection.sendNotification(InitializedNotification.type, {});
   }
@@ -305,8 +344,9 @@ export class LanguageServer {
       known.closing = closing;
       this.#change(uri, text);
     } else {
-      this.#texts.set(uri, { version: 1, text, closing });
-      const textDocument = { uri, languageId: languageIdOf(file, this.#language), version: 1, text };
+      const version = ++this.#version;
+      this.#texts.set(uri, { version, text, closing });
+      const textDocument = { uri, languageId: languageIdOf(file, this.#language), version, text };
       void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
     }
     return { textDocument: { uri }, position: { line, character } };
@@ -356,7 +396,7 @@ export class LanguageServer {
   #change(uri: string, text: string): void {
     const known = this.#texts.get(uri);
     if (!known || known.text === text) return;
-    known.version += 1;
+    known.version = ++this.#version;
     known.text = text;
     const textDocument = { uri, version: known.version };
     const change = { textDocument, contentChanges: [{ text }] };

@@ -190,9 +190,26 @@ test("a program that ends at once is no server", async () => {
   }
 });
 
-/** Notes what it hears, as the real one does before it has the project built. */
-const LISTENING_SERVER = `#!${process.execPath}
-const { appendFileSync } = require("node:fs");
+/** Notes what it hears, and tells by itself what it finds when it builds the project: after each save, as the real one. */
+const BUILDING_SERVER = `#!${process.execPath}
+const { appendFileSync, readdirSync, readFileSync } = require("node:fs");
+const { pathToFileURL } = require("node:url");
+const say = (message) => {
+  const text = JSON.stringify({ jsonrpc: "2.0", ...message });
+  process.stdout.write("Content-Length: " + text.length + "\\r\\n\\r\\n" + text);
+};
+const ANSWERS = {
+  initialize: { capabilities: { textDocumentSync: { openClose: true, change: 1, save: {} }, diagnosticProvider: {} } },
+  "textDocument/diagnostic": { kind: "full", items: [] },
+};
+const build = () => {
+  for (const name of readdirSync(".").filter((name) => name.endsWith(".rs"))) {
+    const [message] = /wrong/.exec(readFileSync(name, "utf8")) ?? [];
+    const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } };
+    const params = { uri: pathToFileURL(name).href, diagnostics: message ? [{ message, range }] : [] };
+    say({ method: "textDocument/publishDiagnostics", params });
+  }
+};
 let input = "";
 process.stdin.on("data", (data) => {
   input += data;
@@ -204,9 +221,8 @@ process.stdin.on("data", (data) => {
     if (method === "exit") process.exit();
     if (method === "initialized") appendFileSync(process.env.HEARD, "start ");
     for (const { uri } of params?.changes ?? []) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
-    if (id === undefined) continue;
-    const reply = JSON.stringify({ jsonrpc: "2.0", id, result: method === "initialize" ? { capabilities: {} } : null });
-    process.stdout.write("Content-Length: " + reply.length + "\\r\\n\\r\\n" + reply);
+    if (method === "textDocument/didSave") build();
+    if (id !== undefined) say({ id, result: ANSWERS[method] ?? null });
   }
 });
 `;
@@ -216,7 +232,7 @@ test("a server that builds the project hears nothing of a stranger's branch", as
     path.join(folders.base, name),
   ) as [string, string, string, string];
   for (const folder of [project, tools]) mkdirSync(folder);
-  writeFileSync(path.join(tools, "rust-analyzer"), LISTENING_SERVER, { mode: 0o755 });
+  writeFileSync(path.join(tools, "rust-analyzer"), BUILDING_SERVER, { mode: 0o755 });
   vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
   vi.stubEnv("HEARD", heardFile);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -243,6 +259,41 @@ test("a server that builds the project hears nothing of a stranger's branch", as
   git(project, "checkout", "-q", "main");
   await expect.poll(answers).toBe(true);
   expect(heard()).toBe("start own.rs start ");
+});
+
+test("what a server finds by building the project counts beside its answers, whoever has changed the files", async () => {
+  const [project, tools] = ["crate", "crate-tools"].map((name) => path.join(folders.base, name)) as [
+    string,
+    string,
+  ];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  writeFileSync(path.join(tools, "rust-analyzer"), BUILDING_SERVER, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", path.join(folders.base, "crate-heard"));
+  const servers = new LanguageServers(made());
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  });
+  const heard = vi.fn();
+  servers.onNews(project, heard);
+  const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);
+  const errors = async (name: string) => {
+    const file = path.join(project, name);
+    const place = { file, text: readFileSync(file, "utf8"), line: 0, character: 0 };
+    return (await servers.get("rust", project, true)?.diagnostics(place))?.map(({ message }) => message);
+  };
+  write("main.rs", "");
+  write("lamp.rs", "");
+  expect(await errors("main.rs")).toEqual([]);
+  write("main.rs", "wrong");
+  write("lamp.rs", "wrong");
+  await expect.poll(() => errors("main.rs")).toEqual(["wrong"]);
+  expect(heard).toHaveBeenCalled();
+  // Nobody has opened it until now.
+  expect(await errors("lamp.rs")).toEqual(["wrong"]);
+  write("main.rs", "");
+  await expect.poll(() => errors("main.rs")).toEqual([]);
 });
 
 test("packages that are installed later count, as do folders that come with others in them", async () => {

@@ -29,7 +29,8 @@ export default defineConfig({
   test: {
     // Most of a file's time goes into loading the modules that it needs.
     experimental: { fsModuleCache: true },
-    maxWorkers: "100%",
+    // Most tests keep programs of their own at work beside their worker, and those get in each other's way.
+    maxWorkers: "50%",
     sequence: { sequencer: TestOrder },
     // What a view has begun may end after its test, when the document has gone.
     onUnhandledError: ({ message }) => message !== "window is not defined",

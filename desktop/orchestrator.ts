@@ -1,7 +1,6 @@
 /** Starts and ends the local service that runs the agents. */
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
 import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
@@ -71,12 +70,6 @@ export function resolveLaunch(
   return found ? { cmd: path.resolve(found), args: [], cwd: path.dirname(path.resolve(found)) } : null;
 }
 
-/**
- * The page tells at its start whether somebody is signed in. A service that had started before would have to
- * start again for the token.
- */
-const TOKEN_PATIENCE_MS = 5000;
-
 export interface OrchestratorOptions {
   address: ServiceAddress;
   instance: string;
@@ -92,6 +85,7 @@ export interface OrchestratorOptions {
 }
 
 export interface Orchestrator {
+  /** Waits until somebody is signed in: nobody else can use the service, and it would start again for their token. */
   startOrchestrator(): Promise<void>;
   stopOrchestrator(): Promise<void>;
   /** Takes the signed-in user's token, null after signing out. */
@@ -102,7 +96,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
   const { address, instance, root, expectedBuild, userDataFolder } = options;
   let modelAuthToken: string | null = null;
   let spawnedWithToken: string | null = null;
-  const signInKnown = Promise.withResolvers<void>();
+  const signedIn = Promise.withResolvers<void>();
 
   function environment(): Record<string, string> {
     spawnedWithToken = modelAuthToken;
@@ -135,15 +129,15 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
 
   async function startOrchestrator(): Promise<void> {
     if (!isManaged(address.base)) return;
-    await Promise.race([signInKnown.promise, delay(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
+    await signedIn.promise;
     await supervisor.start();
   }
 
   async function setModelAuth(token: string | null): Promise<void> {
     const next = token?.trim() || null;
-    signInKnown.resolve();
     if (next === modelAuthToken) return;
     modelAuthToken = next;
+    signedIn.resolve();
     if (spawnedWithToken !== next) await supervisor.restart();
   }
 

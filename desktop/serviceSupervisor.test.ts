@@ -254,10 +254,12 @@ describe("signing in", () => {
     expect(alive()).toEqual([]);
   });
 
-  test("as the page opens starts the service once", async () => {
+  test("starts the service, once", async () => {
     const { service, token, started } = await orchestrator({});
     const starting = service.startOrchestrator();
+    await service.setModelAuth(null);
     await pause(300);
+    expect(started()).toEqual([]);
     await service.setModelAuth("mine");
     await starting;
     expect(await token()).toBe("mine");

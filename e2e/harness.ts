@@ -143,10 +143,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
 
   try {
     const window = await connect();
-    if (!options.entry) {
-      const services = [orchestratorUrl, controlPlaneUrl];
-      await Promise.all(services.map((url) => poll(`the service at ${url}`, () => fetch(url))));
-    }
+    if (!options.entry) await poll(`the service at ${controlPlaneUrl}`, () => fetch(controlPlaneUrl));
     const tarnwick: Tarnwick = {
       ...window,
       home,

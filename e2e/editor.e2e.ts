@@ -76,15 +76,22 @@ it("opens a file by some letters, and saves what is typed", async () => {
 
 it("ends a line of prose with the word as it was typed, unless another is chosen", async () => {
   const readme = path.join(project, "README.md");
-  const offered = () => app.page.waitForSelector(".suggest-widget.visible .monaco-list-row");
+  /** For all letters typed so far: earlier offers give way, with what was chosen of them. */
+  const offeredFor = async (letters: string) => {
+    const row = `.suggest-widget.visible .monaco-list-row .highlight ::-p-text(${letters})`;
+    // Offers that take long are given up, and come again when they are asked for.
+    while (!(await app.page.waitForSelector(row, { timeout: 5000 }).catch(() => null)))
+      await keys("Control", "Space");
+  };
   await inEditor();
   await keys("Control", "End");
   await type("Light");
-  await offered();
+  await offeredFor("Light");
   await keys("Enter");
   await type("Lighth");
-  await offered();
+  await offeredFor("Lighth");
   await keys("ArrowDown");
+  await app.page.waitForSelector(".suggest-widget.visible .monaco-list-row.focused");
   await keys("Enter");
   await keys("Control", "s");
   await soon(() => readFile(readme, "utf8")).toBe("# Lighthouse\n\nLight\nLighthouse\n");

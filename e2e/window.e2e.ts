@@ -2,7 +2,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
-import type { KeyInput } from "puppeteer-core";
+import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, runCommand, signIn } from "./userSteps.ts";
@@ -34,6 +34,8 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 const theme = () => app.page.evaluate(() => document.documentElement.dataset.theme);
+const nextFrame = (page: Page) =>
+  page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
 const root = () => app.page.$eval(".aw-folder", (line) => line.getAttribute("data-tip"));
 
 it("opens a folder and names the window after it", async () => {
@@ -75,9 +77,7 @@ it("leads by keys from module to module, and to where the user can write", async
   });
   await page.locator(".composer textarea").wait();
   await page.waitForSelector(".palette");
-  await page.evaluate(
-    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
-  );
+  await nextFrame(page);
   await page.waitForSelector(".palette input:focus", { timeout: 1000 });
   await page.keyboard.press("Escape");
   await page.waitForSelector(".palette", { hidden: true });
@@ -90,6 +90,45 @@ it("leads by keys from module to module, and to where the user can write", async
   await runCommand(page, "new agent");
   await page.waitForSelector(".composer textarea:focus");
   expect(await page.$(".thread")).toBeNull();
+});
+
+it("lets go of a caret whose text or field is gone, and of nothing else", async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    const trial = document.createElement("section");
+    trial.id = "trial";
+    trial.style.cssText = "position: fixed; inset: 99px 0 0; background: Canvas";
+    trial.innerHTML = `
+      <p class="selectable"><b>Going</b></p> <input value="Going"> <textarea>Hidden</textarea>
+      <p class="selectable"><i>Staying</i></p>`;
+    document.body.append(trial);
+  });
+  const selection = () => page.evaluate(() => getSelection()?.type);
+  const change = (selector: string, style: string) =>
+    page.$eval(`#trial ${selector}`, (element, css) => element.setAttribute("style", css), style);
+  for (const going of ["b", "input", "textarea"]) {
+    await page.click(`#trial ${going}`);
+    await nextFrame(page);
+    expect(await selection()).toBe("Caret");
+    if (going === "textarea") await page.keyboard.press("Home");
+    await page.$eval(`#trial ${going}`, (element) => {
+      const block = element.closest("p") ?? element;
+      if (element.matches("textarea")) block.setAttribute("style", "display: none");
+      else block.remove();
+    });
+    await expect.poll(selection, { message: going }).toBe("None");
+  }
+
+  await change("textarea", "");
+  await page.focus("#trial textarea");
+  await page.keyboard.type("Not ");
+  expect(await page.$eval("#trial textarea", ({ value }) => value)).toBe("Not Hidden");
+
+  await page.click("#trial i", { count: 2 });
+  await change("textarea", "display: none");
+  await nextFrame(page);
+  expect(await page.evaluate(() => String(getSelection()))).toBe("Staying");
+  await page.$eval("#trial", (trial) => trial.remove());
 });
 
 it("takes commands of the menu bar", async () => {

@@ -1,4 +1,5 @@
 /** What every window does before it draws anything. */
+import { dropLostCarets } from "../app/lostCaret.ts";
 import { followAppearance } from "../app/theme/appearance.ts";
 import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
@@ -10,6 +11,7 @@ export function startPage(): void {
   initTheme();
   followAppearance();
   initZoom();
+  dropLostCarets();
   installPromptBridge();
   claimAccount();
   syncModelAuth();

@@ -2,7 +2,7 @@ import { Fragment, type ReactNode, useMemo } from "react";
 import { highlightLangForPath } from "../../lib/languageIds.ts";
 import type { DiffLine } from "../../services/git/unifiedDiff.ts";
 import { useHighlight } from "../highlight/useHighlight.ts";
-import { useGrowingCount } from "./useGrowingCount.ts";
+import { useGrowingCount } from "../useGrowingCount.ts";
 import "./unifiedDiffView.css";
 import "./diffTable.css";
 

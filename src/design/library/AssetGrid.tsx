@@ -1,4 +1,4 @@
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
 import { AssetMedia, MEDIA_AT_ONCE } from "./AssetMedia.tsx";
 import "./assetGrid.css";

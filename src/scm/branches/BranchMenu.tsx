@@ -1,11 +1,11 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLabel, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { moveFocusByKey } from "../../app/popup/listKeys.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import {
   checkoutBranch,
   checkoutRemoteBranch,

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { useStored } from "../../app/useStored.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { baseName, parentPath } from "../../lib/paths.ts";

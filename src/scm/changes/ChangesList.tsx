@@ -1,5 +1,5 @@
 import { IconButton } from "../../app/controls/Button.tsx";
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { stageAll, unstageAll } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";

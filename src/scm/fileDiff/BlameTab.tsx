@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { type BlameLine, blameFile } from "../../services/git/blame.ts";
 
 /** Who wrote each line, and when. */

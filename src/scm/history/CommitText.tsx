@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { DiffTable } from "../../app/diff/DiffTable.tsx";
-import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
+import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
 

@@ -1,7 +1,7 @@
 import { useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import { DiffTable } from "../../../app/diff/DiffTable.tsx";
-import { useGrowingCount } from "../../../app/diff/useGrowingCount.ts";
+import { useGrowingCount } from "../../../app/useGrowingCount.ts";
 import type { CorePullDiff } from "../../../lib/hostedGit/records.ts";
 import { type DiffFile, parseUnifiedDiff } from "../../../services/git/unifiedDiff.ts";
 import { ChangedLines } from "./ChangedLines.tsx";

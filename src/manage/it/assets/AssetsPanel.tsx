@@ -1,13 +1,14 @@
 import { useState } from "react";
 import { changeFields } from "../../../app/changeFields.ts";
 import { Button } from "../../../app/controls/Button.tsx";
-import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { Dropdown, type DropdownGroup } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { askTexts } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useGrowingCount } from "../../../app/useGrowingCount.ts";
 import {
   ASSET_STATUSES,
   type AssetChange,
@@ -36,6 +37,12 @@ export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
     () => listItAssets(search.trim()),
     { keepsAnswer: true },
   );
+  const assets = data?.assets ?? [];
+  const [count, end] = useGrowingCount(assets.length, 100);
+  const holders = toOptions([
+    ["", "Nobody"],
+    ...colleagues.people.map(({ id, name }) => [id, name] as const),
+  ]);
   const create = () =>
     askTexts(
       "New asset",
@@ -69,17 +76,18 @@ export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
     >
       <SuiteError text={error} />
       <ul className="suite-rows">
-        {data?.assets.map((asset) =>
-          data.can_edit ? (
+        {assets.slice(0, count).map((asset) =>
+          data?.can_edit ? (
             <li key={asset.id}>
               <AssetRow
                 asset={asset}
-                colleagues={colleagues}
+                holders={holders}
+                holder={colleagues.nameOf(asset.assigned_user_id)}
                 isOpen={asset.id === opened}
                 onToggle={() => setOpened(asset.id === opened ? null : asset.id)}
                 onChange={(change) => void act(() => changeAsset(asset, change))}
               />
-              {asset.id === opened && <AssetRelations asset={asset} all={data.assets} />}
+              {asset.id === opened && <AssetRelations asset={asset} all={assets} />}
             </li>
           ) : (
             <li key={asset.id} className="suite-row">
@@ -90,7 +98,8 @@ export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
             </li>
           ),
         )}
-        {data?.assets.length === 0 && (
+        {count < assets.length && <li ref={end} />}
+        {data && assets.length === 0 && (
           <li className="suite-hint">{data.can_edit ? "No assets yet." : "Nothing is assigned to you."}</li>
         )}
       </ul>
@@ -102,13 +111,15 @@ const describe = ({ name, serial }: ItAsset) => `· ${name}${serial && ` · ${se
 
 interface AssetRowProps {
   asset: ItAsset;
-  colleagues: Colleagues;
+  holders: DropdownGroup[];
+  /** Named also where they have left the company. */
+  holder: string;
   isOpen: boolean;
   onToggle(): void;
   onChange(change: AssetChange): void;
 }
 
-function AssetRow({ asset, colleagues, isOpen, onToggle, onChange }: AssetRowProps) {
+function AssetRow({ asset, holders, holder, isOpen, onToggle, onChange }: AssetRowProps) {
   const { tag, status, assigned_user_id } = asset;
   return (
     <div className="suite-row">
@@ -128,8 +139,8 @@ function AssetRow({ asset, colleagues, isOpen, onToggle, onChange }: AssetRowPro
         className="is-framed"
         label={`Holder of ${tag}`}
         value={assigned_user_id ?? ""}
-        placeholder={colleagues.nameOf(asset.assigned_user_id)}
-        groups={toOptions([["", "Nobody"], ...colleagues.people.map(({ id, name }) => [id, name] as const)])}
+        placeholder={holder}
+        groups={holders}
         onChange={(id) =>
           onChange(id ? { assigned_user_id: id, status: "in_use" } : { unassign: true, status: "in_stock" })
         }

@@ -29,14 +29,16 @@ const ASCII = Array.from({ length: 128 }, (_, code) => {
 
 export function textTokens(text: string): number {
   let tokens = 0;
-  let [lastCode, lastKind]: [number, Kind | null] = [0, null];
+  let lastCode = 0;
+  let lastKind: Kind | null = null;
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
     const kind = ASCII[code] ?? (code < FIRST_SYLLABLE ? LETTER : SYLLABLE);
     const goesOn = kind === lastKind || (kind === SMALL && lastKind === CAPITAL);
     const isRepeated = code === lastCode && kind !== DIGIT && kind !== SYLLABLE;
     tokens += isRepeated ? REPEATED : kind[goesOn ? 1 : 0];
-    [lastCode, lastKind] = [code, kind];
+    lastCode = code;
+    lastKind = kind;
   }
   return Math.ceil(tokens);
 }

@@ -1,6 +1,6 @@
 /** Two people in two windows who write to each other, also after the control plane was started again. */
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectComputer, cookieOf, submit } from "../tarnwick-control-plane/testing/testControlPlane.ts";
+import { connectComputer, cookieOf, submit } from "../tarnwick-control-plane/testing/visitor.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
 import { ADA, fillIn } from "./userSteps.ts";

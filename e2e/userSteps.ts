@@ -1,6 +1,6 @@
 /** What a user does at the start of nearly every test. */
 import type { Frame, Page } from "puppeteer-core";
-import { allowOpenSandboxes, cookieOf } from "../tarnwick-control-plane/testing/testControlPlane.ts";
+import { allowOpenSandboxes, cookieOf } from "../tarnwick-control-plane/testing/visitor.ts";
 import type { Tarnwick } from "./harness.ts";
 
 export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "correct horse" };

@@ -6,7 +6,7 @@ import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { HOPELESS_EXIT } from "../system/hopeless.ts";
-import { cookieOf, submit } from "./testing/testControlPlane.ts";
+import { cookieOf, submit } from "./testing/visitor.ts";
 
 const program = path.join(import.meta.dirname, "main.ts");
 let data: string;

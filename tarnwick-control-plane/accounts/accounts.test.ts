@@ -1,13 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { UI_ORIGIN } from "../../src/lib/uiOrigins.ts";
-import {
-  cookieOf,
-  pollDevice,
-  startDevice,
-  startTestControlPlane,
-  submit,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
+import { cookieOf, pollDevice, startDevice, submit } from "../testing/visitor.ts";
 
 let cloud: TestControlPlane;
 beforeEach(async () => {

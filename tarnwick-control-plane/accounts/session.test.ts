@@ -10,7 +10,8 @@ import { answerError } from "../shared/errors.ts";
 import { receiveBody } from "../shared/validation.ts";
 import { holdRequest } from "../testing/heldRequest.ts";
 import { startTeam } from "../testing/team.ts";
-import { pollDevice, startDevice, submit, type TestAccount } from "../testing/testControlPlane.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
+import { pollDevice, startDevice, submit } from "../testing/visitor.ts";
 import { checkPassword } from "./passwords.ts";
 
 const { cloud, ada } = await startTeam("Ada");

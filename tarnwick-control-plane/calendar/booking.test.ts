@@ -6,10 +6,10 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createCertificate, PASSWORD, startSmtpServer } from "../../system/testing/mailServers.ts";
 import {
   startTestControlPlane,
-  submit,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { submit } from "../testing/visitor.ts";
 import { freeSlots, type Offer } from "./slots.ts";
 
 let folder: string;

@@ -6,7 +6,7 @@ import { commandLines } from "../../system/testing/commandLines.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { kinds, RUN, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
-import { connectComputer } from "../testing/testControlPlane.ts";
+import { connectComputer } from "../testing/visitor.ts";
 import { createMessages } from "./messages.ts";
 
 const { cloud, ada, client, makeProject, launch, read, watch, reached, holdOn, goOn, fileOf } =

@@ -5,7 +5,7 @@
 import { expect, test } from "vitest";
 import { uploadToDrive } from "../testing/drive.ts";
 import { startTeam } from "../testing/team.ts";
-import { connectComputer, cookieOf, submit } from "../testing/testControlPlane.ts";
+import { connectComputer, cookieOf, submit } from "../testing/visitor.ts";
 
 const { cloud, ada, bob, cy } = await startTeam("Ada", "Bob", "Cy");
 

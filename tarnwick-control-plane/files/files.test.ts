@@ -6,11 +6,11 @@ import { setTimeout as pause } from "node:timers/promises";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import {
-  connectComputer,
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { connectComputer } from "../testing/visitor.ts";
 import type { UploadTicket } from "./fileStore.ts";
 import { type FileRecord, useTicket } from "./records.ts";
 

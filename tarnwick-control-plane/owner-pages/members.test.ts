@@ -9,7 +9,8 @@ import { uploadToDrive } from "../testing/drive.ts";
 import { createGitClient, httpAddress } from "../testing/gitClient.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { startTeam } from "../testing/team.ts";
-import { cookieOf, submit, type TestAccount } from "../testing/testControlPlane.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
+import { cookieOf, submit } from "../testing/visitor.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { startTeam } from "../testing/team.ts";
-import { connectComputer, type TestAccount } from "../testing/testControlPlane.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
+import { connectComputer } from "../testing/visitor.ts";
 
 const { cloud, ada } = await startTeam("Ada");
 const eve = await cloud.signUp("Eve");

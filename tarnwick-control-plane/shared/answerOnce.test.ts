@@ -5,7 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
-import { connectComputer, cookieOf, submit } from "../testing/testControlPlane.ts";
+import { connectComputer, cookieOf, submit } from "../testing/visitor.ts";
 
 const KILLS = 6;
 /** A busy computer starts fewer processes in that time. */

@@ -10,7 +10,8 @@ import ssh2 from "ssh2";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createGitClient, type GitClient, httpAddress } from "../../testing/gitClient.ts";
 import { startTeam } from "../../testing/team.ts";
-import { connectComputer, type TestAccount } from "../../testing/testControlPlane.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
+import { connectComputer } from "../../testing/visitor.ts";
 import { accessForRun } from "./runAccess.ts";
 import { makeKeyPair } from "./sshDoor.ts";
 

@@ -19,6 +19,9 @@ export interface Listing {
   beside: string[];
 }
 
+/** Also what was only announced with `git add --intent-to-add`. */
+const STAGED = /^(?:u |1 [^.]|1 \.A)/;
+
 /** Git has stopped in the middle of something, and knows what it has made of the files by then. */
 const WAITING = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge/onto"];
 
@@ -41,8 +44,6 @@ export class WorkTree {
   #gitDir = "";
   #merging: Merging | null = null;
   #last: Promise<Listing | null> = Promise.resolve(null);
-  /** The commit that the index holds. */
-  #base: string | null = null;
 
   /** `indexes`: a folder for what may be lost at any time. */
   constructor(folder: string, indexes: string) {
@@ -63,21 +64,12 @@ export class WorkTree {
       return null;
     }
     try {
-      let listing = await this.#status();
-      if (listing.head !== this.#base) {
-        const { head } = listing;
-        await quietGit(this.folder, ["read-tree", ...(head ? ["--reset", head] : ["--empty"])], {
-          index: this.index,
-        });
-        this.#base = head;
-        listing = await this.#status();
-      }
+      const listing = await this.#status();
       this.#merging = await this.#readMerging();
       return this.#merging ? { ...listing, merging: this.#merging } : listing;
     } catch (error) {
       // Removed, or made anew.
       this.#prefix = null;
-      this.#base = null;
       console.warn("[changes] git could not list what has changed:", error);
       return null;
     }
@@ -108,12 +100,14 @@ export class WorkTree {
     return { tree, conflicts: new Set([...earlier, ...names.map((name) => path.join(this.folder, name))]) };
   }
 
-  async #status(): Promise<Listing> {
+  /** `isRead`: the index holds the commit, and neither what was staged nor a former one. */
+  async #status(isRead = false): Promise<Listing> {
     const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
     const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
-    for (const line of (await quietGit(this.folder, args, { index: this.index })).toString().split("\0")) {
+    const lines = (await quietGit(this.folder, args, { index: this.index })).toString().split("\0");
+    for (const line of lines) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
@@ -127,6 +121,10 @@ export class WorkTree {
       listing.files.push(file);
       if (line.startsWith("?")) listing.news.add(file);
     }
-    return listing;
+    if (isRead || !lines.some((line) => STAGED.test(line))) return listing;
+    const { head } = listing;
+    const read = ["read-tree", ...(head ? ["--reset", head] : ["--empty"])];
+    await quietGit(this.folder, read, { index: this.index });
+    return this.#status(true);
   }
 }

@@ -2,7 +2,9 @@ import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:c
 import { promisify } from "node:util";
 import { failure } from "./errors.ts";
 
-const SCRYPT = { N: 2 ** 15, r: 8, p: 3, maxmem: 128 * 1024 * 1024 };
+/** Of new passwords. Only tests with many accounts may lower it. */
+export const passwordCost = { N: 2 ** 15, r: 8, p: 3 };
+const MAX_MEMORY = 128 * 1024 * 1024;
 const KEY_LENGTH = 32;
 
 /** A password takes a third of a second of a core: hundreds at once would keep everybody waiting. */
@@ -19,7 +21,7 @@ async function derive(password: string, salt: Buffer, options: ScryptOptions): P
       password.normalize("NFKC"),
       salt,
       KEY_LENGTH,
-      options,
+      { ...options, maxmem: MAX_MEMORY },
     );
   } finally {
     deriving -= 1;
@@ -28,16 +30,17 @@ async function derive(password: string, salt: Buffer, options: ScryptOptions): P
 
 /** "scrypt:N:r:p:salt:key", so that stored passwords survive a change of the cost. */
 export async function hashPassword(password: string): Promise<string> {
+  const { N, r, p } = passwordCost;
   const salt = randomBytes(16);
-  const key = await derive(password, salt, SCRYPT);
-  return ["scrypt", SCRYPT.N, SCRYPT.r, SCRYPT.p, salt.toString("hex"), key.toString("hex")].join(":");
+  const key = await derive(password, salt, { N, r, p });
+  return ["scrypt", N, r, p, salt.toString("hex"), key.toString("hex")].join(":");
 }
 
 /** Without a stored password nothing is right, and that takes equally long. */
 export async function verifyPassword(password: string, expected: string | undefined): Promise<boolean> {
   const stored = expected ?? (await decoyHash());
   const [, N, r, p, salt = "", key = ""] = stored.split(":");
-  const options = { N: Number(N), r: Number(r), p: Number(p), maxmem: SCRYPT.maxmem };
+  const options = { N: Number(N), r: Number(r), p: Number(p) };
   return timingSafeEqual(await derive(password, Buffer.from(salt, "hex"), options), Buffer.from(key, "hex"));
 }
 

@@ -2,7 +2,11 @@ import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
+import { passwordCost } from "../shared/passwordHash.ts";
 import { allowOpenSandboxes, connectComputer, cookieOf, submit } from "./visitor.ts";
+
+// Their passwords are no secrets, and there are hundreds.
+passwordCost.N = 2;
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 

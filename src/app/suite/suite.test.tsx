@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { render, screen, waitFor, within } from "@testing-library/react";
+import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
 import { expect, test, vi } from "vitest";
@@ -70,6 +70,30 @@ test("cards are moved by keys, keep the focus, and come back when they may not m
   await user.keyboard(" {ArrowRight} ");
   expect(onMove).toHaveBeenLastCalledWith("b", "lost", -500);
   await waitFor(() => expect(names("Done")).toEqual(["Deal b"]));
+});
+
+test("a held card keeps the focus all the way down a long column", async () => {
+  const cards = Array.from({ length: 60 }, (_, rank) => ({ id: `${rank}`, rank }));
+  render(
+    <CardBoard
+      label="Issues"
+      columns={[{ id: "todo", name: "To do", cards }]}
+      nameOf={({ id }) => id}
+      onOpen={() => {}}
+      onMove={async () => {}}
+    >
+      {({ id }) => `Issue ${id}`}
+    </CardBoard>,
+  );
+  const user = userEvent.setup();
+  const news = within(screen.getByRole("region", { name: "Issues" })).getByRole("status");
+  act(() => screen.getByRole("button", { name: "Issue 0" }).focus());
+  await user.keyboard(" ");
+  for (let place = 2; place <= cards.length; place++) {
+    await user.keyboard("{ArrowDown}");
+    expect(news.textContent).toContain(`${place} of ${cards.length}`);
+    expect(document.activeElement?.textContent).toBe("Issue 0");
+  }
 });
 
 test("a reply that could not be sent stays in its field", async () => {

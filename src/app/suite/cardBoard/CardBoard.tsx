@@ -16,9 +16,13 @@ import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
 
+/** Cards that are laid out together, once one of them comes near the screen. */
+const GROUP = 25;
 /** Of each column, first and at each further step: more would keep the window busy for too long at once. */
-const FIRST_CARDS = 30;
-const MORE_CARDS = 100;
+const FIRST_CARDS = GROUP;
+const MORE_CARDS = 4 * GROUP;
+/** With the room below it, as long as it hasn't been laid out. */
+const CARD_HEIGHT = 64;
 
 export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
   /** What the cards are: "Issues". */
@@ -44,11 +48,12 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
     const buttons = board.current?.querySelectorAll<HTMLElement>("[data-card]") ?? [];
     [...buttons].find(({ dataset }) => dataset.card === id)?.focus();
   };
-  const focusedIn = placeOf(shown, focused)?.column;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column is drawn anew there
+  const focusedAt = placeOf(shown, focused);
+  const focusedGroup = focusedAt && Math.floor(focusedAt.index / GROUP);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column or group is drawn anew
   useLayoutEffect(() => {
     if (document.activeElement === document.body) focusCard(focused);
-  }, [focusedIn]);
+  }, [focusedAt?.column, focusedGroup]);
 
   /** A held card that goes to another column loses the focus for a moment only. */
   const putBackWhenLeft = () => {
@@ -152,6 +157,9 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
     if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
   }, [drawn, cards.length]);
   const end = cards.filter((card) => card.id !== moving?.id).length;
+  const endsWithLine = dragged !== null && lineAt(dragged, column, cards.length);
+  const shown = cards.slice(0, drawn);
+  const groups = Array.from({ length: Math.ceil(shown.length / GROUP) }, (_, place) => place * GROUP);
   return (
     <section
       className="board-column"
@@ -170,23 +178,32 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
           {earlierText(earlier.count)}
         </button>
       )}
-      <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>
-        {cards.slice(0, drawn).map((card, index) => (
-          <CardItem
-            key={card.id}
-            card={card}
-            index={index}
-            state={card.id === moving?.id ? moving.state : undefined}
-            isSelected={card.id === selected}
-            isTabStop={card.id === tabStop}
-            hasLine={dragged !== null && lineAt(dragged, column, index)}
-            handlers={handlers}
-            onDragOver={onDragOver}
-          >
-            {children}
-          </CardItem>
-        ))}
-      </ul>
+      {/* biome-ignore lint/a11y/useSemanticElements: a ul may hold no groups */}
+      <div role="list" className={`board-cards ${endsWithLine ? "has-line-at-end" : ""}`}>
+        {groups.map((start) => {
+          const group = shown.slice(start, start + GROUP);
+          const style = { containIntrinsicHeight: `auto ${group.length * CARD_HEIGHT}px` };
+          return (
+            <div key={start} className="board-group" role="presentation" style={style}>
+              {group.map((card, place) => (
+                <CardItem
+                  key={card.id}
+                  card={card}
+                  index={start + place}
+                  state={card.id === moving?.id ? moving.state : undefined}
+                  isSelected={card.id === selected}
+                  isTabStop={card.id === tabStop}
+                  hasLine={dragged !== null && lineAt(dragged, column, start + place)}
+                  handlers={handlers}
+                  onDragOver={onDragOver}
+                >
+                  {children}
+                </CardItem>
+              ))}
+            </div>
+          );
+        })}
+      </div>
     </section>
   );
 }

@@ -29,7 +29,12 @@ interface CardItemProps<Card extends BoardCard> {
 function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
   const { card, index, state, isSelected, isTabStop, hasLine, handlers, onDragOver, children } = props;
   return (
-    <li className={hasLine ? "has-line" : ""} onDragOver={(event) => onDragOver.current(event, index)}>
+    // biome-ignore lint/a11y/useSemanticElements: an li stands in a ul only
+    <div
+      role="listitem"
+      className={`board-place ${hasLine ? "has-line" : ""}`}
+      onDragOver={(event) => onDragOver.current(event, index)}
+    >
       <button
         type="button"
         draggable
@@ -49,7 +54,7 @@ function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
       >
         {children(card)}
       </button>
-    </li>
+    </div>
   );
 }
 

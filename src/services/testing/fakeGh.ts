@@ -1,6 +1,7 @@
 /** A scripted `gh` program on the path: says what it is told to, and notes how it was called. */
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 
 export interface FakeGh {
   /** Answers calls whose arguments begin with the text; later answers win. */
@@ -12,27 +13,31 @@ export interface FakeGh {
 
 export function installFakeGh(folder: string): FakeGh {
   const bin = path.join(folder, "fake-gh");
-  const log = path.join(bin, "calls.jsonl");
-  const answers = [{ args: "browse", output: "https://github.com/o/r", exitCode: 0 }];
-  const save = () => writeFileSync(path.join(bin, "answers.json"), JSON.stringify(answers));
+  const [log, answers] = ["calls", "answers"].map((name) => path.join(bin, name)) as [string, string];
+  /** Branches of the shell's "case". */
+  let [pages, others] = ["", ""];
+  const answer: FakeGh["answer"] = (args, output, exitCode = 0) => {
+    const text = typeof output === "string" ? output : JSON.stringify(output);
+    const branch = `${quoteShellArg(args)}*) printf %s ${quoteShellArg(text)}; exit ${exitCode} ;;\n`;
+    if (args === "browse") pages = branch + pages;
+    else others = branch + others;
+    // A call may read them just now.
+    writeFileSync(`${answers}.new`, `case $called in\n${pages}${others}esac\n`);
+    renameSync(`${answers}.new`, answers);
+  };
   mkdirSync(bin, { recursive: true });
-  save();
-  writeFileSync(path.join(bin, "gh"), `#!${process.execPath}\n${PROGRAM}`, { mode: 0o755 });
+  answer("browse", "https://github.com/o/r");
+  writeFileSync(path.join(bin, "gh"), PROGRAM, { mode: 0o755 });
   const before = process.env.PATH;
   process.env.PATH = `${bin}${path.delimiter}${before}`;
   return {
-    answer(args, output, exitCode = 0) {
-      answers.unshift({
-        args,
-        output: typeof output === "string" ? output : JSON.stringify(output),
-        exitCode,
-      });
-      save();
-    },
+    answer,
     calls() {
-      const lines = existsSync(log) ? readFileSync(log, "utf8").trim().split("\n") : [];
+      const words = existsSync(log) ? readFileSync(log, "utf8").split("\0") : [];
       rmSync(log, { force: true });
-      return lines.map((line) => JSON.parse(line) as string[]);
+      const calls: string[][] = [];
+      while (words.length > 1) calls.push(words.splice(0, Number(words.shift())));
+      return calls;
     },
     restore() {
       process.env.PATH = before;
@@ -40,16 +45,16 @@ export function installFakeGh(folder: string): FakeGh {
   };
 }
 
-const PROGRAM = `
-const fs = require("node:fs");
-const args = process.argv.slice(2);
-const repository = process.env.GH_REPO ? [process.env.GH_REPO] : [];
-const input = args.includes("--input") ? [fs.readFileSync(0, "utf8")] : [];
-// Tells the repository's address, for which it asks nobody.
-const isAddress = args[0] === "browse";
-if (!isAddress) fs.appendFileSync(__dirname + "/calls.jsonl", JSON.stringify([...args, ...repository, ...input]) + "\\n");
-const answers = JSON.parse(fs.readFileSync(__dirname + "/answers.json", "utf8"));
-const found = answers.find((answer) => isAddress ? answer.args === "browse" : args.join(" ").startsWith(answer.args));
-process.stdout.write(found ? found.output : "");
-process.exitCode = found ? found.exitCode : 1;
+const PROGRAM = `#!/bin/sh
+called="$*" input=
+for word; do
+  if [ "$word" = --input ]; then input=$(cat; echo .); fi
+done
+# "browse" tells the repository's address, for which it asks nobody.
+if [ "$1" != browse ]; then
+  set -- "$@" \${GH_REPO:+"$GH_REPO"} \${input:+"\${input%.}"}
+  printf '%s\\0' $# "$@" >>"\${0%/*}/calls"
+fi
+. "\${0%/*}/answers"
+exit 1
 `;

@@ -7,12 +7,19 @@ import {
 } from "../../lib/githubRefusal.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { ghLine, runLook } from "./look.ts";
+import { shareRunning } from "../../lib/recentAnswers.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { ghLine, runLook, runQuery } from "./look.ts";
 import { type GitActionResult, runAction } from "./run.ts";
+
+/** Views ask for several lists at once. */
+const pages = shareRunning((root) => runQuery("gh browse --no-browser", root));
 
 /** What gh printed. Rejects with gh's own words when it fails: an outage must not look like an empty repository. */
 export async function askGh(args: string, root?: string): Promise<string> {
-  const { code, stdout, stderr } = await runLook(ghLine(args), root);
+  const page = args.startsWith("api ") && (await pages.get(root || getWorkspaceRoot()))?.trim();
+  const line = page ? ghLine(args, quoteShellArg(page)) : ghLine(args);
+  const { code, stdout, stderr } = await runLook(line, root);
   if (code === 0) return stdout ?? "";
   throw new Error((stderr ?? "").trim() || (stdout ?? "").trim() || "GitHub gave no answer.");
 }

@@ -83,9 +83,9 @@ export const readGit = (args: string, root?: string) =>
 /**
  * A call of the `gh` program, given by its arguments as shell text. Its "api" would ask the public service in a clone
  * from an Enterprise host as well, and another repository than the user has chosen for gh, and leave there what is meant
- * for colleagues: so it is told where gh's other commands go.
+ * for colleagues: so it is told where gh's other commands go. `page`: shell text that tells their repository's address.
  */
-export const ghLine = (args: string): string =>
+export const ghLine = (args: string, page = "$(gh browse --no-browser)"): string =>
   args.startsWith("api ")
-    ? `page=$(gh browse --no-browser) && page=\${page#*//} && GH_REPO="$page" gh ${args} --hostname "\${page%%/*}"`
+    ? `page=${page} && page=\${page#*//} && GH_REPO="$page" gh ${args} --hostname "\${page%%/*}"`
     : `gh ${args}`;

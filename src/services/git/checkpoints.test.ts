@@ -222,6 +222,15 @@ describe.concurrent("checkpoints", () => {
     expect(git(root, "show", `${third?.ref}:new é.txt`)).toBe("two\n");
   });
 
+  it("keeps new files whatever they are called", async () => {
+    const root = repository();
+    const names = ["-rf", "! b", " \\ ", "a\nb", "a\tb", "dir/! b", "h x", 'it\'s "$HOME"'];
+    writeFiles(root, Object.fromEntries(names.map((name) => [name, name])));
+    const ref = (await createCheckpoint("names", root))?.ref ?? "";
+    const kept = git(root, "ls-tree", "-r", "-z", "--name-only", ref).split("\0").filter(Boolean);
+    expect(kept.sort()).toEqual([...Object.keys(COMMITTED), ...names].sort());
+  });
+
   it("names as left out only what it lacks, not what a restore overwrites", async () => {
     const root = repository();
     writeFiles(root, { "film.bin": "draft\n" });

@@ -2,7 +2,8 @@
  * Snapshots of a work tree, kept as private refs.
  *
  * A checkpoint is a commit that holds every file as it is on disk, untracked ones included. Like a stash it
- * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
+ * has the index as its second parent where something is staged, so that what was staged, unstaged or untracked is so
+ * again afterwards.
  */
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
@@ -35,29 +36,51 @@ const MAX_NEW_BYTES = 100 * 1024 * 1024;
 
 export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^A-Za-z0-9._-]/g, "_");
 
+/** To read so much anew is quicker than to find out what has changed. */
+const LITTLE = 2 * 1024 * 1024;
+
 /**
- * Adds the untracked files to the checkpoint's index, and makes $files, its tree. They are read into an index of their
- * own, which stays: the next checkpoint reads only those that have changed. The largest are left out until the rest
- * fits; where there are thousands, all are: those are build output or dependencies that nobody has ignored yet.
+ * Adds the untracked files, $new, to the checkpoint's index, and makes $files, its tree. The largest are left out until
+ * the rest fits; where there are thousands, all are: those are build output or dependencies that nobody has ignored yet.
+ * What holds much is read into an index of its own, which stays: the next checkpoint reads only what has changed.
  */
 const ADD_NEW_FILES = `
 kept="$dir/index.checkpoint-new"
 own="$GIT_INDEX_FILE.new"
+list_new_files() { git ls-files --others --exclude-standard -z; }
 pick() { xargs -0 printf './%s\\0' <"$names" | xargs -0 sh -c 'find "$@" -prune '"$1" find; }
-count=0
-if [ -s "$names" ]; then count=$(LC_ALL=C tr -cd '\\000' <"$names" | wc -c); fi
-left="$((count)) 0"
+# Prints the size up to which files are kept, how many are left out, their bytes, and those of all.
+measure() {
+  set -f; IFS=$newline; set -- $new
+  if [ $# -gt ${MAX_NEW_FILES} ]; then echo "-1 $# 0 0"; return; fi
+  # Names that git has quoted are asked for as they are.
+  case $newline$new in *"$newline"'"'*) list_new_files ;; *) printf '%s\\0' "$@" ;; esac |
+    xargs -0 ls -lnd -- 2>/dev/null | awk '
+      /^-/ { size[++n] = $5; all += $5 }
+      END {
+        low = 0; most = ${MAX_NEW_FILE_BYTES}
+        while (low < most) {
+          middle = int((low + most + 1) / 2); sum = 0
+          for (i in size) if (size[i] <= middle) sum += size[i]
+          if (sum > ${MAX_NEW_BYTES}) most = middle - 1; else low = middle
+        }
+        for (i in size) if (size[i] > most) { count++; bytes += size[i] }
+        printf "%.0f %d %.0f %.0f", most, count, bytes, all
+      }'
+}
 add_new_files() {
-  [ "$count" -gt 0 ] && [ "$count" -le ${MAX_NEW_FILES} ] || return 0
-  set -- $(pick '-type f -exec ls -ln {} +' | awk '/^-/ { print $5 }' | sort -n | awk '
-    BEGIN { most = ${MAX_NEW_FILE_BYTES} }
-    { size[NR] = $1; sum += $1 }
-    sum > ${MAX_NEW_BYTES} && $1 <= most { most = $1 - 1 }
-    END {
-      for (i in size) if (size[i] > most) { count++; bytes += size[i] }
-      printf "%.0f %d %.0f", most, count, bytes
-    }')
+  [ "$new" ] || return 0
+  set -- $(measure)
+  [ $# = 4 ] || return 1
   left="$2 $3"
+  [ "$1" -ge 0 ] || return 0
+  if [ "$4" -le ${LITTLE} ]; then
+    git update-index --add --remove --replace --stdin <<END
+$new
+END
+    return
+  fi
+  list_new_files >"$names" || return 1
   if [ -f "$kept" ]; then cp -p "$kept" "$own"; fi
   pick "\\( -type l -o -type f -size -$(($1 + 1))c \\) -print0" |
     GIT_INDEX_FILE="$own" git update-index --add --remove --replace -z --stdin || return 1
@@ -122,47 +145,60 @@ fi`;
  * commit, or nothing for a clean tree, then the number of files that were left out and their bytes.
  */
 const snapshotScript = (message: string, ref: string, ofCleanTree: boolean, restoring?: string) => `
-dir=$(git rev-parse --absolute-git-dir 2>/dev/null) || exit 0
-export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
+newline='
+'
+dir=$(git rev-parse --revs-only --absolute-git-dir HEAD 'HEAD^{tree}' 2>/dev/null)
+[ "$dir" ] || exit 0
+case $dir in
+  *"$newline"*"$newline"*)
+    clean=\${dir##*"$newline"}; dir=\${dir%"$newline"*}
+    head=\${dir##*"$newline"}; dir=\${dir%"$newline"*} ;;
+  *) head=; clean=$(git hash-object -w -t tree /dev/null) ;;
+esac
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
-trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
-names="$GIT_INDEX_FILE.names"
-if [ -f "$dir/index" ]; then
-  cp -p "$dir/index" "$GIT_INDEX_FILE" && cp -p "$dir/index" "$GIT_INDEX_FILE.staged" || exit 1
-fi
-GIT_INDEX_FILE="$GIT_INDEX_FILE.staged" git write-tree >"$names.staged" 2>/dev/null & staging=$!
-# Looks through the folders while git reads what has changed.
-{
-  git ls-files -v --cached --others --exclude-standard -z >"$names.all" || exit 1
-  tr '\\n\\000' '\\000\\n' <"$names.all" |
-    LC_ALL=C sed -n -e "/^[a-zS] /w $names.unwatched" -e 's/^? //p' | tr '\\n\\000' '\\000\\n' >"$names"
-} & looking=$!
-git add --update --ignore-errors || exit 1
-wait "$looking" || exit 1
-wait "$staging"
-staged=$(cat "$names.staged")
-# git is told to take some for unchanged, or to leave them alone, yet a restore overwrites them.
-watch_again() {
-  LC_ALL=C sed -n "s/^$1 //p" <"$names.unwatched" | tr '\\n\\000' '\\000\\n' | git update-index "$2" -z --stdin
-}
-if [ -s "$names.unwatched" ]; then
-  watch_again '[a-z]' --no-assume-unchanged || exit 1
-  # In a sparse checkout these aren't there.
-  [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
-  git add --update --ignore-errors || exit 1
-fi
-${ADD_NEW_FILES}
-${restoring ? addOverwritten(restoring) : ""}
-if set -- $(git rev-parse HEAD "HEAD^{tree}" 2>/dev/null) && [ $# = 2 ]; then
-  head=$1 clean=$2
-else
-  head= clean=$(git hash-object -w -t tree /dev/null)
+changes=$(GIT_OPTIONAL_LOCKS=0 git -c index.threads=true status --porcelain --untracked-files=no --no-renames \\
+  --ignore-submodules=dirty) || exit 1
+# New files by their names, then with a "/" those that git is told to take for unchanged, or to leave alone.
+listed=$({ git -c core.quotePath=false ls-files -v --cached --others --exclude-standard || echo '! '; } |
+  LC_ALL=C sed -n -e 's/^? //p' -e t -e 's|^[a-zS!] |/&|p')
+case $listed in
+  "/! "* | *"$newline/! "*) exit 1 ;;
+  /*) new=; unwatched=$listed ;;
+  *"$newline/"*) new=\${listed%%"$newline/"*}; unwatched=\${listed#"$new"} ;;
+  *) new=$listed; unwatched= ;;
+esac
+staged=$clean; files=$clean; left="0 0"
+if ${restoring ? ":" : '[ "$changes$listed" ]'}; then
+  export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
+  names="$GIT_INDEX_FILE.names"
+  trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
+  if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
+  # While files are in conflict, nothing counts as staged.
+  case $newline$changes in *"$newline"[!\\ ]*) staged=$(git write-tree 2>/dev/null) || staged=$clean ;; esac
+  watch_again() {
+    printf '%s\\n' "$unwatched" | LC_ALL=C sed -n "s|^/$1 ||p" | git update-index "$2" --stdin
+  }
+  # A restore overwrites these as well.
+  if [ "$unwatched" ]; then
+    watch_again '[a-z]' --no-assume-unchanged || exit 1
+    # In a sparse checkout these aren't there.
+    [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
+  fi
+  case $unwatched$newline$changes in
+    /* | *"$newline"/* | *"$newline"?[!\\ ]*) git add --update --ignore-errors || exit 1 ;;
+  esac
+  ${ADD_NEW_FILES}
+  ${restoring ? addOverwritten(restoring) : ""}
 fi
 ${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ] && [ "$left" = "0 0" ]; then exit 0; fi'}
 [ "$head" ] || head=$(git commit-tree -m "no commit yet" "$clean") || exit 1
-index=$(git commit-tree -p "$head" -m "index" "\${staged:-$clean}") || exit 1
-commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} -m "${LEFT_OUT_LINE}$left" "$files") || exit 1
+set -- -p "$head"
+if [ "$staged" != "$clean" ]; then
+  index=$(git commit-tree -p "$head" -m "index" "$staged") || exit 1
+  set -- "$@" -p "$index"
+fi
+commit=$(git commit-tree "$@" -m ${quoteShellArg(message)} -m "${LEFT_OUT_LINE}$left" "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
 echo "$commit $left"`;
 
@@ -213,7 +249,7 @@ ${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;
   const [head, index] = [quoteShellArg(`${ref}^1`), quoteShellArg(`${ref}^2`)];
   return `${files} &&
-${git} diff --name-only --no-renames --relative -z ${head} ${index} -- ${pathspec} |
+${git} diff --name-only --no-renames --relative -z ${head} ${index} -- ${pathspec} 2>/dev/null |
   xargs -0 -r ${git} reset -q ${index} -- 2>&1`;
 }
 

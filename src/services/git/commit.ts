@@ -9,7 +9,6 @@ import {
   runGit,
   runGitOnRef,
   runQuery,
-  runScript,
   runStoppable,
   toActionResult,
 } from "./run.ts";
@@ -73,11 +72,6 @@ export type FileToCommit = string | { path: string; text: string } | { path: str
 /** Why `commitFiles` has done nothing, where somebody has written a file since its hash was taken. */
 export const CHANGED_MEANWHILE = "The files were changed in this moment. Try again.";
 
-/** As much as one command line surely takes. */
-const PATHS_AT_ONCE = 500;
-const HASHES_AT_ONCE = 250;
-const TEXT_AT_ONCE = /[\s\S]{1,20000}/gu;
-
 /**
  * Commits these files and nothing else, whatever is staged beside them. Works on a copy of the index: a commit that
  * fails leaves all as it was.
@@ -87,31 +81,23 @@ export async function commitFiles(
   files: readonly FileToCommit[],
   root?: string,
 ): Promise<GitActionResult> {
-  const dir = (await readGit("rev-parse --absolute-git-dir", root))?.trim();
-  if (!dir) return { ok: false, output: "This folder has no git repository." };
-  const list = quoteShellArg(`${dir}/tarnwick-commit-${Date.now()}-${Math.random().toString(36).slice(2)}`);
-  const lines = [];
-  const paths = files.map((file) => quotePath(typeof file === "string" ? file : file.path));
-  for (let index = 0; index < paths.length; index += PATHS_AT_ONCE)
-    lines.push(`printf '%s\\0' ${paths.slice(index, index + PATHS_AT_ONCE).join(" ")} >>${list}`);
-  const hashes = files.flatMap((file) => (typeof file !== "string" && "hash" in file ? file : []));
-  for (let index = 0; index < hashes.length; index += HASHES_AT_ONCE) {
-    const some = hashes.slice(index, index + HASHES_AT_ONCE);
-    lines.push(`printf '%s\\0' ${some.map(({ path }) => quotePath(path)).join(" ")} >>${list}.seen
-printf '%s\\n' ${some.map(({ hash }) => quoteShellArg(hash)).join(" ")} >>${list}.hashes`);
-  }
-  const texts = files.flatMap((file) => (typeof file !== "string" && "text" in file ? file : []));
-  for (const [index, { text }] of texts.entries())
-    for (const piece of text.match(TEXT_AT_ONCE) ?? [""])
-      lines.push(`printf %s ${quoteShellArg(piece)} >>${list}.${index}`);
-  for (const line of lines) {
-    const noted = toActionResult(await runScript(line, root, { isAction: true }));
-    if (!noted.ok) return noted;
-  }
+  const seen = files.filter((file) => typeof file !== "string" && "hash" in file);
+  const texts = files.filter((file) => typeof file !== "string" && "text" in file);
+  const namesOf = (some: readonly FileToCommit[]) =>
+    some.map((file) => quotePath(typeof file === "string" ? file : file.path)).join(" ");
   return runAction(
-    `list=${list}
+    `records=$(git rev-parse --absolute-git-dir 2>/dev/null) || { echo "This folder has no git repository."; exit 1; }
+list=$records/tarnwick-commit-$$
 trap 'rm -f "$list" "$list".*' EXIT
 trap 'exit 1' TERM
+printf '%s\\0' ${namesOf(files)} >"$list" || exit 1
+${
+  seen.length > 0
+    ? `printf '%s\\0' ${namesOf(seen)} >"$list.seen" &&
+  printf '%s\\n' ${seen.map(({ hash }) => quoteShellArg(hash)).join(" ")} >"$list.hashes" || exit 1`
+    : ""
+}
+${texts.map(({ text }, index) => `printf %s ${quoteShellArg(text)} >"$list.${index}" || exit 1`).join("\n")}
 ${REFUSE_WHILE_WAITING}
 put_text() {
   # Where git has left the ends of lines as on Windows, it would not when it is asked for a text alone.
@@ -127,7 +113,7 @@ is_whole() {
 }
 # Of a file in which others have changes too, they may have staged some.
 parts=$list
-touch "$list.beside"
+: >"$list.beside"
 ${HOLDS_STAGED}
 keep_staged() {
   text_of "$base:./$1" old && text_of "HEAD:./$1" head && text_of ":./$1" staged || return 0
@@ -151,7 +137,7 @@ fill() {
     git update-index --add --remove --replace -z --stdin <"$list" 2>&1${texts.map(({ path }, index) => ` &&\n    put_text ${index} ${quotePath(path)}`).join("")}
 }
 export GIT_INDEX_FILE="$list.index"
-cp -p "$(git rev-parse --absolute-git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null
+cp -p "$records/index" "$GIT_INDEX_FILE" 2>/dev/null
 # Large files take a while. What others commit meanwhile would be taken back.
 while fill || exit 1; [ "$(tip)" != "$base" ]; do :; done
 is_as_seen || { echo ${quoteShellArg(CHANGED_MEANWHILE)}; exit 1; }
@@ -162,10 +148,10 @@ if [ "$again" ]; then git commit -q --amend --no-verify --no-edit 2>&1 || exit 1
 unset GIT_INDEX_FILE
 ${texts.map(({ path }) => `keep_staged ${quotePath(path)}`).join("\n")}
 # Other agents lock the index for moments. An old one would take the files back with the next commit.
-for pause in 0 1 1 3; do
-  sleep $pause
+for pause in 1 1 3 0; do
   git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 &&
-    git update-index --index-info <"$list.beside" 2>&1 && exit
+    { [ ! -s "$list.beside" ] || git update-index --index-info <"$list.beside" 2>&1; } && exit
+  sleep $pause
 done
 exit 1`,
     root,

@@ -43,6 +43,7 @@ import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, watchFiles } from "./fileChanges.ts";
 import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
+import { ProjectSources } from "./projectSources.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
 /** A place in the text of an editor, saved or not. */
@@ -115,6 +116,7 @@ export class LanguageServer {
   readonly #process: ChildProcess;
   readonly #connection: ProtocolConnection;
   readonly #files: FileWatch;
+  readonly #sources: ProjectSources;
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #root: string;
@@ -156,6 +158,7 @@ export class LanguageServer {
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
     this.#files = files;
+    this.#sources = new ProjectSources(root);
     child.on("exit", () => {
       files.stop();
       this.#connection.dispose();
@@ -171,7 +174,9 @@ export class LanguageServer {
       for (const { method, registerOptions } of registrations) {
         if (method !== DidChangeWatchedFilesNotification.method) continue;
         const { watchers } = registerOptions as DidChangeWatchedFilesRegistrationOptions;
-        files.add(watchers.map(({ globPattern }) => globPattern));
+        const patterns = watchers.map(({ globPattern }) => globPattern);
+        files.add(patterns);
+        this.#sources.add(patterns);
       }
     });
     for (const method of ["client/unregisterCapability", "window/workDoneProgress/create"]) {
@@ -281,7 +286,9 @@ export class LanguageServer {
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
       if (changes.some(({ uri }) => INTERPRETER.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
-      await this.#tellSaved();
+      const changed = changes.map(({ uri }) => fileURLToPath(uri));
+      if (this.#saveOptions && (await this.#sources.areAmong(changed)))
+        await this.#tellSaved(this.#saveOptions);
     } catch {
       // It has ended; the next one reads the files anew.
     }
@@ -289,12 +296,11 @@ export class LanguageServer {
   }
 
   /** Some build the project only after a save, whichever text it was; what others change has to be built as well. */
-  async #tellSaved(): Promise<void> {
-    if (!this.#saveOptions) return;
+  async #tellSaved({ includeText }: SaveOptions): Promise<void> {
     for (const [uri, { text }] of this.#texts) {
       await this.#connection.sendNotification(DidSaveTextDocumentNotification.type, {
         textDocument: { uri },
-        ...(this.#saveOptions.includeText && { text }),
+        ...(includeText && { text }),
       });
     }
   }

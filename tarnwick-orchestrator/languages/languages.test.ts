@@ -190,9 +190,12 @@ test("a program that ends at once is no server", async () => {
   }
 });
 
-/** Notes what it hears, and tells by itself what it finds when it builds the project: after each save, as the real one. */
+/**
+ * Notes what it hears, and tells by itself what it finds when it builds the project: as the real one after each save,
+ * which ends a build that is at work.
+ */
 const BUILDING_SERVER = `#!${process.execPath}
-const { appendFileSync, readdirSync, readFileSync } = require("node:fs");
+const { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } = require("node:fs");
 const { pathToFileURL } = require("node:url");
 const say = (message) => {
   const text = JSON.stringify({ jsonrpc: "2.0", ...message });
@@ -202,7 +205,19 @@ const ANSWERS = {
   initialize: { capabilities: { textDocumentSync: { openClose: true, change: 1, save: {} }, diagnosticProvider: {} } },
   "textDocument/diagnostic": { kind: "full", items: [] },
 };
+const WATCHERS = {
+  id: "files",
+  method: "workspace/didChangeWatchedFiles",
+  registerOptions: { watchers: [{ globPattern: { baseUri: pathToFileURL(".").href, pattern: "**/*.rs" } }] },
+};
+let building;
 const build = () => {
+  mkdirSync("target", { recursive: true });
+  for (const name of ["generated.rs", "crate.d"]) writeFileSync("target/" + name, "");
+  clearTimeout(building);
+  building = setTimeout(tellFound, 500);
+};
+const tellFound = () => {
   for (const name of readdirSync(".").filter((name) => name.endsWith(".rs"))) {
     const [message] = /wrong/.exec(readFileSync(name, "utf8")) ?? [];
     const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } };
@@ -219,8 +234,12 @@ process.stdin.on("data", (data) => {
     const { id, method, params } = JSON.parse(input.slice(found[0].length, end));
     input = input.slice(end);
     if (method === "exit") process.exit();
-    if (method === "initialized") appendFileSync(process.env.HEARD, "start ");
-    for (const { uri } of params?.changes ?? []) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
+    if (method === "initialized") {
+      appendFileSync(process.env.HEARD, "start ");
+      say({ id: "watch", method: "client/registerCapability", params: { registrations: [WATCHERS] } });
+    }
+    for (const { uri } of params?.changes ?? [])
+      if (!uri.includes("/target")) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
     if (method === "textDocument/didSave") build();
     if (id !== undefined) say({ id, result: ANSWERS[method] ?? null });
   }
@@ -283,6 +302,8 @@ test("what a server finds by building the project counts beside its answers, who
     const place = { file, text: readFileSync(file, "utf8"), line: 0, character: 0 };
     return (await servers.get("rust", project, true)?.diagnostics(place))?.map(({ message }) => message);
   };
+  git(project, "init", "-q");
+  write(".gitignore", "target\n");
   write("main.rs", "");
   write("lamp.rs", "");
   expect(await errors("main.rs")).toEqual([]);

@@ -46,6 +46,15 @@ export interface BrowserOptions {
 export const rootArguments = (): string[] =>
   process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
+const UNUSED_FEATURES = [
+  "LocalNetworkAccessChecks",
+  "Translate",
+  "MediaRouter",
+  "OptimizationHints",
+  "GlobalMediaControls",
+  "SpareRendererForSitePerProcess",
+].join();
+
 function browserArguments(options: BrowserOptions): string[] {
   const { headless, debugPort, firstPage, size, position, profile } = options;
   return [
@@ -84,8 +93,8 @@ function browserArguments(options: BrowserOptions): string[] {
     // Shared memory of containers is too small for pages.
     "--disable-dev-shm-usage",
     "--enable-unsafe-extension-debugging",
-    // The page talks to the local services; other sites never run with its rights.
-    "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,GlobalMediaControls",
+    // The page talks to the local services; other sites never run with its rights. No process waits for a next site.
+    `--disable-features=${UNUSED_FEATURES}`,
     // A registered page that never stops computing must not freeze the UI.
     "--isolate-origins=https://artifact.tarnwick.localhost",
     ...(headless ? ["--headless=new", "--mute-audio", "--screen-info={1920x1080}"] : []),

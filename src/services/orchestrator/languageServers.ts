@@ -152,17 +152,23 @@ export interface Renaming {
   files: FileTextEdits[];
   /** The name stands in more files than could be looked into. */
   isPartial: boolean;
+  /** A file or folder of this name would have to be renamed as well. */
+  namesFile: boolean;
+}
+
+type RenameAnswer = WorkspaceEdit & { isPartial?: boolean };
+
+export function readRenaming({ changes = {}, documentChanges, isPartial = false }: RenameAnswer): Renaming {
+  const written = Object.entries(changes).map(([uri, edits]) => ({ uri, edits }));
+  if (!documentChanges) return { files: written, isPartial, namesFile: false };
+  const files = documentChanges.flatMap((change) =>
+    "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
+  );
+  return { files, isPartial, namesFile: files.length < documentChanges.length };
 }
 
 /** null when the name can't be changed. */
 export async function lspRename(place: LspPlace, newName: string): Promise<Renaming | null> {
-  const edit = await ask<WorkspaceEdit & { isPartial?: boolean }>("rename", place, { new_name: newName });
-  if (!edit) return null;
-  const { changes = {}, documentChanges, isPartial = false } = edit;
-  const files = documentChanges
-    ? documentChanges.flatMap((change) =>
-        "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
-      )
-    : Object.entries(changes).map(([uri, edits]) => ({ uri, edits }));
-  return { files, isPartial };
+  const answer = await ask<RenameAnswer>("rename", place, { new_name: newName });
+  return answer && readRenaming(answer);
 }

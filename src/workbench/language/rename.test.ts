@@ -2,6 +2,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, expect, it, vi } from "vitest";
+import type { RenameFile } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
@@ -18,17 +19,19 @@ const read = (name: string) => readFileSync(at(name), "utf8");
 
 /** What a language server answers, which sees the files as they are on disk. */
 let isPartial = false;
+let moved: RenameFile[] = [];
 const edits: Record<string, [line: number, column: number]> = { "a.txt": [0, 13], "b.txt": [1, 9] };
-vi.mock("../../services/orchestrator/languageServers.ts", async (original) => ({
-  ...(await original<object>()),
-  lspRename: async (_place: unknown, newText: string) => ({
-    isPartial,
-    files: Object.entries(edits).map(([name, [line, character]]) => ({
-      uri: `file://${at(name)}`,
+vi.mock("../../services/orchestrator/languageServers.ts", async (original) => {
+  const real = await original<typeof import("../../services/orchestrator/languageServers.ts")>();
+  const lspRename = async (_place: unknown, newText: string) => {
+    const texts = Object.entries(edits).map(([name, [line, character]]) => ({
+      textDocument: { uri: `file://${at(name)}`, version: null },
       edits: [{ newText, range: { start: { line, character }, end: { line, character: character + 4 } } }],
-    })),
-  }),
-}));
+    }));
+    return real.readRenaming({ isPartial, documentChanges: [...texts, ...moved] });
+  };
+  return { ...real, lspRename };
+});
 
 it("renames in files that another program has changed behind the open ones", async () => {
   writeFileSync(at("a.txt"), "export const lamp = 1;\n");
@@ -48,6 +51,10 @@ it("renames in files that another program has changed behind the open ones", asy
   await expect(to("torch")).rejects.toThrow("b.txt can’t be written");
   save.mockRestore();
   await expect(to("my lamp")).rejects.toThrow("my lamp");
+  // Nor when a file of the name would stay behind.
+  moved = [{ kind: "rename", oldUri: `file://${at("glow.txt")}`, newUri: `file://${at("torch.txt")}` }];
+  await expect(to("torch")).rejects.toThrow("“glow” is also the name of a file");
+  moved = [];
   expect([read("a.txt"), read("b.txt"), other.text]).toEqual([...renamed, renamed[1]]);
 
   // Files that nobody could look into may keep the old name only if the user agrees.

@@ -42,7 +42,11 @@ export async function rename(
   const place = await lspPlace(model, position);
   const found = place && (await lspRename(place, newName));
   if (!place || !found?.files.length) throw new Error("This name can’t be changed here.");
-  const { files, isPartial } = found;
+  const { files, isPartial, namesFile } = found;
+  if (namesFile)
+    throw new Error(
+      `“${oldName}” is also the name of a file or folder. Rename that first, then correct the code.`,
+    );
   if (isPartial && !(await mayLeaveSome(oldName))) return;
 
   const places = files.map(({ uri }) => placeOfFile(Uri.parse(uri).path, place.root));

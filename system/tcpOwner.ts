@@ -15,11 +15,14 @@ interface TcpEnd {
 
 const portOf = (address = "") => Number.parseInt(address.slice(address.indexOf(":") + 1), 16);
 
-/** Empty where the system doesn't tell. */
-function readTcpEnds(): TcpEnd[] {
+/** Of connections from or to the port. Empty where the system doesn't tell. */
+function readTcpEnds(port: number): TcpEnd[] {
+  const named = `:${port.toString(16).toUpperCase().padStart(4, "0")} `;
   return ["/proc/net/tcp", "/proc/net/tcp6"].flatMap((file) => {
     try {
-      return readFileSync(file, "utf8").split("\n").slice(1, -1).map(parseEnd);
+      const lines = readFileSync(file, "utf8").split("\n");
+      // A busy computer lists thousands, at each new connection.
+      return lines.filter((line) => line.includes(named)).map(parseEnd);
     } catch {
       return [];
     }
@@ -33,7 +36,7 @@ function parseEnd(line: string): TcpEnd {
 
 /** Whether nobody else's program listens on the port. */
 export function isOwnListener(port: number): boolean {
-  const listeners = readTcpEnds().filter((end) => end.state === LISTENING && end.port === port);
+  const listeners = readTcpEnds(port).filter((end) => end.state === LISTENING && end.port === port);
   return listeners.every(({ userId }) => userId === process.getuid?.());
 }
 
@@ -42,8 +45,8 @@ export function isOwnListener(port: number): boolean {
  * has closed an end the system no longer says whose it was, so only open ones count.
  */
 export function refuseOtherUsers(connection: Socket): void {
-  const { localPort, remotePort } = connection;
-  const ends = readTcpEnds();
+  const { localPort = 0, remotePort } = connection;
+  const ends = readTcpEnds(localPort);
   // The server's own listening socket at least is there, unless the system hides them all.
   if (!ends.some(({ port }) => port === localPort)) return;
   const opener = ends.filter(

@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
-import { fileTypeFromFile, supportedMimeTypes } from "file-type";
 import { readStart } from "../../system/readStart.ts";
 
 /** The file's type, which its content may correct; null: it holds a virus. Fails when the check itself can't be made. */
@@ -33,6 +32,7 @@ async function typeByContent(file: string, claimed: string): Promise<string> {
   if (claimed === "application/pdf") {
     return (await readStart(file, 1024)).includes("%PDF-") ? claimed : UNKNOWN;
   }
+  const { fileTypeFromFile, supportedMimeTypes } = await import("file-type");
   const isShown = isPicture(claimed) || isRecording(claimed);
   if (claimed !== UNKNOWN && !(isShown && supportedMimeTypes.has(claimed))) return claimed;
   const found = (await fileTypeFromFile(file).catch(() => undefined))?.mime;

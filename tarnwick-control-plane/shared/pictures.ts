@@ -1,6 +1,13 @@
 /** Pictures that came from outside, opened within limits. */
-import sharp, { type Sharp } from "sharp";
+import { createRequire } from "node:module";
+import type { Sharp, SharpInput, SharpOptions } from "sharp";
 import { failure } from "./errors.ts";
+
+type Open = (input: SharpInput | SharpOptions, options?: SharpOptions) => Sharp;
+const require = createRequire(import.meta.url);
+
+/** The library itself. It comes with the first picture: loading it is a tenth of a start, and most never need it. */
+export const sharp: Open = (input, options) => (require("sharp") as Open)(input, options);
 
 /** A picture of ten times that would take all memory. */
 const MOST_PIXELS = 100_000_000;

@@ -1,8 +1,7 @@
 /** The tools that need no model. */
-import sharp from "sharp";
 import type { Size } from "../../models/media/mediaServer.ts";
 import { failure } from "../../shared/errors.ts";
-import { openPicture, sizeOf } from "../../shared/pictures.ts";
+import { openPicture, sharp, sizeOf } from "../../shared/pictures.ts";
 import { cropTo } from "./pictures.ts";
 import { makeRelief } from "./relief.ts";
 

@@ -1,5 +1,4 @@
 /** What is done to pictures here, without a model. */
-import sharp from "sharp";
 import type { Size } from "../../models/media/mediaServer.ts";
 import { openPicture, sizeOf } from "../../shared/pictures.ts";
 
@@ -19,7 +18,7 @@ export async function cropTo(bytes: Uint8Array, shape: Size, isFromModel = false
     width: Math.max(1, Math.round(shape.width * scale)),
     height: Math.max(1, Math.round(shape.height * scale)),
   };
-  const position = isFromModel ? "centre" : sharp.strategy.attention;
+  const position = isFromModel ? "centre" : "attention";
   return openPicture(bytes)
     .resize({ ...size, position })
     .png()

@@ -2,9 +2,8 @@
  * Models make pictures in a few sizes only. To change part of a picture of any size, it is laid into the nearest one,
  * and what comes back is cut out and put over the original where the user has painted: all else stays as it was.
  */
-import sharp from "sharp";
 import type { Size } from "../../models/media/mediaServer.ts";
-import { openPicture, sizeOf } from "../../shared/pictures.ts";
+import { openPicture, sharp, sizeOf } from "../../shared/pictures.ts";
 
 export interface Retouch {
   /** For the model: PNG in its size, and where it may change the picture, if not everywhere. */

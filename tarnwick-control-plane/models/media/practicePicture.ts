@@ -1,6 +1,6 @@
 /** Small landscapes and still lifes, drawn by plain rules: what the prompt's words decide is scene and colors. */
 import { createHash } from "node:crypto";
-import sharp from "sharp";
+import { sharp } from "../../shared/pictures.ts";
 import type { Size } from "./mediaServer.ts";
 
 /** From the sky to what lies nearest. */

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
+import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import {
@@ -44,6 +45,7 @@ import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, watchFiles } from "./fileChanges.ts";
 import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
 import { ProjectSources } from "./projectSources.ts";
+import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 
 /** A place in the text of an editor, saved or not. */
@@ -123,9 +125,11 @@ export class LanguageServer {
   readonly #events: ServerEvents;
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
+  readonly #projectFiles: readonly string[];
   readonly #texts = new Map<string, OpenText>();
   /** Of closed texts as well: not every server says it again when one is opened. */
   readonly #reports = new Map<string, Report>();
+  #status: ServerStatus = { health: "ok" };
   /** Counted over all texts, so that no report is taken for one about a text that was opened anew. */
   #version = 0;
   #answersDiagnostics = false;
@@ -135,12 +139,13 @@ export class LanguageServer {
   #told = Promise.resolve();
 
   constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
-    const { command, args, env, options, settings, diagnose, knownFiles } = program;
+    const { command, args, env, options, settings, diagnose, knownFiles, projectFiles = [] } = program;
     const { onEnd, onNews } = events;
     this.#events = events;
     this.#language = language;
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
+    this.#projectFiles = projectFiles;
     this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
@@ -184,9 +189,15 @@ export class LanguageServer {
     }
     this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {
       const known = this.#texts.get(uri);
+      const isAboutProject = this.#projectFiles.includes(path.basename(uri));
       const isNew = JSON.stringify(this.#reports.get(uri)?.diagnostics) !== JSON.stringify(diagnostics);
       this.#reports.set(uri, { version: version ?? known?.version, diagnostics });
-      if (known && isNew) onNews();
+      if (isNew && (known || isAboutProject)) onNews();
+    });
+    this.#connection.onNotification("experimental/serverStatus", (status: ServerStatus) => {
+      const isNew = status.message !== this.#status.message;
+      this.#status = status;
+      if (isNew) onNews();
     });
     this.#connection.listen();
     this.#ready = this.#initialize(root, options);
@@ -245,7 +256,11 @@ export class LanguageServer {
   /** What is wrong in the text. */
   async diagnostics(place: TextPlace): Promise<readonly Diagnostic[]> {
     const found = await this.#ask(place);
-    return found.filter((diagnostic) => !isKnownComponent(diagnostic, place.file, place.text));
+    return [
+      ...troublesOf(this.#status),
+      ...troublesAround(place.file, this.#projectFiles, this.#reports),
+      ...found.filter((diagnostic) => !isKnownComponent(diagnostic, place.file, place.text)),
+    ];
   }
 
   async #ask(place: TextPlace): Promise<readonly Diagnostic[]> {
@@ -286,9 +301,7 @@ export class LanguageServer {
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
       if (changes.some(({ uri }) => INTERPRETER.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
-      const changed = changes.map(({ uri }) => fileURLToPath(uri));
-      if (this.#saveOptions && (await this.#sources.areAmong(changed)))
-        await this.#tellSaved(this.#saveOptions);
+      this.#tellSaved(changes).catch(() => {});
     } catch {
       // It has ended; the next one reads the files anew.
     }
@@ -296,11 +309,13 @@ export class LanguageServer {
   }
 
   /** Some build the project only after a save, whichever text it was; what others change has to be built as well. */
-  async #tellSaved({ includeText }: SaveOptions): Promise<void> {
+  async #tellSaved(changes: FileEvent[]): Promise<void> {
+    const options = this.#saveOptions;
+    if (!options || !(await this.#sources.areAmong(changes.map(({ uri }) => fileURLToPath(uri))))) return;
     for (const [uri, { text }] of this.#texts) {
       await this.#connection.sendNotification(DidSaveTextDocumentNotification.type, {
         textDocument: { uri },
-        ...(includeText && { text }),
+        ...(options.includeText && { text }),
       });
     }
   }
@@ -330,6 +345,7 @@ export class LanguageServer {
           synchronization: { didSave: true },
           publishDiagnostics: {},
         },
+        experimental: { serverStatusNotification: true },
       },
     });
     this.#answersDiagnostics = capabilities.diagnosticProvider !== undefined;

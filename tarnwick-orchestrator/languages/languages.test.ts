@@ -218,10 +218,14 @@ const build = () => {
   building = setTimeout(tellFound, 500);
 };
 const tellFound = () => {
-  for (const name of readdirSync(".").filter((name) => name.endsWith(".rs"))) {
+  const names = readdirSync(".");
+  const isBroken = names.includes("no-workspace");
+  const status = isBroken ? { health: "error", message: "No workspace" } : { health: "ok" };
+  say({ method: "experimental/serverStatus", params: status });
+  for (const name of names.filter((name) => /\\.(rs|toml)$/.test(name))) {
     const [message] = /wrong/.exec(readFileSync(name, "utf8")) ?? [];
     const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } };
-    const params = { uri: pathToFileURL(name).href, diagnostics: message ? [{ message, range }] : [] };
+    const params = { uri: pathToFileURL(name).href, diagnostics: message ? [{ message, range, severity: 1 }] : [] };
     say({ method: "textDocument/publishDiagnostics", params });
   }
 };
@@ -315,6 +319,14 @@ test("what a server finds by building the project counts beside its answers, who
   expect(await errors("lamp.rs")).toEqual(["wrong"]);
   write("main.rs", "");
   await expect.poll(() => errors("main.rs")).toEqual([]);
+  // Nothing else is found while it can't read the project.
+  write("Cargo.toml", "wrong");
+  write("main.rs", " ");
+  await expect.poll(() => errors("main.rs")).toEqual(["Cargo.toml: wrong"]);
+  write("Cargo.toml", "");
+  write("no-workspace", "");
+  write("main.rs", "");
+  await expect.poll(() => errors("main.rs")).toEqual(["No workspace"]);
 });
 
 test("packages that are installed later count, as do folders that come with others in them", async () => {

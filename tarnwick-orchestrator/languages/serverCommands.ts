@@ -21,6 +21,8 @@ export interface ServerCommand {
   options?: object;
   /** What it asks for while it runs, by section. */
   settings?(): Record<string, object>;
+  /** It can't read the project while something is wrong in one of these. */
+  projectFiles?: string[];
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */
@@ -53,8 +55,8 @@ const INSTALLED: Record<string, ServerCommand[]> = {
     { command: "pyright-langserver", args: ["--stdio"] },
     { command: "basedpyright-langserver", args: ["--stdio"] },
   ],
-  rust: [{ command: "rust-analyzer", args: [] }],
-  go: [{ command: "gopls", args: [] }],
+  rust: [{ command: "rust-analyzer", args: [], projectFiles: ["Cargo.toml"] }],
+  go: [{ command: "gopls", args: [], projectFiles: ["go.mod", "go.work"] }],
 };
 
 function canRun(program: string): boolean {
@@ -158,15 +160,15 @@ export function findServerCommand(
   const isPython = language === "python";
   // The others build the project, with tools that may come with it: what its author wrote runs.
   if (!isPython && !isTrusted) return null;
-  for (const { command, args } of INSTALLED[language] ?? []) {
-    const program = findProgram(command, root, isTrusted);
+  for (const server of INSTALLED[language] ?? []) {
+    const program = findProgram(server.command, root, isTrusted);
     const more = isPython
       ? {
           env: withoutProjectModules(root, folder),
           settings: () => pythonSettings(root, isTrusted, folder),
         }
       : { env: { PATH: usersPlaces().join(path.delimiter) } };
-    const found = program && { command: program, args, ...more };
+    const found = program && { ...server, command: program, ...more };
     if (found && canServe(found)) return found;
   }
   return null;

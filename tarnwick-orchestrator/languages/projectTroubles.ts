@@ -1,0 +1,39 @@
+/**
+ * What keeps a server from reading the project. It finds little or nothing wrong in the texts then, which doesn't make
+ * them right.
+ */
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Diagnostic, DiagnosticSeverity } from "vscode-languageserver-protocol/node";
+import { isInside } from "../workspace/roots.ts";
+
+/** How rust-analyzer tells about itself, when asked to. */
+export interface ServerStatus {
+  health: "ok" | "warning" | "error";
+  message?: string | null;
+}
+
+const atStart = (message: string, severity: DiagnosticSeverity = DiagnosticSeverity.Error): Diagnostic => ({
+  range: { start: { line: 0, character: 0 }, end: { line: 0, character: 0 } },
+  severity,
+  message,
+});
+
+export function troublesOf({ health, message }: ServerStatus): Diagnostic[] {
+  if (health === "ok" || !message) return [];
+  return [atStart(message, health === "error" ? DiagnosticSeverity.Error : DiagnosticSeverity.Warning)];
+}
+
+/** Errors in what describes the project of a file. */
+export function troublesAround(
+  file: string,
+  projectFiles: readonly string[],
+  reports: Iterable<[uri: string, report: { diagnostics: readonly Diagnostic[] }]>,
+): Diagnostic[] {
+  return [...reports].flatMap(([uri, { diagnostics }]) => {
+    const name = path.basename(uri);
+    if (!projectFiles.includes(name) || !isInside(path.dirname(fileURLToPath(uri)), file)) return [];
+    const error = diagnostics.find(({ severity }) => severity === DiagnosticSeverity.Error);
+    return error ? [atStart(`${name}: ${error.message}`)] : [];
+  });
+}

@@ -1,7 +1,12 @@
 /** The way to other computers. In many companies it leads through a proxy, which Node.js doesn't ask by itself. */
 import http from "node:http";
+import { setFlagsFromString } from "node:v8";
 import type { EnvHttpProxyAgent } from "undici";
 import { withoutProxyToSelf } from "./childEnv.ts";
+
+// `fetch` reads answers with a parser in WebAssembly, which V8 optimizes after a few requests. That takes longer than all
+// requests of most processes together, so here it comes when a hundred times as much was read.
+setFlagsFromString("--wasm-tiering-budget=1300000000");
 
 /** A model that reads a long conversation anew, or serves others first, says nothing for so long. */
 export const MOST_SILENCE_MS = 30 * 60_000;

@@ -25,6 +25,7 @@ import {
   InitializedNotification,
   InitializeRequest,
   type LocationLink,
+  type Position,
   type ProtocolConnection,
   PublishDiagnosticsNotification,
   RegistrationRequest,
@@ -40,6 +41,7 @@ import {
   type TextEdit,
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
+import { sameEnds } from "../../src/lib/lineHunks.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, watchFiles } from "./fileChanges.ts";
@@ -111,6 +113,20 @@ function joined(found: readonly Diagnostic[], more: readonly Diagnostic[] = []):
   const idOf = ({ range, code, message }: Diagnostic) => JSON.stringify([range, code ?? message]);
   const known = new Set(found.map(idOf));
   return [...found, ...more.filter((diagnostic) => !known.has(idOf(diagnostic)))];
+}
+
+/** The same after a change of the text: until the next build has ended, this is all that is known. */
+function movedAlong(found: readonly Diagnostic[], before: string, after: string): readonly Diagnostic[] {
+  const [old, now] = [before.split("\n"), after.split("\n")];
+  const firstBelow = old.length - sameEnds(old, now)[1];
+  const move = ({ line, character }: Position) => ({
+    line: line < firstBelow ? line : line + now.length - old.length,
+    character,
+  });
+  return found.map((diagnostic) => {
+    const { start, end } = diagnostic.range;
+    return { ...diagnostic, range: { start: move(start), end: move(end) } };
+  });
 }
 
 /** One running language server for one folder. */
@@ -418,6 +434,9 @@ export class LanguageServer {
   #change(uri: string, text: string): void {
     const known = this.#texts.get(uri);
     if (!known || known.text === text) return;
+    const report = this.#reports.get(uri);
+    if (report)
+      this.#reports.set(uri, { ...report, diagnostics: movedAlong(report.diagnostics, known.text, text) });
     known.version = ++this.#version;
     known.text = text;
     const textDocument = { uri, version: known.version };

@@ -317,6 +317,10 @@ test("what a server finds by building the project counts beside its answers, who
   expect(heard).toHaveBeenCalled();
   // Nobody has opened it until now.
   expect(await errors("lamp.rs")).toEqual(["wrong"]);
+  // What is typed above moves it.
+  const typed = { file: path.join(project, "lamp.rs"), text: "// Lit\n\nwrong", line: 0, character: 0 };
+  const moved = await servers.get("rust", project, true)?.diagnostics(typed);
+  expect(moved?.map(({ range }) => range.start.line)).toEqual([2]);
   write("main.rs", "");
   await expect.poll(() => errors("main.rs")).toEqual([]);
   // Nothing else is found while it can't read the project.

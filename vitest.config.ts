@@ -41,6 +41,12 @@ export default defineConfig({
           name: "unit",
           include: ["{src,scripts}/**/*.test.{ts,tsx}"],
           exclude: [SERVICES],
+          // Stored values are there without a document, whose loading takes longer than most tests.
+          execArgv: [
+            "--experimental-webstorage",
+            "--localstorage-file=:memory:",
+            "--disable-warning=ExperimentalWarning",
+          ],
           ...UNIT,
         },
       },

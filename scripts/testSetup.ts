@@ -8,6 +8,10 @@ vi.waitFor = (callback, options) =>
   waitFor(callback, typeof options === "number" ? options : { timeout: PATIENCE_MS, ...options });
 
 if (typeof document !== "undefined") {
+  // Beside Node's own, the document's would not be seen.
+  const { window } = (globalThis as unknown as { jsdom: { window: Window } }).jsdom;
+  for (const name of ["localStorage", "sessionStorage"] as const)
+    Object.defineProperty(globalThis, name, { configurable: true, writable: true, value: window[name] });
   const { configure } = await import("@testing-library/react");
   configure({ asyncUtilTimeout: PATIENCE_MS });
   // The test's document has no layout, and so nothing that could change its size.

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { listSessions, loadSessionsFromBridge, persistSessions } from "../agents/storage/sessionFiles.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterEach, expect, it } from "vitest";
 import { buildSettings } from "../lib/buildSettings.ts";
 import { accountFromLogin, claimAccount, controlPlaneToken, isSignedIn, signOut } from "./account.ts";

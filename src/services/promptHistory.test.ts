@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { beforeEach, expect, it } from "vitest";
 import type { ImageAttachment } from "./images.ts";
 import { loadPromptHistory, pushPromptHistory } from "./promptHistory.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";

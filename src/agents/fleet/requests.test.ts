@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { turnOptions } from "./requests.ts";

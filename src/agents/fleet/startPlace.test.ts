@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { mkdirSync, realpathSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";

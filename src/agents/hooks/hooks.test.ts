@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import "fake-indexeddb/auto";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { readFileSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { readFileSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, readlinkSync } from "node:fs";
 import path from "node:path";

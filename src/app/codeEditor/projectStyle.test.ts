@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";

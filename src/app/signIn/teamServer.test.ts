@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import { loadSettings, updateSettings } from "../../services/settings/appSettings.ts";
 import { connectToServer, returnToThisComputer } from "./teamServer.tsx";

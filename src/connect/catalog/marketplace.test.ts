@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { validateMcpServerDef } from "../../services/mcp/index.ts";

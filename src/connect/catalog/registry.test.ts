@@ -42,6 +42,7 @@ const asked = () =>
 
 beforeEach(async () => {
   vi.resetModules();
+  localStorage.clear();
   registry = await startTestServer(({ url }, response) => {
     const at = Number(new URL(url, "http://x").searchParams.get("cursor") ?? 0);
     const page = pages[at];

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { symlinkSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { loadGuidance } from "../../../tarnwick-orchestrator/agent/guidance.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { loadSessionLoops, saveSessionLoops, startSessionLoop } from "../../agents/sessionLoops.ts";
 import type { AgentSession } from "../../agents/types.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import path from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";

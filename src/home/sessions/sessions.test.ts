@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { beforeEach, describe, expect, test } from "vitest";
 import type { AgentSession } from "../../agents/types.ts";
 import type { RepoStatus } from "../../services/repos/index.ts";

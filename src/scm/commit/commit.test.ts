@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { chmodSync, existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";

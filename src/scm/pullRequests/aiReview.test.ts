@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import type { ServerResponse } from "node:http";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 /** The client against the control plane that comes with the application. */
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";

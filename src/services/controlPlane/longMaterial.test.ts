@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 /** Questions about much, to a local model that sees little and cuts the rest without a word. */
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { chmodSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import http from "node:http";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { chmodSync, existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";

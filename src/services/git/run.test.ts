@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { once } from "node:events";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";

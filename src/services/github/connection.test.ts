@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";

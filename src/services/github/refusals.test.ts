@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { listAssignees } from "../git/assignees.ts";
 import { listIssues, listLabels, listMilestones } from "../git/issues.ts";

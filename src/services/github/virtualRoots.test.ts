@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { listTree, readFile, readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { mkdirSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import path from "node:path";

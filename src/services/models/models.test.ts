@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import type { CloudModel } from "../../lib/models/records.ts";
 

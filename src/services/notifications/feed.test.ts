@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { accountFromLogin } from "../account.ts";

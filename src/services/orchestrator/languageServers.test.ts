@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { trustRoot } from "../workspace/folderTrust.ts";

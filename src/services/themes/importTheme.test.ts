@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { joinTheme } from "../../lib/themeIncludes.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import path from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { removeAgentWorktree } from "../../services/git/worktreeLimits.ts";

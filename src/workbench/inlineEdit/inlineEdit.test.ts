@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { expect, it, onTestFinished, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agreeOnPlace } from "../../../agents/fleet/startPlace.ts";
 import type { AgentFleet, AgentSession } from "../../../agents/types.ts";

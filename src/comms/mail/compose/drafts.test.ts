@@ -1,5 +1,3 @@
-// @vitest-environment jsdom
-
 import { beforeEach, expect, it, vi } from "vitest";
 import type { MailSent } from "../../../lib/bridgeTypes.ts";
 import type { MailDraft } from "../backend.ts";

@@ -1,4 +1,3 @@
-// @vitest-environment jsdom
 /** The page's state against the real service, over a network that is slow or away when a test says so. */
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";

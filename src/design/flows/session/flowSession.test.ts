@@ -1,5 +1,3 @@
-// @vitest-environment jsdom
-
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
 import { dice, RUN_SEED, SEEDED } from "../../../../system/testing/dice.ts";

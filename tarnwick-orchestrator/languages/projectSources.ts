@@ -3,7 +3,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { GlobPattern } from "vscode-languageserver-protocol/node";
 import { IgnoredFolders, relativePath } from "../workspace/ignoredFolders.ts";
-import { realPlace, repositoryOf } from "../workspace/roots.ts";
+import { isInside, realPlace, repositoryOf } from "../workspace/roots.ts";
 
 function matches(file: string, glob: GlobPattern): boolean {
   if (typeof glob === "string") return path.matchesGlob(file, path.resolve("/", glob));
@@ -13,12 +13,14 @@ function matches(file: string, glob: GlobPattern): boolean {
 }
 
 export class ProjectSources {
+  readonly #root: string;
   readonly #top: string;
   readonly #ignored: IgnoredFolders;
   readonly #patterns: GlobPattern[] = [];
 
   constructor(root: string) {
-    this.#top = repositoryOf(realPlace(root));
+    this.#root = realPlace(root);
+    this.#top = repositoryOf(this.#root);
     this.#ignored = new IgnoredFolders(this.#top);
   }
 
@@ -30,10 +32,15 @@ export class ProjectSources {
   async areAmong(changed: readonly string[]): Promise<boolean> {
     for (const file of changed) this.#ignored.noteChange(file);
     const files = changed.filter((file) => this.#patterns.some((pattern) => matches(file, pattern)));
-    const names = files.map(this.#nameOf).filter((name) => !this.#ignored.around(name));
+    const names = files.map(this.#nameOf).filter((name) => !this.#isBuilt(name));
     await this.#ignored.learnAbout(names);
-    // A build also generates code, which it keeps there.
-    return names.some((name) => !this.#ignored.around(name));
+    return names.some((name) => !this.#isBuilt(name));
+  }
+
+  /** A build also generates code, which it keeps where git doesn't look. A whole project may lie there, too. */
+  #isBuilt(name: string): boolean {
+    const folder = this.#ignored.around(name);
+    return folder !== undefined && !isInside(path.join(this.#top, folder), this.#root);
   }
 
   #nameOf = (file: string) => relativePath(this.#top, realPlace(file));

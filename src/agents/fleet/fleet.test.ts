@@ -1,6 +1,14 @@
 import "fake-indexeddb/auto";
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -381,11 +389,12 @@ test("a window that opens before the pictures of a waiting message are described
 });
 
 test("another agent gets a waiting message once its pictures are described", async () => {
-  let describe = () => {};
+  const description = Promise.withResolvers<void>();
   const asked = vi.fn();
-  const cloud = await startTestServer((_request, response) => {
-    describe = () => response.end('data: {"delta":"A red circle."}\n\ndata: [DONE]\n\n');
+  const cloud = await startTestServer(async (_request, response) => {
     asked();
+    await description.promise;
+    response.end('data: {"delta":"A red circle."}\n\ndata: [DONE]\n\n');
   });
   const { controlPlaneBase } = buildSettings;
   buildSettings.controlPlaneBase = cloud.url;
@@ -396,7 +405,7 @@ test("another agent gets a waiting message once its pictures are described", asy
   const handedOver = fleet.handOverQueued(id, start);
   await vi.waitFor(() => expect(asked).toHaveBeenCalled());
   expect(start).not.toHaveBeenCalled();
-  describe();
+  description.resolve();
   expect(await handedOver).toBe(true);
   expect(start).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^like this\n\n.*\nA red circle\./));
   expect(await fleet.handOverQueued(id, start)).toBe(false);
@@ -812,9 +821,10 @@ test("what it did in a further folder is named at the commit, and undone with th
   expect(readFileSync(file("a.txt"), "utf8")).toBe("one\n");
   expect(sh("git status --porcelain; sed -n '2p;8p' n.txt")).toBe(" M n.txt\n2\nmine\n");
   await toasts.get().at(-1)?.action?.run();
-  await vi.waitFor(() =>
-    expect(sh("ls; sed -n '2p;8p' n.txt")).toBe("made.txt\nn.txt\nnew.txt\ntwo\nmine\n"),
-  );
+  await vi.waitFor(() => {
+    expect(readdirSync(extra).sort()).toEqual([".git", "made.txt", "n.txt", "new.txt"]);
+    expect(readFileSync(path.join(extra, "n.txt"), "utf8")).toBe("1\ntwo\n3\n4\n5\n6\n7\nmine\n9\n");
+  });
   rmSync(extra, { recursive: true });
   saveSettings(DEFAULT_SETTINGS);
 });

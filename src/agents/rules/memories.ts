@@ -1,6 +1,7 @@
 /** Short notes that every prompt of a project honours: one file, mirrored to the cloud for the repository. */
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { answerWithin } from "../../lib/wait.ts";
+import { controlPlaneToken } from "../../services/account.ts";
 import {
   type CloudMemoryItem,
   type MemoryScope,
@@ -83,6 +84,7 @@ async function removeNote(text: string, root: string): Promise<boolean> {
 }
 
 async function listCloudMemories(root: string): Promise<CloudMemoryItem[]> {
+  if (!controlPlaneToken()) return [];
   const { scope, repoId } = await memoryScope(root);
   return memoryList(repoId, scope);
 }

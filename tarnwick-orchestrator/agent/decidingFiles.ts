@@ -125,19 +125,21 @@ function filesIn(folder: string): string[] {
 
 /** Settings that name programs which git starts at a mere look, or files with more settings. */
 const LED_BY_SETTINGS =
-  "^(include(if[.].*)?[.]path|core[.]fsmonitor|filter[.].*|diff[.]external|(diff|merge)[.].*[.](command|textconv|driver))$";
+  "^(include(if[.].*)?[.]path|core[.](fsmonitor|hookspath)|filter[.].*|diff[.]external|(diff|merge)[.].*[.](command|textconv|driver))$";
 
 /** Whether git runs the file by itself: a hook, one of its neighbours, or what a hook, a list or a setting names. */
 async function runsWithGit(file: string): Promise<boolean> {
   let folder = path.dirname(file);
   while (!existsSync(folder)) folder = path.dirname(folder);
-  const [shownTop, hooksPath, records, settings] = await Promise.all([
-    askGit(folder, "rev-parse", "--show-toplevel"),
-    askGit(folder, "config", "--type=path", "core.hooksPath"),
-    askGit(folder, "rev-parse", "--absolute-git-dir"),
+  const [places, settings] = await Promise.all([
+    askGit(folder, "rev-parse", "--show-toplevel", "--absolute-git-dir"),
     askGit(folder, "config", "--get-regexp", LED_BY_SETTINGS),
   ]);
+  const [shownTop = "", records = ""] = places.split("\n");
   if (!shownTop) return false;
+  const hooksPath = /^core[.]hookspath /m.test(settings)
+    ? await askGit(folder, "config", "--type=path", "core.hooksPath")
+    : "";
   const top = realPlace(shownTop);
   const hooks = realPlace(placeNamed(top, hooksPath || path.join(records, "hooks")));
   const beside = path.dirname(hooks);

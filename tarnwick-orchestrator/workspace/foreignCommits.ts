@@ -11,7 +11,7 @@ import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import { askGit, commitsIn, movesIn, originsIn } from "./commitOrigins.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
-import { isKnown, ownRevisions, type Project, readNote, remotesOf } from "./projectRemotes.ts";
+import { isKnown, ownRevisions, type Project, type Remote, readNote, remotesOf } from "./projectRemotes.ts";
 import { realPlace, repositoryOf } from "./roots.ts";
 
 const MOST_TIPS = 1000;
@@ -67,9 +67,10 @@ async function judge(
   records: string,
   { heads, branches }: Tips,
   known: Project,
+  remotes: readonly Remote[],
 ): Promise<Judgement> {
   const moves = await movesIn(top);
-  const own = await ownRevisions(top, records, moves, known);
+  const own = await ownRevisions(top, records, moves, known, remotes);
   const tips = [...heads, ...branches];
   const [foreign, holders] = [new Set<string>(), new Set<string>()];
   if ((await commitsIn(top, [...tips, "--not", ...own])).size === 0)
@@ -136,12 +137,13 @@ export class KnownCommits {
       // One that was made here gets its first remote later.
       remotes: stored?.remotes.length ? stored.remotes : present.map(({ name }) => name),
     };
-    const judgement = await judge(top, records.folder, { heads, branches }, known);
+    const ownRemotes = present.filter((remote) => isKnown(remote, known));
+    const judgement = await judge(top, records.folder, { heads, branches }, known, ownRemotes);
     const isOwn = (id: string) => !judgement.holders.has(id);
     for (const id of branches) if (!isOwn(id)) this.#others.add(`${project} ${id}`);
     await this.#add(project, {
       remotes: known.remotes,
-      addresses: present.filter((remote) => isKnown(remote, known)).map(({ address }) => address),
+      addresses: ownRemotes.map(({ address }) => address),
       commits: [...branches, ...heads].filter(isOwn),
     });
     const foreign = foreignBelow(heads, judgement);

@@ -16,7 +16,7 @@ export function readNote(records: string, name: string): string {
   return existsSync(file) ? readFileSync(file, "utf8") : "";
 }
 
-interface Remote {
+export interface Remote {
   name: string;
   address: string;
 }
@@ -60,14 +60,14 @@ const fetchedFrom = (records: string, addresses: readonly string[]): string[] =>
       return id && address && addresses.includes(address) ? [id] : [];
     });
 
-/** Revisions of which everything in their history is the project's own. */
+/** Revisions of which everything in their history is the project's own, as all that its `remotes` had. */
 export async function ownRevisions(
   top: string,
   records: string,
   moves: Moves,
   known: Project,
+  remotes: readonly Remote[],
 ): Promise<string[]> {
-  const remotes = (await remotesOf(top)).filter((remote) => isKnown(remote, known));
   const others = await placesOfOthers(top, moves);
   const isOthers = (place: string) =>
     others.some((pattern) => {

@@ -53,19 +53,16 @@ const PUSHES_TO_UPSTREAM: readonly (string | undefined)[] = ["upstream", "tracki
 /** The one place that chooses among remotes, in git's own order. `branch`: another one than that checked out. */
 async function readBranchRemotes(root?: string, branch?: string, pushTo?: string): Promise<BranchRemotes> {
   const output = await runQuery(
-    `branch=${branch === undefined ? "$(git branch --show-current)" : quoteShellArg(branch)}
-echo "$branch"
-git remote
-printf '\\0'
-git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.]pushdefault|push[.]default)$'
+    `printf '%s\\0' ${branch === undefined ? '"$(git branch --show-current)"' : quoteShellArg(branch)}
+git config -z --get-regexp '^(branch[.].*[.](pushremote|remote|merge)|remote[.](pushdefault|.*[.](push)?url)|push[.]default)$'
 :`,
     root,
   );
-  const [list = "", ...entries] = (output ?? "").split("\0");
-  const [name = "", ...rest] = list.split("\n");
-  const names = rest.filter(Boolean);
+  const [name = "", ...entries] = (output ?? "").split("\0");
   // The last one counts.
   const settings = new Map(entries.map((entry) => entry.split("\n", 2) as [string, string]));
+  const ofRemote = (key: string) => /^remote\.(.+)\.(?:push)?url$/.exec(key)?.[1] ?? [];
+  const names = [...new Set([...settings.keys()].flatMap(ofRemote))].sort();
   const own = settings.get(`branch.${name}.pushremote`);
   const preferred = settings.get("remote.pushdefault");
   const tracked = settings.get(`branch.${name}.remote`) ?? "";

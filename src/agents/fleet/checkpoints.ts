@@ -1,6 +1,7 @@
 /** Snapshots of the files before each prompt. */
 
 import { clipLine } from "../../lib/format/clip.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { withoutImageText } from "../../services/controlPlane/index.ts";
 import { type Checkpoint, createCheckpoint, leftOutText } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
@@ -19,10 +20,11 @@ function titleBefore(session: SessionHead, turn: number): string {
 /** What the user was last told of a folder. */
 const told = new Map<string, string>();
 
-/** Tells once what a checkpoint lacks; "" when nothing is new. */
-function newsOf({ leftOut }: Checkpoint, folder: string): string {
-  const what = leftOutText(leftOut);
-  const text = what && `Too much for a checkpoint: ${what}. Restoring it won't bring them back.`;
+const lackOf = ({ leftOut }: Checkpoint): string =>
+  leftOut ? `Not in the checkpoint: ${leftOutText(leftOut)}. Restoring it won't bring them back.` : "";
+
+/** Tells it once; "" when nothing is new. */
+function newsOf(text: string, folder: string): string {
   if (told.get(folder) === text) return "";
   told.set(folder, text);
   return text;
@@ -45,8 +47,8 @@ export async function checkpointTurn(
   try {
     const id = `${session.id}-t${turn}-${Date.now()}`;
     const made = await createCheckpoint(id, folder, titleBefore(session, turn));
-    return made ? { ref: made.ref, remark: newsOf(made, folder) } : none;
-  } catch {
-    return none;
+    return made ? { ref: made.ref, remark: newsOf(lackOf(made), folder) } : none;
+  } catch (error) {
+    return { ...none, remark: newsOf(`There is no checkpoint of this moment. ${messageOf(error)}`, folder) };
   }
 }

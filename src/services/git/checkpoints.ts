@@ -15,7 +15,7 @@ import { REFUSE_WHILE_WAITING } from "./waiting.ts";
 export interface Checkpoint {
   sha: string;
   ref: string;
-  /** New files that are too large, or too many, to be copied; 0 bytes when they weren't even looked at. */
+  /** New files that can't be read, or are too large or too many to be copied; 0 bytes when they weren't looked at. */
   leftOut?: { files: number; bytes: number };
 }
 
@@ -36,6 +36,9 @@ const MAX_NEW_BYTES = 100 * 1024 * 1024;
 
 export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^A-Za-z0-9._-]/g, "_");
 
+/** Files are kept as they are: whatever git would refuse to commit for the ends of its lines. */
+const UPDATE_INDEX = "git -c core.safecrlf=false update-index --add --replace";
+
 /** To read so much anew is quicker than to find out what has changed. */
 const LITTLE = 2 * 1024 * 1024;
 
@@ -48,6 +51,12 @@ const ADD_NEW_FILES = `
 kept="$dir/index.checkpoint-new"
 own="$GIT_INDEX_FILE.new"
 list_new_files() { git ls-files --others --exclude-standard -z; }
+# Programs that run as another user may have made files that only they can read.
+keep_readable() {
+  xargs -0 sh -c 'for file; do
+    if [ -r "$file" ] || [ -L "$file" ]; then printf "%s\\0" "$file"; else echo >"$0"; fi
+  done' "$names.closed"
+}
 pick() { xargs -0 printf './%s\\0' <"$names" | xargs -0 sh -c 'find "$@" -prune '"$1" find; }
 # Prints the size up to which files are kept, how many are left out, their bytes, and those of all.
 measure() {
@@ -68,6 +77,15 @@ measure() {
         printf "%.0f %d %.0f %.0f", most, count, bytes, all
       }'
 }
+# By the checkpoint's index.
+count_left() {
+  list_new_files >"$names" || return 1
+  case $left in
+    [1-9]*" 0") left="$(($(LC_ALL=C tr -cd '\\000' <"$names" | wc -c))) 0" ;;
+    *) left=$(pick '-type f -exec ls -ln {} +' |
+      awk '/^-/ { count++; bytes += $5 } END { printf "%d %.0f", count, bytes }') ;;
+  esac
+}
 add_new_files() {
   [ "$new" ] || return 0
   set -- $(measure)
@@ -75,20 +93,20 @@ add_new_files() {
   left="$2 $3"
   [ "$1" -ge 0 ] || return 0
   if [ "$4" -le ${LITTLE} ]; then
-    git update-index --add --remove --replace --stdin <<END
+    ${UPDATE_INDEX} --remove --stdin 2>/dev/null <<END && return
 $new
 END
-    return
   fi
-  list_new_files >"$names" || return 1
+  list_new_files | keep_readable >"$names" || return 1
   if [ -f "$kept" ]; then cp -p "$kept" "$own"; fi
   pick "\\( -type l -o -type f -size -$(($1 + 1))c \\) -print0" |
-    GIT_INDEX_FILE="$own" git update-index --add --remove --replace -z --stdin || return 1
+    GIT_INDEX_FILE="$own" ${UPDATE_INDEX} --remove -z --stdin || return 1
   pick "-type f -size +$1c -print0" |
     GIT_INDEX_FILE="$own" git update-index --force-remove -z --stdin || return 1
-  GIT_INDEX_FILE="$own" xargs -0 git --literal-pathspecs ls-files --stage --full-name -z -- <"$names" |
+  GIT_INDEX_FILE="$own" xargs -0 -r git --literal-pathspecs ls-files --stage --full-name -z -- <"$names" |
     git update-index -z --index-info || return 1
   if [ -f "$own" ]; then mv -f "$own" "$kept"; fi
+  [ ! -f "$names.closed" ] || count_left
 }
 add_new_files || exit 1
 # What git has cleaned away meanwhile is read again.
@@ -128,16 +146,9 @@ if [ -s "$names.over" ]; then
   # "git add" passes over what lies in a repository of its own.
   xargs -0 printf './%s\\0' <"$names.over" |
     xargs -0 sh -c 'find "$@" -name .git -prune -o \\( -type f -o -type l \\) -print0' find |
-    git update-index --add --replace -z --stdin && files=$(git write-tree) || exit 1
+    ${UPDATE_INDEX} -z --stdin && files=$(git write-tree) || exit 1
   # These aren't left out any more.
-  if [ "$left" != "0 0" ]; then
-    git ls-files --others --exclude-standard -z >"$names" || exit 1
-    case $left in
-      *" 0") left="$(($(LC_ALL=C tr -cd '\\000' <"$names" | wc -c))) 0" ;;
-      *) left=$(pick '-type f -exec ls -ln {} +' |
-        awk '/^-/ { count++; bytes += $5 } END { printf "%d %.0f", count, bytes }') ;;
-    esac
-  fi
+  if [ "$left" != "0 0" ]; then count_left || exit 1; fi
 fi`;
 
 /**
@@ -186,7 +197,7 @@ if ${restoring ? ":" : '[ "$changes$listed" ]'}; then
     [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
   fi
   case $unwatched$newline$changes in
-    /* | *"$newline"/* | *"$newline"?[!\\ ]*) git add --update --ignore-errors || exit 1 ;;
+    /* | *"$newline"/* | *"$newline"?[!\\ ]*) git -c core.safecrlf=false add --update --ignore-errors || exit 1 ;;
   esac
   ${ADD_NEW_FILES}
   ${restoring ? addOverwritten(restoring) : ""}

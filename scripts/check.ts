@@ -71,15 +71,14 @@ async function runTests(): Promise<{ ok: boolean; files: FileReport[] }> {
 
 rmSync(REPORT, { force: true });
 const building = run("pipe", "Build", "scripts/build.sh");
-// The agents of cloud runs can't keep what they compile, and start from what is there.
+// Otherwise each test process would begin with it.
 const compiled = `NODE_COMPILE_CACHE=${path.resolve(".cache/compiled")}`;
-const agent = "tarnwick-orchestrator/unattended/main.ts";
-const compiling = run("pipe", "Compile", "env", compiled, "node", agent);
+const packing = run("pipe", "Pack", "env", compiled, "node", "scripts/packPrograms.ts", ".cache/programs");
 const checks = [
   await run("inherit", "Types", "node_modules/.bin/tsc"),
   await run("inherit", "Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
   await building,
-  await compiling,
+  await packing,
 ];
 const tests = await runTests();
 const ok = checks.every(Boolean) && tests.ok && tests.files.length > 0;

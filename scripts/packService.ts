@@ -17,19 +17,9 @@ import {
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGzip } from "node:zlib";
-import { rolldown } from "rolldown";
+import { bundle, PACKAGES } from "./bundle.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
-/** Their programs and native code are found beside their own files, so they stay packages. */
-const PACKAGES = [
-  "@lydell/node-pty",
-  "@vscode/ripgrep",
-  "@parcel/watcher",
-  "@napi-rs/keyring",
-  "typescript",
-  "typescript-language-server",
-  "prettier",
-];
 /** What runs in threads and processes of its own is started by the names of these files. */
 const APART = [
   "tarnwick-orchestrator/codeIndex/indexProcess.ts",
@@ -56,27 +46,15 @@ try {
 }
 
 async function bundleService(): Promise<void> {
-  const bundle = await rolldown({
-    input: Object.fromEntries(
-      ["tarnwick-orchestrator/remote/hostMain.ts", ...APART].map((file) => [
-        path.basename(file, ".ts"),
-        path.join(ROOT, file),
-      ]),
-    ),
-    platform: "node",
-    // Packages' builds for CommonJS may hide from the bundler what they load.
-    resolve: { mainFields: ["module", "main"] },
-    external: (id) => PACKAGES.some((name) => id === name || id.startsWith(`${name}/`)),
-    logLevel: "warn",
-  });
-  await bundle.write({
-    dir: folder,
-    format: "esm",
-    entryFileNames: ({ name }) => (name === "hostMain" ? "service.js" : `${name}.ts`),
-    chunkFileNames: "[name].js",
-    minify: "dce-only",
-  });
-  await bundle.close();
+  const programs = ["tarnwick-orchestrator/remote/hostMain.ts", ...APART];
+  await bundle(
+    Object.fromEntries(programs.map((file) => [path.basename(file, ".ts"), path.join(ROOT, file)])),
+    {
+      dir: folder,
+      entryFileNames: ({ name }) => (name === "hostMain" ? "service.js" : `${name}.ts`),
+      chunkFileNames: "[name].js",
+    },
+  );
 }
 
 /** Somebody waits for it, and this takes half as long as tar's own compression. */

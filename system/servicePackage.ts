@@ -17,8 +17,9 @@ export const PACKAGE_PLATFORM = `${process.platform}-${process.arch}`;
 export const packageName = (platform: string): string => `tarnwick-orchestratord-${platform}`;
 export const canPackFor = (platform: string): boolean => platform === PACKAGE_PLATFORM && existsSync(PACKER);
 
-async function newestChange(): Promise<number> {
-  const folders = SOURCES.map((name) => path.join(ROOT, name));
+/** Of files and folders of this repository, whatever lies in them. */
+export async function newestChange(places: readonly string[]): Promise<number> {
+  const folders = places.map((name) => path.join(ROOT, name));
   const inside = folders.map(async (folder) => {
     const names = await readdir(folder, { recursive: true }).catch(() => []);
     return [folder, ...names.map((name) => path.join(folder, name))];
@@ -51,7 +52,7 @@ export class ServicePackage {
 
   async #pack(): Promise<string> {
     const packedAt = (await stat(this.archive).catch(() => null))?.mtimeMs ?? 0;
-    if (packedAt < (await newestChange())) {
+    if (packedAt < (await newestChange(SOURCES))) {
       await mkdir(path.dirname(this.archive), { recursive: true, mode: 0o700 });
       await promisify(execFile)(process.execPath, [PACKER, this.archive], {
         env: withoutSecrets(process.env),

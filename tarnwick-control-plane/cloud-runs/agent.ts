@@ -4,9 +4,8 @@ import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { MADE_ENVIRONMENT_VARIABLE } from "../../tarnwick-orchestrator/settings.ts";
 import type { FromAgent, ToAgent } from "../../tarnwick-orchestrator/unattended/protocol.ts";
 import { lineReader } from "../sandbox/keeperMessages.ts";
+import { ownPrograms } from "../sandbox/ownPrograms.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
-
-const PROGRAM = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/main.ts");
 
 export interface AgentTurn {
   /** The folder that the agent works in, as it is named inside. */
@@ -33,7 +32,8 @@ export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<v
     else waiting.get(message.said)?.(message.isHeard);
   });
   try {
-    const { code } = await sandbox.run(process.execPath, [PROGRAM], {
+    const { agent } = await ownPrograms();
+    const { code } = await sandbox.run(process.execPath, [agent], {
       cwd: turn.root,
       environment: {
         ...sandbox.compiled,

@@ -16,6 +16,7 @@ import { roomIn } from "../shared/disk.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
+import { ownPrograms } from "./ownPrograms.ts";
 import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
 import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
 
@@ -55,7 +56,6 @@ export interface Sandbox {
   close(): Promise<void>;
 }
 
-const KEEPER = path.join(import.meta.dirname, "keeper.ts");
 const FETCH = path.join(import.meta.dirname, "fetchThroughProxy.cjs");
 const END_MS = 1000;
 const LOOK_AT_DISK_MS = 1000;
@@ -82,6 +82,7 @@ const companyCertificates = (): Record<string, string> =>
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
   const isClosed = canClose();
+  const { keeper: entry } = await ownPrograms();
   for (const name of OWN_FOLDERS) mkdirSync(path.join(folder, name), { recursive: true, mode: 0o700 });
   const placeOf = (name: keyof typeof INSIDE, outside: string) => (isClosed ? INSIDE[name] : outside);
   const home = placeOf("home", path.join(folder, "home"));
@@ -114,8 +115,11 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     [MARK_VARIABLE]: path.basename(sockets),
   };
   const compiled = isClosed ? compiledVariables() : {};
-  const command = [process.execPath, KEEPER];
-  const walls = isClosed ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable, hidden })] : [];
+  const command = [process.execPath, entry];
+  const seen = [...readable, path.dirname(entry)];
+  const walls = isClosed
+    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable: seen, hidden })]
+    : [];
   const limited = limitCommand(options.machine, [...walls, ...command]);
   const [program = "", ...args] = limited.command;
   const keeper = spawn(program, args, {

@@ -31,6 +31,9 @@ const LISTEN = `
 export const loopbackHosts = (hostname: string): string[] =>
   hostname === "localhost" ? ["127.0.0.1", "::1"] : [hostname.replace(/^\[|\]$/g, "")];
 
+/** The numbers that they have in a program which is started with them. */
+const inheritedAs = (sockets: number[]) => sockets.map((_, index) => String(FIRST_INHERITED + index));
+
 /** null when it can't be had: mostly because somebody else has it. */
 export function holdPort(hostname: string, port: number): HeldPort | null {
   const bound: BoundSocket[] = [];
@@ -48,11 +51,10 @@ export function holdPort(hostname: string, port: number): HeldPort | null {
   }
   if (bound.length === 0) return null;
   const sockets = bound.map((socket) => socket.fd());
-  const numbers = sockets.map((_, index) => FIRST_INHERITED + index);
   return {
     sockets,
-    environment: { [HELD_SOCKETS_VARIABLE]: numbers.join(",") },
-    isSafe: listenOn(sockets, numbers),
+    environment: { [HELD_SOCKETS_VARIABLE]: inheritedAs(sockets).join() },
+    isSafe: listenOn(sockets),
     refuse() {
       for (const socket of bound.splice(0))
         createServer((connection) => connection.destroy())
@@ -63,8 +65,19 @@ export function holdPort(hostname: string, port: number): HeldPort | null {
   };
 }
 
-async function listenOn(sockets: number[], numbers: number[]): Promise<boolean> {
-  const listener = spawn(process.execPath, ["-e", LISTEN, ...numbers.map(String)], {
+let next: { sockets: number[]; isSafe: Promise<boolean> } | null = null;
+
+/** Ports that are held at the same moment, as at the application's start, share a process. */
+function listenOn(sockets: number[]): Promise<boolean> {
+  next ??= { sockets: [], isSafe: Promise.resolve().then(startListener) };
+  next.sockets.push(...sockets);
+  return next.isSafe;
+}
+
+async function startListener(): Promise<boolean> {
+  const sockets = next?.sockets ?? [];
+  next = null;
+  const listener = spawn(process.execPath, ["-e", LISTEN, ...inheritedAs(sockets)], {
     stdio: ["ignore", "ignore", "ignore", ...sockets],
   });
   const [code] = await once(listener, "exit");

@@ -5,7 +5,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { chunk, startModelServer } from "../tarnwick-control-plane/testing/modelServer.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { ADA, openProject } from "./userSteps.ts";
+import { ADA, openProject, pressElement } from "./userSteps.ts";
 
 let app: Tarnwick;
 let model: Awaited<ReturnType<typeof startModelServer>>;
@@ -33,7 +33,7 @@ afterAll(async () => {
   await model?.close();
 });
 
-const press = (page: Page, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+const press = (page: Page, name: string) => pressElement(page, `aria/${name}[role="button"]`);
 const shows = (text: string) =>
   app.page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
 
@@ -71,10 +71,10 @@ it("writes on in the text after a click on a suggestion", async () => {
   const { page, home } = app;
   await writeFile(path.join(home, "project", "lamp.ts"), "");
   await press(page, "Editor View");
-  await page.locator(".fx-tree ::-p-text(lamp.ts)").click();
+  await pressElement(page, ".fx-tree ::-p-text(lamp.ts)");
   await page.locator(".epane .view-lines").click();
   await page.keyboard.type("const power = ");
-  await page.locator(".epane .view-zones .ghost-text").click();
+  await pressElement(page, ".epane .view-zones .ghost-text");
   await page.keyboard.type("42");
   await page.waitForFunction(() =>
     /power\s=\s42/.test(document.querySelector(".view-lines")?.textContent ?? ""),

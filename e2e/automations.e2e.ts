@@ -60,7 +60,7 @@ it("runs by hand, and once at its time however many windows are open", PATIENCE,
   await fillIn(app.page, 'aria/Automation name[role="textbox"]', "Watch");
   await fillIn(app.page, 'aria/What should the agent do?[role="textbox"]', "Say hello.");
   await press("Trigger: Manual");
-  await app.page.locator('aria/Schedule (local-only)[role="option"]').click();
+  await pressNamed(app.page, "Schedule (local-only)", "option");
   await fillIn(app.page, 'aria/Schedule[role="textbox"]', "every minute");
   await press("Create");
   await expect.poll(async () => (await runs()).Watch, { timeout: 80_000 }).toBe("ok running");

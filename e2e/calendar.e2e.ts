@@ -5,19 +5,19 @@ import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { findBrowser } from "../system/findBrowser.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, fillIn, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
   app = await startTarnwick();
   await signIn(app);
-  await app.page.locator(".aw-nav ::-p-text(Spaces)").click();
-  await app.page.locator(".side-list ::-p-text(Calendar)").click();
+  await pressElement(app.page, ".aw-nav ::-p-text(Spaces)");
+  await pressElement(app.page, ".side-list ::-p-text(Calendar)");
   await app.page.waitForSelector(".calendar");
 });
 afterAll(() => app?.stop());
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 
 it("plans a meeting every week, moves one and saves it as a file", async () => {
   const { page, home } = app;
@@ -25,7 +25,7 @@ it("plans a meeting every week, moves one and saves it as a file", async () => {
   await fillIn(page, 'aria/Meeting title[role="textbox"]', "Plan");
   await page.type('[aria-label="Time"]', "0900AM");
   await press("Repeat: Doesn't repeat");
-  await page.locator(".popup ::-p-text(Every week)").click();
+  await pressElement(page, ".popup ::-p-text(Every week)");
   await press("Create");
   await page.waitForSelector(".calendar-event time::-p-text(09:00–09:30)");
   const day = await page.$eval(".calendar-event time", (time) =>

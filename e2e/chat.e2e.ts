@@ -8,7 +8,7 @@ import { json } from "node:stream/consumers";
 import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 /** A model on this computer that quotes the first source it is given. */
 function startLocalModel(): Promise<Server> {
@@ -61,11 +61,11 @@ async function start(): Promise<void> {
   await app.page.reload();
 }
 async function openChat(): Promise<void> {
-  await app.page.locator(".aw-nav ::-p-text(Chat)").click();
+  await pressElement(app.page, ".aw-nav ::-p-text(Chat)");
   await app.page.waitForSelector(".chat-composer");
 }
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 /** What each pane shows, message after message. */
 const panes = () =>
@@ -83,7 +83,7 @@ async function send(text: string): Promise<void> {
 }
 async function choose(selector: string, option: string): Promise<void> {
   await app.page.locator(selector).click();
-  await app.page.locator(`.popup ::-p-text(${option})`).click();
+  await pressElement(app.page, `.popup ::-p-text(${option})`);
 }
 
 it("answers from a document in the knowledge, in the cloud and on this computer at once", async () => {
@@ -94,7 +94,7 @@ it("answers from a document in the knowledge, in the cloud and on this computer 
   await press("New knowledge stack");
   await fill("Name", "Handbook");
   await press("Create");
-  await app.page.locator(".chat-item-name").click();
+  await pressElement(app.page, ".chat-item-name");
   const input = (await app.page.waitForSelector(
     'input[type="file"][accept*=".pdf"]',
   )) as ElementHandle<HTMLInputElement>;

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { canClose } from "../tarnwick-control-plane/sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -17,7 +17,7 @@ afterAll(async () => {
   await app?.stop();
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const shows = (text: string | RegExp) =>
   expect
@@ -46,7 +46,7 @@ it("is made, given a credential, set up by an agent and prepared", async () => {
   await shows("NPM_TOKEN ••••2345");
   const isMarked = () =>
     app.page.$eval("aria/NPM_TOKEN is not secret", (box) => (box as HTMLInputElement).checked);
-  await app.page.locator("aria/NPM_TOKEN is not secret").click();
+  await pressElement(app.page, "aria/NPM_TOKEN is not secret");
   await expect.poll(isMarked).toBe(true);
 
   await press("Set up with agent");

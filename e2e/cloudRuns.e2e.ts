@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, signIn } from "./userSteps.ts";
+import { openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -34,7 +34,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const textOf = (selector: string) =>
   app.page.$$eval(selector, (all) => all.map((element) => element.textContent).join("\n"));
 const waitForText = (selector: string, text: string | RegExp) =>
@@ -44,11 +44,11 @@ async function write(selector: string, text: string): Promise<void> {
   await app.page.keyboard.sendCharacter(text);
   await app.page.keyboard.press("Enter");
 }
-const openRun = (title: string) => app.page.locator(`.sl-open ::-p-text(${title})`).click();
+const openRun = (title: string) => pressElement(app.page, `.sl-open ::-p-text(${title})`);
 
 it("asks for a monthly limit, works in the cloud, and shows each step", async () => {
-  await app.page.locator('.dd-trigger[aria-label="Run: Local"]').click();
-  await app.page.locator(".dd-item ::-p-text(Cloud)").click();
+  await pressElement(app.page, '.dd-trigger[aria-label="Run: Local"]');
+  await pressElement(app.page, ".dd-item ::-p-text(Cloud)");
   await write(".composer textarea", "create hello.txt with hello");
   await press("Set $50 limit and run");
   await waitForText(".composer-notice", "Running in the cloud");
@@ -66,7 +66,7 @@ it("goes on with what the user adds, and on this computer, where local edits sta
   await waitForText(".thread", /more\.txt.*Completed/s);
   await press("Continue this work on this machine");
   await waitForText(".toast", "site");
-  await app.page.locator(".toast button").click();
+  await pressElement(app.page, ".toast button");
   expect(await readFile(path.join(project, "more.txt"), "utf8")).toMatch(/^more/);
   expect(await readFile(path.join(project, "notes.txt"), "utf8")).toBe("mine\n");
 });
@@ -77,7 +77,7 @@ it("stops a run, and finds one at work again after everything was quit", async (
   await press("Stop the agent");
   await waitForText(".thread-end", "Stopped");
 
-  await app.page.locator(".aw-nav .aw-entry").click();
+  await pressElement(app.page, ".aw-nav .aw-entry");
   await write(".composer textarea", `/in-cloud wait 8 seconds then say "slept well"`);
   await openRun("wait 8 seconds");
   await waitForText(".thread", "Cloned");

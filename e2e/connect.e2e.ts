@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const NODE = path.join(ROOT, "node_modules/.bin/node");
@@ -25,7 +25,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const textOf = (selector: string) =>
   app.page.$eval(selector, (element) => element.textContent).catch(() => "");
 const shows = (selector: string, text: string | RegExp) => expect.poll(() => textOf(selector)).toMatch(text);
@@ -34,8 +34,8 @@ const servers = async () =>
 
 it("adds a server and switches it off and on", async () => {
   const { page } = app;
-  await page.locator(".aw-nav ::-p-text(Connect)").click();
-  await page.locator(".suite-tabs ::-p-text(MCP)").click();
+  await pressElement(page, ".aw-nav ::-p-text(Connect)");
+  await pressElement(page, ".suite-tabs ::-p-text(MCP)");
   await press("Add…");
   await fillIn(page, 'aria/Server name[role="textbox"]', "tables");
   const def = { command: NODE, args: [SERVER], env: { GREETING: "Hello" } };
@@ -70,31 +70,31 @@ it("keeps a definition that is being written, and what was switched off meanwhil
   await page.locator(definition).click();
   await page.keyboard.press("a", { commands: ["SelectAll"] });
   await page.keyboard.sendCharacter(JSON.stringify(next));
-  await page.locator(".aw-nav ::-p-text(New Agent)").click();
-  await page.locator(".aw-nav ::-p-text(Connect)").click();
+  await pressElement(page, ".aw-nav ::-p-text(New Agent)");
+  await pressElement(page, ".aw-nav ::-p-text(Connect)");
   await press("Edit tables");
   await press("Show 3 tools");
-  await page.locator('.mcp-tools [role="switch"]').click();
+  await pressElement(page, '.mcp-tools [role="switch"]');
   await expect.poll(async () => (await servers()).tables.disabledTools).toHaveLength(1);
   const [off] = (await servers()).tables.disabledTools;
   await press("Save");
   await shows(".server-definition", "Saved.");
   expect(await servers()).toEqual({ tables: { ...next, disabledTools: [off] } });
-  await page.locator('.mcp-tools [role="switch"][aria-checked="false"]').click();
+  await pressElement(page, '.mcp-tools [role="switch"][aria-checked="false"]');
   await expect.poll(servers).toEqual({ tables: next });
   await press("Customizations");
 });
 
 it("lets an agent use its tools, and the user answer its form", async () => {
   const { page } = app;
-  await page.locator(".aw-nav ::-p-text(New Agent)").click();
+  await pressElement(page, ".aw-nav ::-p-text(New Agent)");
   await page.locator(".composer textarea").click();
   await page.keyboard.sendCharacter("call tables__book");
   await page.keyboard.press("Enter");
   await press("Yes, trust folder");
   await press("Allow");
   await fillIn(page, ".thread [role=spinbutton]", "4");
-  await page.locator(".request-actions [type=submit]").click();
+  await pressElement(page, ".request-actions [type=submit]");
   await shows(".thread", /accept 4/);
 });
 
@@ -111,16 +111,16 @@ it("installs what a link brings, once the user has seen what it runs", async () 
   await press("Add");
   await expect.poll(async () => Object.keys(await servers())).toEqual(["tables", "linked"]);
   await expect.poll(() => existsSync(started)).toBe(true);
-  await page.locator(".aw-nav ::-p-text(Connect)").click();
+  await pressElement(page, ".aw-nav ::-p-text(Connect)");
   await press("Edit linked");
   await press("Remove");
-  await page.locator(".modal-foot ::-p-text(Remove)").click();
+  await pressElement(page, ".modal-foot ::-p-text(Remove)");
   await expect.poll(async () => Object.keys(await servers())).toEqual(["tables"]);
 });
 
 it("opens the marketplace for a command, and installs a skill from it", async () => {
   const { page } = app;
-  await page.locator(".aw-nav ::-p-text(New Agent)").click();
+  await pressElement(page, ".aw-nav ::-p-text(New Agent)");
   await page.locator(".composer textarea").click();
   await page.keyboard.sendCharacter("/skills ");
   await page.keyboard.press("Enter");

@@ -7,7 +7,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressElement, sayTo, signIn } from "./userSteps.ts";
+import { openProject, pressElement, pressNamed, sayTo, signIn } from "./userSteps.ts";
 
 const GREETING = 'say "hello"';
 const SUM_TEST = `import assert from "node:assert";
@@ -46,7 +46,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
 const shows = (text: string | RegExp) => expect.poll(threadText).toMatch(text);
@@ -66,24 +66,24 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   const goal = 'replace `a - b` with `a + b` in sum.js then append "two" to a.txt then run `node test.js`';
   await say(`${goal} then ask "Keep both?" with yes or no`);
   await press("Yes, trust folder");
-  await page.locator("aria/Allow").click();
+  await pressElement(page, "aria/Allow");
   await pressElement(page, ".question-option");
   await shows("You answered: yes");
   await finished();
   expect(await threadText()).toMatch(/exit 0|ran without an error/);
 
   const changed = () => page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent));
-  await page.locator(".step-group-head").click();
-  await page.locator(".file-change-toggle").click();
+  await pressElement(page, ".step-group-head");
+  await pressElement(page, ".file-change-toggle");
   await expect.poll(() => page.$eval(".udiff", (diff) => diff.textContent)).toContain("a + b");
-  await page.locator(".changed-files-title").click();
+  await pressElement(page, ".changed-files-title");
   expect(await changed()).toEqual(["sum.js", "a.txt"]);
   await press("Undo changes of a.txt");
-  await page.locator("[role=alertdialog] .btn.is-danger").click();
+  await pressElement(page, "[role=alertdialog] .btn.is-danger");
   await expect.poll(changed).toEqual(["sum.js"]);
   expect(git("status", "--short")).toBe(" M sum.js\n");
   await press("More commit actions");
-  await page.locator("::-p-text(Commit locally only)").click();
+  await pressElement(page, "::-p-text(Commit locally only)");
   await expect.poll(() => git("status", "--short")).toBe("");
   expect(git("show", "--name-only", "--format=")).toBe("sum.js\n");
 
@@ -93,7 +93,7 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   await app.page.waitForSelector(".thread textarea");
   await expect.poll(threadText).toContain("You answered: yes");
   expect((await threadText()).replace(/\s/g, "")).toContain(before.slice(0, 60).replace(/\s/g, ""));
-  await app.page.locator(".changed-files-title").click();
+  await pressElement(app.page, ".changed-files-title");
   expect(
     await app.page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent)),
   ).toEqual(["sum.js"]);
@@ -157,7 +157,7 @@ it("takes further messages while it works: at once, afterwards, or none any more
   await finished();
 
   const endLate = await sayWaiting("third", 'create late.txt with "late"');
-  await page.locator('[aria-label="Stop the agent"]').click();
+  await pressElement(page, '[aria-label="Stop the agent"]');
   await finished();
   await endLate();
   await pause(1000);
@@ -184,7 +184,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await openGreeting();
   await shows("create b.txt");
   await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
-  await app.page.locator("[role=alertdialog] .btn.is-danger").click();
+  await pressElement(app.page, "[role=alertdialog] .btn.is-danger");
   await expect.poll(threadText).not.toContain("create b.txt");
   expect(made()).toBe(false);
   expect(existsSync(path.join(project, "made"))).toBe(true);

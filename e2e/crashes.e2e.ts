@@ -8,7 +8,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { commandLines } from "../system/testing/commandLines.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, sayTo, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressNamed, sayTo, signIn } from "./userSteps.ts";
 
 let home: string;
 let project: string;
@@ -33,7 +33,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
 const shows = (text: string | RegExp) => expect.poll(threadText).toMatch(text);

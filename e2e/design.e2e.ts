@@ -2,21 +2,21 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startImageServer } from "../tarnwick-control-plane/testing/imageServer.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let server: Awaited<ReturnType<typeof startImageServer>>;
 beforeAll(async () => {
   [app, server] = await Promise.all([startTarnwick(), startImageServer()]);
   await signIn(app);
-  await app.page.locator(".aw-nav ::-p-text(Design)").click();
+  await pressElement(app.page, ".aw-nav ::-p-text(Design)");
 });
 afterAll(async () => {
   await Promise.all([app?.stop(), server?.close()]);
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const openTab = (name: string) => app.page.locator(`aria/${name}[role="tab"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
+const openTab = (name: string) => pressElement(app.page, `aria/${name}[role="tab"]`);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const resultCount = (count: number) =>
   app.page.waitForFunction(
@@ -71,13 +71,13 @@ it("changes what was painted, with a server that was connected in the settings",
   await page.waitForSelector(".is-media");
   const address = await page.waitForSelector(".is-media input");
   await address?.type(server.url);
-  await page.locator('.is-media [type="submit"]').click();
+  await pressElement(page, '.is-media [type="submit"]');
   await page.waitForSelector(".is-media ::-p-text(Saved.)");
   await page.keyboard.press("Escape");
   await openTab("Studio");
   await press("Change an area");
   await press("Add image");
-  await page.locator(".asset-grid button").click();
+  await pressElement(page, ".asset-grid button");
   await press("Use 1 image");
   await fill("Prompt", "a lighthouse");
   const sheet = await page.waitForSelector(".mask-picture > canvas[width]");

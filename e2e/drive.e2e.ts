@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { readText } from "../tarnwick-control-plane/documents/sharedText.ts";
 import type { Tarnwick } from "./harness.ts";
 import { BOB, startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { answerPrompt, fillIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, pressElement, pressNamed } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -14,12 +14,12 @@ let bob: Tarnwick;
 beforeAll(async () => {
   people = await startTwoPeople();
   ({ ada, bob } = people);
-  for (const { page } of [ada, bob]) await page.locator(".side-entry ::-p-text(Drive)").click();
+  for (const { page } of [ada, bob]) await pressElement(page, ".side-entry ::-p-text(Drive)");
 });
 afterAll(() => people?.stop());
 
-const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
-const open = ({ page }: Tarnwick, name: string) => page.locator(`.drive-name ::-p-text(${name})`).click();
+const press = ({ page }: Tarnwick, name: string) => pressNamed(page, name);
+const open = ({ page }: Tarnwick, name: string) => pressElement(page, `.drive-name ::-p-text(${name})`);
 /** Copied, since only the lines in sight are drawn. */
 async function textIn({ page }: Tarnwick): Promise<string> {
   await page.focus(".cm-content");
@@ -51,8 +51,8 @@ it("undoes and redoes from the window's menu what was written", async () => {
   // In one piece: what is typed slowly is undone step by step.
   await ada.page.keyboard.sendCharacter("once");
   const choose = async (item: string) => {
-    await ada.page.locator('aria/Edit[role="menuitem"]').click();
-    await ada.page.locator(`aria/${item}[role="menuitem"]`).click();
+    await pressNamed(ada.page, "Edit", "menuitem");
+    await pressElement(ada.page, `aria/${item}[role="menuitem"]`);
   };
   await choose("Undo");
   await expect.poll(() => textIn(ada)).toBe("");
@@ -70,8 +70,8 @@ it("keeps every character that two people write at once, with lost connections a
   await press(ada, "Share");
   await fillIn(ada.page, "aria/E-mail address", BOB.email);
   await press(ada, "Role: Can view");
-  await ada.page.locator(".dd-item ::-p-text(Can edit)").click();
-  await ada.page.locator('.drive-box form button[type="submit"]').click();
+  await pressElement(ada.page, ".dd-item ::-p-text(Can edit)");
+  await pressElement(ada.page, '.drive-box form button[type="submit"]');
   await ada.page.waitForSelector(".drive-box li");
   await press(bob, "Shared with me");
   await open(bob, "Together");
@@ -146,8 +146,8 @@ it("sends what was written without a connection when the document is opened agai
   page.off("request", loseDocuments);
   await page.setRequestInterception(false);
 
-  await ada.page.locator(".aw-nav ::-p-text(Spaces)").click();
-  await ada.page.locator(".side-entry ::-p-text(Drive)").click();
+  await pressElement(ada.page, ".aw-nav ::-p-text(Spaces)");
+  await pressElement(ada.page, ".side-entry ::-p-text(Drive)");
   await open(ada, "Journey");
   await expect.poll(() => stored("Journey")).toBe("In the train. In the tunnel.");
   await press(ada, "Back to Drive");

@@ -6,7 +6,7 @@ import path from "node:path";
 import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
 const env = { TARNWICK_MODELS_URL: "practice" };
@@ -39,7 +39,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const type = (text: string) => app.page.keyboard.type(text);
 async function keys(...pressed: KeyInput[]): Promise<void> {
   const { keyboard } = app.page;
@@ -159,7 +159,7 @@ it("finds a text in all files, and goes there", async () => {
   await app.page.waitForSelector(".search-query input:focus");
   await type("lamp(");
   await keys("Enter");
-  await app.page.locator(".result ::-p-text(lamp\\(3\\);)").click();
+  await pressElement(app.page, ".result ::-p-text(lamp\\(3\\);)");
   await soon(tabs).toEqual(["lamp.ts", "README.md", "coast.ts*"]);
   await app.page.locator(".estatus ::-p-text(Ln 3)").wait();
   // In the explorer, keys then mean that file.

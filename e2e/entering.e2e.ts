@@ -8,7 +8,7 @@ import { createDeal } from "../tarnwick-control-plane/manage/sales/deals.ts";
 import { setRoles } from "../tarnwick-control-plane/rights/roles.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { fillIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed } from "./userSteps.ts";
 
 const line = { delayMs: 100 };
 let people: TwoPeople;
@@ -24,9 +24,9 @@ const account = () => {
   if (!ada) throw new Error("Ada isn't there.");
   return ada;
 };
-const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
-const open = ({ page }: Tarnwick, module: string) => page.locator(`.aw-nav ::-p-text(${module})`).click();
-const show = ({ page }: Tarnwick, entry: string) => page.locator(`.side-entry ::-p-text(${entry})`).click();
+const press = ({ page }: Tarnwick, name: string) => pressNamed(page, name);
+const open = ({ page }: Tarnwick, module: string) => pressElement(page, `.aw-nav ::-p-text(${module})`);
+const show = ({ page }: Tarnwick, entry: string) => pressElement(page, `.side-entry ::-p-text(${entry})`);
 
 it("titles that are typed one after the other all arrive once, also while the control plane restarts", async () => {
   const { ada, bob } = people;
@@ -78,7 +78,7 @@ it("whoever changes the same field second is asked, also when the first change s
   for (const window of [ada, bob]) {
     await open(window, "Manage");
     await show(window, "Sales");
-    await window.page.locator(".board-card ::-p-text(Shared deal)").click();
+    await pressElement(window.page, ".board-card ::-p-text(Shared deal)");
     await window.page.waitForSelector(amount);
   }
   const rounds = [
@@ -109,7 +109,7 @@ it("a form that had arrived when its answer was lost to a reload arrives once", 
     await ada.page.waitForSelector('aria/What for[role="textbox"]');
   };
   await showForm();
-  const send = () => ada.page.locator('.spend-form [type="submit"]').click();
+  const send = () => pressElement(ada.page, '.spend-form [type="submit"]');
   await fillIn(ada.page, 'aria/What for[role="textbox"]', "Chairs");
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
   line.delayMs = 1500;
@@ -240,7 +240,7 @@ it("an alert rule outlasts a reload half typed, and takes what two people change
 
   await showAlerts(bob);
   for (const window of [ada, bob]) {
-    await window.page.locator(".suite-row ::-p-text(Edit)").click();
+    await pressElement(window.page, ".suite-row ::-p-text(Edit)");
     await window.page.waitForSelector('aria/Save[role="button"]');
   }
   await fillIn(ada.page, name, "Checkout errors");
@@ -286,7 +286,7 @@ it("a flow that isn't saved yet outlasts a reload", async () => {
   const name = 'aria/Flow name[role="textbox"]';
   const showFlows = async () => {
     await open(people.ada, "Design");
-    await page.locator('aria/Flows[role="tab"]').click();
+    await pressNamed(page, "Flows", "tab");
     await page.waitForSelector(name);
   };
   await showFlows();
@@ -308,7 +308,7 @@ it("a field that is left by a key for another page keeps what was typed", async 
   };
   await open(ada, "Manage");
   await show(ada, "Sales");
-  await ada.page.locator(".board-card ::-p-text(Left by a key)").click();
+  await pressElement(ada.page, ".board-card ::-p-text(Left by a key)");
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "6000");
   await leaveByKey();
   await expect

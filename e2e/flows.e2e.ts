@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { fillIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -11,17 +11,17 @@ beforeAll(async () => {
   people = await startTwoPeople();
   ({ ada, bob } = people);
   for (const { page } of [ada, bob]) {
-    await page.locator(".aw-nav ::-p-text(Design)").click();
-    await page.locator('aria/Flows[role="tab"]').click();
+    await pressElement(page, ".aw-nav ::-p-text(Design)");
+    await pressNamed(page, "Flows", "tab");
     await page.waitForSelector(".flow-canvas");
   }
 });
 afterAll(() => people?.stop());
 
-const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+const press = ({ page }: Tarnwick, name: string) => pressNamed(page, name);
 const fill = ({ page }: Tarnwick, name: string, text: string) =>
   fillIn(page, `aria/${name}[role="textbox"]`, text);
-const share = ({ page }: Tarnwick) => page.locator("::-p-text(Share with workspace)").click();
+const share = ({ page }: Tarnwick) => pressElement(page, "::-p-text(Share with workspace)");
 const notice = ({ page }: Tarnwick, text: string) =>
   page.waitForSelector(`.flows > [role="status"]::-p-text(${text})`);
 /** The place on the screen of a node's dot; nodes in the order in which they were added. */
@@ -66,10 +66,10 @@ it("is run by a teammate as an app, and edited by both", async () => {
   await press(ada, "Save as app");
   await notice(ada, "Saved.");
 
-  await bob.page.locator('aria/Studio[role="tab"]').click();
-  await bob.page.locator('aria/Flows[role="tab"]').click();
-  await bob.page.locator(".flows .dd-trigger:not(:disabled)").click();
-  await bob.page.locator(".dd-item ::-p-text(Postcards \\(app\\))").click();
+  await pressNamed(bob.page, "Studio", "tab");
+  await pressNamed(bob.page, "Flows", "tab");
+  await pressElement(bob.page, ".flows .dd-trigger:not(:disabled)");
+  await pressElement(bob.page, ".dd-item ::-p-text(Postcards \\(app\\))");
   await fillIn(bob.page, ".flow-form textarea", "a harbor");
   await press(bob, "Run flow");
   await hasPicture(bob, ".flow-results");
@@ -83,11 +83,11 @@ it("is run by a teammate as an app, and edited by both", async () => {
 });
 
 it("has comments on its nodes, which others see at once", async () => {
-  await ada.page.locator(".flow-node-head").click();
+  await pressElement(ada.page, ".flow-node-head");
   await press(ada, "Comment on this node");
   await fill(ada, "Add a comment", "Which harbor?");
   await press(ada, "Comment");
-  await bob.page.locator(".suite-tabs ::-p-text(Canvas)").click();
+  await pressElement(bob.page, ".suite-tabs ::-p-text(Canvas)");
   await press(bob, "Comments");
   await bob.page.waitForSelector(".design-comments ::-p-text(Which harbor?)");
   await fill(ada, "Reply", "Any");

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type FakeGitHub, startFakeGitHub } from "../src/services/testing/fakeGitHub.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let github: FakeGitHub;
@@ -20,7 +20,7 @@ afterAll(async () => {
   await github?.close();
 });
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 
 async function pressWithControl(key: "End" | "s") {
@@ -41,7 +41,7 @@ it("commits the user's line and keeps the one that a colleague has pushed meanwh
   await press("Open");
   await page.waitForSelector(".aw-folder");
   await press("Editor View");
-  await page.locator("::-p-text(README.md)").click();
+  await pressElement(page, "::-p-text(README.md)");
   await page.locator(".monaco-editor .view-line").click();
   await pressWithControl("End");
   await page.keyboard.type("my line\n");

@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, signIn } from "./userSteps.ts";
+import { openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 const PLAN = `# Greeting
 
@@ -35,7 +35,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const newAgent = () => app.page.click(".aw-nav .aw-entry");
 
 async function launch(prompt: string): Promise<void> {
@@ -124,7 +124,7 @@ it("shows three live threads, whose drafts outlive what is opened and closed aro
 it("builds a plan in lanes that wait for what they need", async () => {
   await newAgent();
   await press("Saved Plans");
-  await app.page.locator(".plans-item").click();
+  await pressElement(app.page, ".plans-item");
   await press("Build in parallel");
   await expect.poll(() => projectFile("greeting.txt").catch(() => "")).toContain("World");
   expect(await projectFile("greeting.txt")).toMatch(/^Hello\n+World/);

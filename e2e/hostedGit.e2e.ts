@@ -5,7 +5,15 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import {
+  answerPrompt,
+  chooseFolder,
+  fillIn,
+  pressElement,
+  pressNamed,
+  runCommand,
+  signIn,
+} from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -31,9 +39,9 @@ afterAll(async () => {
   await app?.stop();
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
-const choose = (selector: string, text: string) => app.page.locator(`${selector} ::-p-text(${text})`).click();
+const choose = (selector: string, text: string) => pressElement(app.page, `${selector} ::-p-text(${text})`);
 const shows = (text: string | RegExp, timeout = 30_000) =>
   expect.poll(() => app.page.$eval(".core", (page) => page.textContent), { timeout }).toMatch(text);
 
@@ -80,7 +88,7 @@ it("takes a project, shows it, and tells of a conflict before it is merged", asy
   for (const branch of ["cents", "euros"]) {
     await press("New pull request");
     await fill("Title", `In ${branch}`);
-    await app.page.locator('.dd-trigger[aria-label^="From"]').click();
+    await pressElement(app.page, '.dd-trigger[aria-label^="From"]');
     await choose(".dd-item", branch);
     await press("Open pull request");
     await shows(`+exports.total = "${branch}";`);
@@ -138,7 +146,7 @@ it("is cloned, pushed to and pulled from by the application's own buttons", {
   await press("Add key");
   await fill("Name", "Test");
   await fill("Public key", readFileSync(path.join(client.folder, "key.pub"), "utf8"));
-  await app.page.locator('.core form button[type="submit"]').click();
+  await pressElement(app.page, '.core form button[type="submit"]');
   await shows("never used");
   await press("All repositories");
   await press("New repository");
@@ -198,6 +206,6 @@ it("opens a clone's pull request in Core", async () => {
   await press("Push & Create");
   await shows(/Add rates.*rates → main.*\+2 for 1/s);
   await runCommand(app.page, "source control");
-  await app.page.locator(".scm-pr").click();
+  await pressElement(app.page, ".scm-pr");
   await shows(/rates → main/);
 });

@@ -14,7 +14,7 @@ import {
 } from "../system/testing/mailServers.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type Keychain, startKeychain } from "./keychain.ts";
-import { fillIn, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 const NEWSLETTER = `
   <style>body { background: #fffbe6 }</style>
@@ -65,7 +65,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const textOf = (selector: string) =>
   app.page.$eval(selector, (element) => element.textContent).catch(() => "");
@@ -75,12 +75,12 @@ const textArea = () => app.page.$eval(".mail-text textarea", (area) => area.valu
 it("connects a mailbox once the password is right", async () => {
   const { page } = app;
   await runCommand(page, "settings: modules");
-  await page.locator('aria/Mail[role="switch"]').click();
+  await pressNamed(page, "Mail", "switch");
   await page.keyboard.press("Escape");
-  await page.locator(".aw-nav ::-p-text(Mail)").click();
+  await pressElement(page, ".aw-nav ::-p-text(Mail)");
   await fill("Email address", "tester@example.com");
   await fillIn(page, ".mail-connect input[type=password]", "wrong");
-  await page.locator(".mail-check ::-p-text(Enter server details myself)").click();
+  await pressElement(page, ".mail-check ::-p-text(Enter server details myself)");
   await fill("Username", "tester");
   for (const [server, port] of [
     ["Incoming (IMAP)", imap.port],
@@ -128,7 +128,7 @@ it("shows a newsletter that can do nothing, and opens its links outside", async 
 
 it("answers with a text of the model, sent once, and finds the copy", async () => {
   const { page } = app;
-  await page.locator(".mail-row ::-p-text(Lunch?)").click();
+  await pressElement(page, ".mail-row ::-p-text(Lunch?)");
   await shows(".mail-reader h2", "Lunch?");
   await page.keyboard.press("r");
   await page.waitForSelector(".mail-text textarea:focus");
@@ -136,8 +136,8 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await fill("How to reply", "Maybe.");
   await press("Draft with AI");
   await expect.poll(textArea).toContain("Best regards");
-  await page.locator(".aw-nav ::-p-text(Spaces)").click();
-  await page.locator(".aw-nav ::-p-text(Mail)").click();
+  await pressElement(page, ".aw-nav ::-p-text(Spaces)");
+  await pressElement(page, ".aw-nav ::-p-text(Mail)");
   await press("Bring back my text");
   expect(await textArea()).toMatch(/^My own words\./);
 
@@ -147,7 +147,7 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await expect.poll(textArea).toMatch(/Friday is fine\.\n\nBest regards\n\nOn .* wrote:\n> Are you free/);
 
   await page.reload();
-  await page.locator(".aw-nav ::-p-text(Mail)").click();
+  await pressElement(page, ".aw-nav ::-p-text(Mail)");
   await expect.poll(textArea).toContain("Friday is fine.");
   const send = await page.waitForSelector('aria/Send[role="button"]');
   await send?.click({ count: 2 });
@@ -159,7 +159,7 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
 
 it("finds old mail and archives it", async () => {
   const { page } = app;
-  await page.locator(".mail-box ::-p-text(Inbox)").click();
+  await pressElement(page, ".mail-box ::-p-text(Inbox)");
   await shows(".mail-list", "Report 500");
   await page.keyboard.press("/");
   await page.keyboard.type("day 123");
@@ -170,6 +170,6 @@ it("finds old mail and archives it", async () => {
   await shows(".mail-reader", "Figures of day 123");
   await page.keyboard.press("e");
   await shows(".mail-list", "No mail matches.");
-  await page.locator(".mail-box ::-p-text(Archive)").click();
+  await pressElement(page, ".mail-box ::-p-text(Archive)");
   await shows(".mail-list", "Report 123");
 });

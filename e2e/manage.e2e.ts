@@ -4,17 +4,17 @@ import path from "node:path";
 import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, fillIn, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
   app = await startTarnwick();
   await signIn(app);
-  await app.page.locator(".aw-nav ::-p-text(Manage)").click();
+  await pressElement(app.page, ".aw-nav ::-p-text(Manage)");
 });
 afterAll(() => app?.stop());
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 /** Presses a button that asks for texts. */
 async function answer(button: string, ...texts: string[]): Promise<void> {
   const asked = press(button);
@@ -28,7 +28,7 @@ const add = async (field: string, text: string) => {
 };
 const choose = async (list: string, option: string) => {
   await press(list);
-  await app.page.locator(`.popup ::-p-text(${option})`).click();
+  await pressElement(app.page, `.popup ::-p-text(${option})`);
 };
 
 it("builds a dashboard, also with two quick presses, and takes a change back", async () => {
@@ -55,14 +55,14 @@ it("builds a dashboard, also with two quick presses, and takes a change back", a
 
 it("runs a sprint", async () => {
   const { page } = app;
-  await page.locator(".side-entry ::-p-text(IT)").click();
+  await pressElement(page, ".side-entry ::-p-text(IT)");
   await page.waitForSelector("::-p-text(No projects yet)");
   await answer("New project", "Help desk 2", "HELP");
   await add("New issue title", "Order a screen");
   await add("New issue title", "Renew the certificate");
   await answer("New sprint", "Sprint 1", "Less noise");
 
-  await page.locator(".board-card ::-p-text(Order a screen)").click();
+  await pressElement(page, ".board-card ::-p-text(Order a screen)");
   await choose("Sprint: Backlog", "Sprint 1");
   await press("Start Sprint 1");
   await page.waitForSelector("::-p-text(0/1 done)");
@@ -82,14 +82,14 @@ it("runs a sprint", async () => {
 
 it("follows a deal until it is lost", async () => {
   const { page } = app;
-  await page.locator(".side-entry ::-p-text(Sales)").click();
+  await pressElement(page, ".side-entry ::-p-text(Sales)");
   await add("New deal", "Website for the zoo");
-  await page.locator(".board-card").click();
+  await pressElement(page, ".board-card");
   await fillIn(page, 'aria/Amount[role="spinbutton"]', "1200");
   await page.keyboard.press("Enter");
   await page.waitForSelector("::-p-text(Open $1,200 · weighted $120)");
   await press("Stage: Lead");
-  const lost = page.locator(".popup ::-p-text(Lost)").click();
+  const lost = pressElement(page, ".popup ::-p-text(Lost)");
   await answerPrompt(app, "Too expensive");
   await lost;
   await page.waitForSelector(".suite-drawer ::-p-text(Lost: Too expensive)");
@@ -98,7 +98,7 @@ it("follows a deal until it is lost", async () => {
 
 it("spends money once it is approved", async () => {
   const { page } = app;
-  await page.locator(".side-entry ::-p-text(Finance)").click();
+  await pressElement(page, ".side-entry ::-p-text(Finance)");
   await press("Budgets");
   await page.waitForSelector("::-p-text(No budgets yet)");
   await answer("Budget", "Travel", "100");
@@ -123,23 +123,23 @@ it("spends money once it is approved", async () => {
 
 it("works off a process that repeats", async () => {
   const { page } = app;
-  await page.locator(".side-entry ::-p-text(Operations)").click();
+  await pressElement(page, ".side-entry ::-p-text(Operations)");
   await press("Show processes");
   await press("Process");
-  await page.locator('.asked-texts [aria-label^="Repeat"]').click();
-  await page.locator("::-p-text(Monthly)").click();
+  await pressElement(page, '.asked-texts [aria-label^="Repeat"]');
+  await pressElement(page, "::-p-text(Monthly)");
   await answerPrompt(app, "Month-end close", "1. Count; 2. Report", "72");
   await page.waitForSelector("::-p-text(monthly)");
   await press("Start run");
   await page.waitForSelector("::-p-text(open · 0/2 steps · due in 3d)");
-  await page.locator('aria/Count[role="checkbox"]').click();
+  await pressNamed(page, "Count", "checkbox");
   await page.waitForSelector("::-p-text(open · 1/2 steps · due in 3d)");
-  await page.locator('aria/Report[role="checkbox"]').click();
+  await pressNamed(page, "Report", "checkbox");
   await page.waitForSelector("::-p-text(1 done in 30 days · 100% on time)");
   await page.waitForSelector("::-p-text(No open runs.)");
   await press("Processes");
   await press("Stop repeating");
-  await page.locator(".modal button ::-p-text(Stop repeating)").click();
+  await pressElement(page, ".modal button ::-p-text(Stop repeating)");
   await page.waitForSelector("::-p-text(monthly)", { hidden: true });
 
   await press("Start run");
@@ -147,14 +147,14 @@ it("works off a process that repeats", async () => {
   await press("Keep");
   await page.waitForSelector(".modal", { hidden: true });
   await press("Cancel run");
-  await page.locator(".modal button ::-p-text(Cancel run)").click();
+  await pressElement(page, ".modal button ::-p-text(Cancel run)");
   await page.waitForSelector("::-p-text(No open runs.)");
 });
 
 it("fills a type from a file, finds its records and changes one with an approval", async () => {
   const { page, home } = app;
   const type = (field: string, text: string) => fillIn(page, `aria/${field}[role="textbox"]`, text);
-  await page.locator(".side-entry ::-p-text(Data)").click();
+  await pressElement(page, ".side-entry ::-p-text(Data)");
   await press("Setup");
   await type("Name of the new type", "Customer");
   await press("Create type");
@@ -169,7 +169,7 @@ it("fills a type from a file, finds its records and changes one with an approval
   await page.waitForSelector("::-p-text(2 created, 0 updated, 1 skipped — Line 4)");
   await type("Name of the new action", "Change status");
   await type("Property", "status");
-  await page.locator("::-p-text(Needs approval)").click();
+  await pressElement(page, "::-p-text(Needs approval)");
   await press("Create action");
   await page.waitForSelector("::-p-text(Action created.)");
 
@@ -177,7 +177,7 @@ it("fills a type from a file, finds its records and changes one with an approval
   await type("Ask your data", "gold customers");
   await press("Ask");
   await page.waitForSelector("::-p-text(1 object)");
-  await page.locator(".data-table ::-p-text(Acme; Ltd)").click();
+  await pressElement(page, ".data-table ::-p-text(Acme; Ltd)");
   await press("Change status");
   await type("New status", "Bronze");
   await press("Request Change status");
@@ -190,7 +190,7 @@ it("fills a type from a file, finds its records and changes one with an approval
 
 it("asks for time off, and welcomes somebody new", async () => {
   const { page } = app;
-  await page.locator(".side-entry ::-p-text(People)").click();
+  await pressElement(page, ".side-entry ::-p-text(People)");
   await page.waitForSelector(".suite-row ::-p-text(ada@example.org)");
   await press("Leave");
   await page.waitForSelector("::-p-text(25 of 25 days left)");
@@ -214,7 +214,7 @@ it("asks for time off, and welcomes somebody new", async () => {
 
 it("shows what a system reports, and sees an incident through", async () => {
   const { page, controlPlaneUrl } = app;
-  await page.locator(".side-entry ::-p-text(Observability)").click();
+  await pressElement(page, ".side-entry ::-p-text(Observability)");
   await press("Setup");
   await fillIn(page, 'aria/Key name, e.g. production collector[role="textbox"]', "Collector");
   await press("Create key");

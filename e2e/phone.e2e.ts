@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, sayTo, signIn } from "./userSteps.ts";
+import { openProject, pressNamed, runCommand, sayTo, signIn } from "./userSteps.ts";
 
 interface Seen {
   agents: { id: string; lines: { kind: string; text: string }[]; question_id?: string }[];
@@ -41,7 +41,7 @@ const until = <T>(read: () => Promise<T | undefined>): Promise<T> =>
   expect.poll(read).toBeTruthy().then(read) as Promise<T>;
 async function switchRemoteControl(): Promise<void> {
   await runCommand(app.page, "settings: general");
-  await app.page.locator('aria/Remote Control[role="switch"]').click();
+  await pressNamed(app.page, "Remote Control", "switch");
   await app.page.keyboard.press("Escape");
 }
 
@@ -57,11 +57,11 @@ it("takes one answer to a question that two phones show", async () => {
   await switchRemoteControl();
   device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
   await phone(`/${device.id}/pair`, {});
-  await page.locator('aria/Allow[role="button"]').click();
+  await pressNamed(page, "Allow");
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 
   await sayTo(page, 'ask "Tea or coffee?" with tea or coffee then say "Served"');
-  await page.locator('aria/Yes, trust folder[role="button"]').click();
+  await pressNamed(page, "Yes, trust folder");
   const agent = await asking();
   await Promise.all([write(agent, "mint"), write(agent, "mocha")]);
   const states = async () => (await seen()).commands.map(({ state }) => state).sort();

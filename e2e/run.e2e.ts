@@ -1,17 +1,17 @@
 /** A newcomer without a model hires a team member, hands off a task and lets a workflow start it. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
   app = await startTarnwick();
   await signIn(app);
-  await app.page.locator(".aw-nav ::-p-text(Run)").click();
+  await pressElement(app.page, ".aw-nav ::-p-text(Run)");
 });
 afterAll(() => app?.stop());
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const write = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const shows = (selector: string, text: RegExp) =>
   expect
@@ -22,7 +22,7 @@ it("hires, hands off, and shows what came of it", async () => {
   await press("Hire");
   await press("Hire Translator");
   await write("Name", "Tess");
-  await app.page.locator(".run-form [type=submit]").click();
+  await pressElement(app.page, ".run-form [type=submit]");
   await write("Message Tess", "Hello");
   await app.page.focus('[aria-label="Message Tess"]');
   await app.page.keyboard.press("Enter");
@@ -43,10 +43,10 @@ it("starts a workflow when another application calls its address", async () => {
   await press("New workflow");
   await write("Name", "Translate");
   await press("Starts: When someone runs it");
-  await app.page.locator(".dd-menu ::-p-text(When another app calls a URL)").click();
+  await pressElement(app.page, ".dd-menu ::-p-text(When another app calls a URL)");
   await press("Team member does work");
   await press("Team member: Choose a team member…");
-  await app.page.locator(".dd-menu ::-p-text(Tess)").click();
+  await pressElement(app.page, ".dd-menu ::-p-text(Tess)");
   await write("Task title", "Translate {{input.text}}");
   await write("Instructions", "Into French: {{input.text}}");
   await press("Publish");
@@ -59,6 +59,6 @@ it("starts a workflow when another application calls its address", async () => {
   await press("Archive Translate");
   await app.page.waitForSelector("::-p-text(No workflows yet)");
   await press("Undo");
-  await app.page.locator(".run-open ::-p-text(Translate)").click();
+  await pressElement(app.page, ".run-open ::-p-text(Translate)");
   await shows(".run-card", /webhook.*succeeded/);
 });

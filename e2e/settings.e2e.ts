@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, signIn } from "./userSteps.ts";
+import { openProject, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 const OTHER_EDITOR = {
   ".config/Code/User/settings.json":
@@ -40,7 +40,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
 const background = () => app.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
 const shownText = () => app.page.$eval(".settings-content", (content) => content.textContent ?? "");
 
@@ -66,7 +66,7 @@ it("opens by key, finds settings by their words, and each change acts at once", 
   await press("Agents");
   await press("Tips", "switch");
   await press("Appearance");
-  await page.locator('.set-stepper [aria-label="Increase"]').click();
+  await pressElement(page, '.set-stepper [aria-label="Increase"]');
   await closeSettings();
 
   expect(await page.$(".home-hint")).toBeNull();
@@ -108,7 +108,7 @@ it("keeps everything over a restart, and the editor wears it", async () => {
   await closeSettings();
 
   await runCommand(page, "new editor tab");
-  await page.locator("::-p-text(notes.txt)").click();
+  await pressElement(page, "::-p-text(notes.txt)");
   const lines = await page.waitForSelector(".monaco-editor .view-lines");
   const fontSize = () => lines?.evaluate((element) => getComputedStyle(element).fontSize);
   await expect.poll(fontSize).toBe("17px");

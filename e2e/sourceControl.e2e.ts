@@ -4,7 +4,15 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, fillIn, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import {
+  answerPrompt,
+  fillIn,
+  openProject,
+  pressElement,
+  pressNamed,
+  runCommand,
+  signIn,
+} from "./userSteps.ts";
 
 /** With the line ends of Windows, which must outlast everything. */
 const lines = (changes: Record<number, string> = {}) =>
@@ -54,14 +62,14 @@ async function commit(message: string): Promise<void> {
 
 it("stages one of two parts and commits only that", async () => {
   await write(lines({ 3: "three", 25: "twenty-five" }));
-  await app.page.locator(".change-name").click();
+  await pressElement(app.page, ".change-name");
   await app.page.waitForSelector(".dtable-hunk:nth-child(1)");
   // As many lines as before, of which one is another.
   await write(lines({ 3: "tree", 25: "twenty-five" }));
   await expect.poll(panel).toContain("tree");
   await write(lines({ 3: "three", 25: "twenty-five" }));
   await expect.poll(panel).toContain("three");
-  await app.page.locator(".dtable tr.udiff-hunk:not(:first-child) button").click();
+  await pressElement(app.page, ".dtable tr.udiff-hunk:not(:first-child) button");
   await expect.poll(() => git("show", ":lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
   await commit("Twenty-five");
   expect(git("show", "HEAD:lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
@@ -84,7 +92,7 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
   await expect.poll(() => git("branch", "--show-current")).toBe("brighter");
   await commit("Three");
   await press("Branch brighter");
-  await app.page.locator("::-p-text(main)").click();
+  await pressElement(app.page, "::-p-text(main)");
   await expect.poll(() => git("branch", "--show-current")).toBe("main");
   await write(lines({ 3: "drei", 25: "twenty-five" }));
   await expect.poll(panel).toContain("1 Uncommitted Change");
@@ -109,8 +117,8 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
 it("opens a new folder, of which one file is staged", async () => {
   await mkdir(path.join(project, "notes"));
   for (const name of ["a.md", "b.md"]) await writeFile(path.join(project, "notes", name), "new\n");
-  await app.page.locator(".change-name ::-p-text(notes)").click();
-  await app.page.locator(".change-folder .change-name ::-p-text(b.md)").click();
-  await app.page.locator(".udiff-hunk button").click();
+  await pressElement(app.page, ".change-name ::-p-text(notes)");
+  await pressElement(app.page, ".change-folder .change-name ::-p-text(b.md)");
+  await pressElement(app.page, ".udiff-hunk button");
   await expect.poll(() => git("status", "--short", "-uall")).toBe("A  notes/b.md\n?? notes/a.md");
 });

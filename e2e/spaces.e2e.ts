@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectComputer, cookieOf, submit } from "../tarnwick-control-plane/testing/visitor.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { ADA, fillIn } from "./userSteps.ts";
+import { ADA, fillIn, pressElement, pressNamed } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -14,9 +14,9 @@ beforeAll(async () => {
 });
 afterAll(() => people?.stop());
 
-const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+const press = ({ page }: Tarnwick, name: string) => pressNamed(page, name);
 const openChannel = async ({ page }: Tarnwick, name: string) => {
-  await page.locator(`.side-entry ::-p-text(${name})`).click();
+  await pressElement(page, `.side-entry ::-p-text(${name})`);
   await page.waitForSelector(`aria/Message #${name}[role="textbox"]`);
 };
 const write = async ({ page }: Tarnwick, field: string, text: string) => {
@@ -30,7 +30,7 @@ const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
 
 it("shows a message, a reply and a reaction in the other window", async () => {
   await press(ada, "New channel");
-  await ada.page.locator(".side-entry ::-p-text(Drive)").click();
+  await pressElement(ada.page, ".side-entry ::-p-text(Drive)");
   await press(ada, "New channel");
   await ada.page.waitForSelector(".spaces-form input:focus");
   await ada.page.keyboard.type("general");
@@ -78,13 +78,13 @@ it("goes on after the control plane was started again", async () => {
 it("keeps what is being written where it was begun", async () => {
   await press(ada, "New direct message");
   const { page } = ada;
-  await page.locator(".spaces-people ::-p-text(Bob Miller)").click();
+  await pressElement(page, ".spaces-people ::-p-text(Bob Miller)");
   await fillIn(page, 'aria/Message Bob Miller[role="textbox"]', "Between us: ");
   await openChannel(ada, "general");
   const textOf = (name: string) =>
     page.$eval(`[aria-label="${name}"]`, (box) => (box as HTMLTextAreaElement).value);
   expect(await textOf("Message #general")).toBe("");
-  await page.locator(".side-entry ::-p-text(Bob Miller)").click();
+  await pressElement(page, ".side-entry ::-p-text(Bob Miller)");
   await page.waitForSelector('aria/Message Bob Miller[role="textbox"]');
   expect(await textOf("Message Bob Miller")).toBe("Between us: ");
 });

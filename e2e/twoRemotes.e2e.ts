@@ -69,7 +69,7 @@ it("saves what is typed before Pull, and pushes without forgetting where it pull
   await app.page.waitForSelector(".monaco-editor.focused");
   await app.page.keyboard.type("typed ");
   await app.page.waitForSelector(".fview-dirty");
-  await app.page.locator(".dock-tab ::-p-text(Source Control)").click();
+  await pressElement(app.page, ".dock-tab ::-p-text(Source Control)");
   await press("Fetch");
   await expect.poll(panel).toContain("↓1");
   for (const answer of ["Cancel", "Save"]) {
@@ -101,7 +101,7 @@ it("takes a stash in conflict back, and goes on without a commit in conflict", a
   await expect.poll(panel).toContain("Merge conflicts · 1 conflicted");
   await press("Abort");
   await app.page.locator("::-p-text(Take the stash back?)").wait();
-  await app.page.locator(".modal ::-p-aria(Abort)").click();
+  await pressElement(app.page, ".modal ::-p-aria(Abort)");
   await expect.poll(() => git("status", "--short")).toBe("");
   expect(read("b.txt")).toBe("ours\n");
   expect(git("stash", "list")).not.toBe("");
@@ -113,7 +113,7 @@ it("takes a stash in conflict back, and goes on without a commit in conflict", a
   await expect.poll(panel).toContain("rebase in progress · 1 conflicted");
   await press("Skip");
   await app.page.locator("::-p-text(Leave this commit out?)").wait();
-  await app.page.locator(".modal ::-p-aria(Skip)").click();
+  await pressElement(app.page, ".modal ::-p-aria(Skip)");
   await expect.poll(() => git("log", "-2", "--format=%s")).toBe("later\nours");
   await expect.poll(panel).not.toContain("in progress");
 });

@@ -5,8 +5,6 @@ import type { Tarnwick } from "./harness.ts";
 
 export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "correct horse" };
 
-const press = (page: Page, name: string) => page.locator(`aria/${name}[role="button"]`).click();
-
 /**
  * Types over what a field holds. Puppeteer's own `fill` empties the field unseen by the page, and a page that
  * draws itself again at that moment puts the old text back before the new one.
@@ -21,26 +19,21 @@ export async function fillIn(page: Page, selector: string, text: string): Promis
 }
 
 /**
- * Presses an element wherever it stands. A click at a place misses what still moves, and is lost in a frame whose
- * page has only just come.
+ * Presses an element wherever it stands, once it can be used. A click at a place misses what still moves, and is lost
+ * in a frame whose page has only just come.
  */
 export async function pressElement(where: Page | Frame, selector: string): Promise<void> {
-  const element = await where.waitForSelector(selector);
-  await element?.evaluate((found) => (found as HTMLElement).click());
+  const isUsable = (found: Element) => !found.closest(":disabled");
+  const element = await where.locator(selector).filter(isUsable).waitHandle();
+  await element.evaluate((found) => (found as HTMLElement).click());
 }
 
-/** The same by its name, once it can be pressed. */
-export async function pressNamed(page: Page, name: string, role = "button"): Promise<void> {
-  const button = await page
-    .locator(`aria/${name}[role="${role}"]`)
-    .filter((element) => !(element as HTMLButtonElement).disabled)
-    .waitHandle();
-  await button.evaluate((element) => (element as HTMLElement).click());
-}
+export const pressNamed = (page: Page, name: string, role = "button"): Promise<void> =>
+  pressElement(page, `aria/${name}[role="${role}"]`);
 
 /** Signs in with the browser; on a new control plane that creates the first account. Answers its cookie. */
 export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): Promise<string> {
-  await press(page, "Continue with GitHub");
+  await pressNamed(page, "Continue with GitHub");
   const pill = await page.waitForSelector(".signin-code");
   const code = (await pill?.evaluate((element) => element.textContent)) ?? "";
   const reply = await fetch(`${controlPlaneUrl}/auth/device`, {
@@ -58,7 +51,7 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
 /** Chooses a folder in the shell's own dialog, which must be open or about to open. */
 export async function chooseFolder(page: Page, folder: string): Promise<void> {
   await fillIn(page, 'aria/Folder[role="textbox"]', folder);
-  await press(page, "Open");
+  await pressNamed(page, "Open");
 }
 
 /** From the page on which no folder is open yet. */
@@ -88,7 +81,7 @@ export async function sayTo(page: Page, text: string): Promise<void> {
 /** Fills in the form with which the window asks for names and other short texts. */
 export async function answerPrompt({ page }: Pick<Tarnwick, "page">, ...texts: string[]): Promise<void> {
   for (const [index, text] of texts.entries()) await fillIn(page, `.asked-texts [name="${index}"]`, text);
-  await page.locator('.modal [type="submit"]').click();
+  await pressElement(page, '.modal [type="submit"]');
   await page.waitForSelector(".asked-texts", { hidden: true });
 }
 

@@ -1,7 +1,7 @@
 /** VARO without a model: it quotes what the workspace has written down, and acts only when it is told to. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
@@ -10,8 +10,8 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const open = (name: string) => app.page.locator(`.aw-nav ::-p-text(${name})`).click();
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const open = (name: string) => pressElement(app.page, `.aw-nav ::-p-text(${name})`);
+const press = (name: string) => pressNamed(app.page, name);
 const write = async (name: string, text: string) => {
   await fillIn(app.page, `aria/${name}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
@@ -39,6 +39,6 @@ it("answers with the source that says it, and posts the answer after a word", as
   await press("Do it");
   await shows(".varo-action", /Done: posted\./);
   await open("Spaces");
-  await app.page.locator(".side-entry ::-p-text(general)").click();
+  await pressElement(app.page, ".side-entry ::-p-text(general)");
   await shows(".spaces-body", /Dinner is at seven\./);
 });

@@ -10,7 +10,7 @@ import { makeSettings } from "../tarnwick-control-plane/settings.ts";
 import { commitFiles } from "../tarnwick-control-plane/testing/commitFiles.ts";
 import { uploadToDrive } from "../tarnwick-control-plane/testing/drive.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, signIn } from "./userSteps.ts";
+import { fillIn, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 let cloud: ControlPlane;
 let app: Tarnwick;
@@ -45,7 +45,7 @@ async function call<T = { id: string }>(
   return (await reply.json()) as T;
 }
 const make = async (address: string, body: object) => String((await call(address, body)).id);
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const seen = (selector: string, text: string) => app.page.waitForSelector(`${selector} ::-p-text(${text})`);
 
 const later = (days: number) => new Date(Date.now() + days * 24 * 3600_000).toISOString();
@@ -211,8 +211,8 @@ it("leads from a notice to the thing that it tells of", { timeout: 180_000 }, as
   await page.reload();
   const failed: string[] = [];
   for (const [, kind, , place, text] of THINGS) {
-    await page.locator('.aw button[aria-haspopup="dialog"][aria-label*="otification"]').click();
-    await page.locator(`.nb-item ::-p-text(About a ${kind}.)`).click();
+    await pressElement(page, '.aw button[aria-haspopup="dialog"][aria-label*="otification"]');
+    await pressElement(page, `.nb-item ::-p-text(About a ${kind}.)`);
     await seen(place, text).catch(() => failed.push(kind));
   }
   expect(failed).toEqual([]);
@@ -223,35 +223,35 @@ async function write(field: string, text: string): Promise<void> {
   await fillIn(app.page, `aria/${field}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
 }
-const openModule = (name: string) => app.page.locator(`.aw-nav ::-p-text(${name})`).click();
+const openModule = (name: string) => pressElement(app.page, `.aw-nav ::-p-text(${name})`);
 
 it("leads from a source of VARO to the article that says it", async () => {
   await openModule("VARO");
   await write("Ask VARO", "How do I print?");
-  await app.page.locator(".varo-sources button::-p-text(How to print)").click();
+  await pressElement(app.page, ".varo-sources button::-p-text(How to print)");
   await seen("[data-marked]", "How to print");
 
   await openModule("VARO");
   await seen(".varo-question", "How do I print?");
   await write("Ask VARO", 'Post "Dinner is at seven." in #plans');
   await press("Do it");
-  await app.page.locator(".varo-action ::-p-text(Open)").click();
+  await pressElement(app.page, ".varo-action ::-p-text(Open)");
   await seen(".spaces-panel [data-marked]", "Dinner is at seven.");
 });
 
 it("leads from a message to the issue made of it, and on to the pull request that a comment names", async () => {
   const { page } = app;
   await openModule("Spaces");
-  await page.locator(".side-entry ::-p-text(plans)").click();
+  await pressElement(page, ".side-entry ::-p-text(plans)");
   await write("Message #plans", "The shop has no prices");
   await page.locator(".spaces-talk .spaces-message ::-p-text(no prices)").hover();
-  await page.locator(".spaces-talk .spaces-row:last-child .spaces-tool::-p-text(task)").click();
+  await pressElement(page, ".spaces-talk .spaces-row:last-child .spaces-tool::-p-text(task)");
   await press("Create task");
-  await page.locator(".toast ::-p-text(Open)").click();
+  await pressElement(page, ".toast ::-p-text(Open)");
   await seen(".suite-drawer", "The shop has no prices");
   const [repository, number] = pull.split("/");
   await write("Add a comment", `See ${cloud.url}/core/${repository}/pulls/${number}.`);
   await press("Send");
-  await page.locator(".suite-entry .linked-text").click();
+  await pressElement(page, ".suite-entry .linked-text");
   await seen("h1, h2", "Add prices");
 });

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
@@ -43,22 +43,26 @@ import { createAgentWorktree, listWorktrees } from "./worktrees.ts";
 
 let workspace: TestWorkspace;
 let count = 0;
+/** A bare repository with one commit, of which each test has a copy. */
+let pattern: string;
 let origin: string;
 let root: string;
 const ok = expect.objectContaining({ ok: true });
 
 beforeAll(async () => {
   workspace = await startTestWorkspace();
+  pattern = path.join(workspace.folder, "pattern.git");
+  const source = createRepository(workspace, "source", { "a.txt": "1\n" });
+  git(workspace.folder, "clone", "-q", "--bare", source, pattern);
 });
 afterAll(() => workspace.close());
 
 /** A clone, beside the bare repository that it came from. */
 beforeEach(() => {
   const name = `remote ${count++}`;
-  const source = createRepository(workspace, `${name} source`, { "a.txt": "1\n" });
   origin = path.join(workspace.folder, `${name}.git`);
   root = path.join(workspace.folder, name);
-  git(workspace.folder, "clone", "-q", "--bare", source, origin);
+  cpSync(pattern, origin, { recursive: true });
   git(workspace.folder, "clone", "-q", origin, root);
 });
 

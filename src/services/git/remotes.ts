@@ -1,5 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { branchRef, getCurrentBranch } from "./branchNames.ts";
+import { branchRef } from "./branchNames.ts";
 import { listWrittenInMerges } from "./ownMerges.ts";
 import { isOnGitHub } from "./remoteUrls.ts";
 import {
@@ -154,23 +154,25 @@ async function pull(args: string, root?: string): Promise<GitActionResult> {
 
 /** git joins no histories that have nothing in common, unless it is told that somebody wants that. */
 const JOINING = " --allow-unrelated-histories";
-/** At which commit a branch has begun to follow one with a history of its own. Git deletes this with the branch. */
-const joinedAt = (branch: string) => quoteShellArg(`branch.${branch}.tarnwick-joins`);
+/**
+ * At which commit a branch, given as shell text, has begun to follow one with a history of its own. Git deletes this with
+ * the branch.
+ */
+const joinedAt = (branch: string) => `branch.${branch}.tarnwick-joins`;
 
 /** The user brings the branch together with what a remote already has under its name: the next pull joins them. */
 export const followRemote = (remote: string, branch: string, root?: string): Promise<GitActionResult> =>
   runAction(
     `upstream=${quoteShellArg(`refs/remotes/${remote}/${branch}`)}
 git branch --set-upstream-to="$upstream" ${quoteShellArg(branch)} 2>&1 &&
-git config ${joinedAt(branch)} "$(git rev-parse "$upstream")" 2>&1`,
+git config ${joinedAt(quoteShellArg(branch))} "$(git rev-parse "$upstream")" 2>&1`,
     root,
     { changesFiles: false },
   );
 
 export const pullCurrentBranch = (root?: string): Promise<GitActionResult> =>
   unlessWaiting(root, async () => {
-    const branch = (await getCurrentBranch(root)) ?? "";
-    const isJoining = `start=$(git config ${joinedAt(branch)}) && ! git merge-base --is-ancestor "$start" HEAD`;
+    const isJoining = `start=$(git config ${joinedAt('"$(git branch --show-current)"')}) && ! git merge-base --is-ancestor "$start" HEAD`;
     const pulled = await pull((await runQuery(isJoining, root)) === null ? "" : JOINING, root);
     const followsNone = !pulled.ok && pulled.output.includes("no tracking information");
     return followsNone ? pullPushed(root) : pulled;

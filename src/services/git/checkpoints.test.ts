@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   readdirSync,
@@ -220,6 +221,23 @@ describe.concurrent("checkpoints", () => {
     git(root, "gc", "-q", "--prune=now");
     const third = await createCheckpoint("third", root);
     expect(git(root, "show", `${third?.ref}:new é.txt`)).toBe("two\n");
+  });
+
+  it("leaves alone what is still as it was", async () => {
+    const root = repository({ "a.txt": "a\n", ".gitattributes": "* text=auto\n" });
+    writeFiles(root, { "server.key": "secret\n", "table.csv": "1\r\n" });
+    chmodSync(path.join(root, "server.key"), 0o600);
+    const look = () =>
+      ["server.key", "table.csv"].map((name) => {
+        const { mode, mtimeMs } = lstatSync(path.join(root, name));
+        return { mode, mtimeMs, text: readFileSync(path.join(root, name), "utf8") };
+      });
+    const before = look();
+    const checkpoint = await createCheckpoint("alone", root);
+    writeFiles(root, { "a.txt": "agent\n" });
+    expect(await restoreCheckpoint(checkpoint?.ref ?? "", root)).toMatchObject({ ok: true });
+    expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("a\n");
+    expect(look()).toEqual(before);
   });
 
   it("keeps new files whatever they are called", async () => {

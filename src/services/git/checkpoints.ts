@@ -255,7 +255,18 @@ export function restoreScript(ref: string, pathspec: string): string {
   // Work in a submodule is in no checkpoint: git would throw it away where the user's settings include submodules.
   const git = "git -c submodule.recurse=false --literal-pathspecs";
   const files = `${REFUSE_WHILE_WAITING}
-${git} restore --source=${quoteShellArg(ref)} --worktree -- ${pathspec} 2>&1 &&
+(
+  index=$(git rev-parse --absolute-git-dir)/index
+  # Git leaves alone what it knows to be right. Whatever it writes gets a new date, perhaps other rights and line ends.
+  if [ ! -e "$index.lock" ]; then
+    export GIT_INDEX_FILE="$index.restore.$$"
+    trap 'rm -f "$GIT_INDEX_FILE"' EXIT
+    cp -p "$index" "$GIT_INDEX_FILE" 2>/dev/null
+    ${git} diff --cached --relative --no-renames --name-only -z ${quoteShellArg(ref)} -- ${pathspec} |
+      ${UPDATE_INDEX} --remove --ignore-skip-worktree-entries -z --stdin 2>/dev/null
+  fi
+  ${git} restore --source=${quoteShellArg(ref)} --worktree -- ${pathspec} 2>&1
+) &&
 ${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;
   const [head, index] = [quoteShellArg(`${ref}^1`), quoteShellArg(`${ref}^2`)];

@@ -669,13 +669,13 @@ test("servers are found in the project and on the PATH of the user's login shell
     return file(name);
   };
   vi.stubEnv("TARNWICK_CLOUD_TOKEN", "of the account");
-  const shell = program(
-    "shell",
-    `env >'${file("seen")}'; export PATH=$PATH:${tools} JAVA_HOME=/opt/java LANG=C BANK_TOKEN=x; echo Welcome; shift; eval "$1"`,
-  );
+  vi.stubEnv("HOME", folders.root);
+  const ofLogin = `env >'${file("seen")}'; export JAVA_HOME=/opt/java LANG=C BANK_TOKEN=x; echo Welcome`;
+  writeFileSync(file(".bash_profile"), ofLogin);
+  writeFileSync(file(".bashrc"), `case $- in *i*) PATH=$PATH:${tools} ;; esac; echo Welcome`);
   const env: Record<string, string> & { PATH: string } = {
     PATH: "/usr/bin",
-    SHELL: shell,
+    SHELL: "/bin/bash",
     LANG: "de_DE.UTF-8",
   };
   await takeLoginEnvironment(env);

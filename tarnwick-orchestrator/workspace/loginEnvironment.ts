@@ -26,12 +26,14 @@ function readEnvironment(text: string): Environment {
   }
 }
 
+/** As a terminal gets it on a desktop: a login has its own start-up files, and not every shell then reads the others. */
 function askShell(shell: string): Promise<Environment> {
   return new Promise((resolve) => {
     const tell = `${quoteShellArg(process.execPath)} -p 'JSON.stringify(process.env)'`;
+    const inTerminal = quoteShellArg(`printf '%s' '${MARK}'; ${tell}; printf '%s' '${MARK}'`);
     const child = execFile(
       shell,
-      ["-lic", `printf '%s' '${MARK}'; ${tell}; printf '%s' '${MARK}'`],
+      ["-lc", `exec ${quoteShellArg(shell)} -ic ${inTerminal}`],
       // Start-up files may start programs that stay.
       { env: userEnvironment(), timeout: LONGEST_MS, killSignal: "SIGKILL" },
       (_error, stdout) => resolve(readEnvironment(stdout.split(MARK)[1] ?? "")),

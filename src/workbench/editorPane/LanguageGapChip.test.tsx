@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { editor } from "monaco-editor";
 import { afterEach, expect, test } from "vitest";
 import { questions } from "../../app/notices/notices.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
+import { noteChecked } from "../language/checkedTexts.ts";
 import { StatusBar } from "./StatusBar.tsx";
 
 afterEach(cleanup);
@@ -19,9 +20,10 @@ const bar = (path: string, root = "/work/shop") => (
   />
 );
 const nothing = () => ({ dispose() {} });
+const model = { getOptions: () => ({}) } as editor.ITextModel;
 const widget = {
   getPosition: () => null,
-  getModel: () => null,
+  getModel: () => model,
   onDidChangeCursorPosition: nothing,
   onDidChangeModel: nothing,
   onDidChangeModelOptions: nothing,
@@ -29,16 +31,16 @@ const widget = {
 
 test("no errors are counted only where something checks", async () => {
   const { rerender } = render(bar("a.ts"));
-  expect(screen.getByText("errors,")).toBeTruthy();
-  for (const path of ["a.c", "a.sh", "a.txt"]) {
-    rerender(bar(path));
-    expect(screen.queryByText("errors,"), path).toBeNull();
-  }
-  rerender(bar("a.ts", "github://ada/shop"));
-  expect(screen.queryByText("errors,")).toBeNull();
+  const isCounted = () => screen.queryByText("errors,") !== null;
+  expect(isCounted()).toBe(false);
+  rerender(bar("a.json"));
+  expect(isCounted()).toBe(true);
+  rerender(bar("a.ts"));
+  act(() => noteChecked(model));
+  expect(isCounted()).toBe(true);
   rerender(bar("a.py"));
   await screen.findByText("Python: not trusted");
-  expect(screen.queryByText("errors,")).toBeNull();
+  expect(isCounted()).toBe(false);
 });
 
 test("a yes to the question about the folder is remembered", async () => {

@@ -2,8 +2,7 @@ import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { languageForPath } from "../../lib/languageIds.ts";
-import { SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
-import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { useIsChecked } from "../language/checkedTexts.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
 import { LanguageGapChip, useLanguageGap } from "./LanguageGapChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
@@ -30,7 +29,7 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
   const language = languageForPath(path);
   const gap = useLanguageGap(language, root);
-  const isServed = SERVED_LANGUAGES.includes(language) && !isVirtualRoot(root) && !gap?.missing;
+  const isServed = useIsChecked(widget) && !gap?.missing;
   const isChecked = isServed || WIDGETS_LANGUAGES.includes(language);
   return (
     <footer className="estatus">

@@ -5,6 +5,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { lspDiagnostics, onLspNews, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { noteChecked } from "./checkedTexts.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
 const OWNER = "language-server";
@@ -50,6 +51,7 @@ export function followServerProblems(
     if (place && !found && !isOver) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
+    noteChecked(model);
   };
   /** What goes on and on, as a build does, must not put it off. */
   const lookAfterNews = () => {

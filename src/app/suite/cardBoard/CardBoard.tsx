@@ -1,5 +1,6 @@
 import {
   type DragEvent,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -39,36 +40,44 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
   const moves = useCardMoves(props);
   const { shown, moving } = moves;
   const board = useRef<HTMLElement>(null);
-  const latest = useLatest(moving);
+  const latest = useLatest(moves);
   const [focused, setFocused] = useState("");
+  const hasFocus = useRef(false);
   const cards = shown.flatMap((column) => column.cards);
   const tabStop = cards.find(({ id }) => id === focused) ?? cards[0];
 
-  const focusCard = (id: string | undefined) => {
+  const elementOf = (id: string | undefined) => {
     const buttons = board.current?.querySelectorAll<HTMLElement>("[data-card]") ?? [];
-    [...buttons].find(({ dataset }) => dataset.card === id)?.focus();
+    return [...buttons].find(({ dataset }) => dataset.card === id);
   };
   const focusedAt = placeOf(shown, focused);
   const focusedGroup = focusedAt && Math.floor(focusedAt.index / GROUP);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column or group is drawn anew
   useLayoutEffect(() => {
-    if (document.activeElement === document.body) focusCard(focused);
+    const isLost = hasFocus.current && document.activeElement === document.body;
+    if (isLost) elementOf(focused)?.focus({ preventScroll: true });
   }, [focusedAt?.column, focusedGroup]);
+  const held = moving?.state === "held" ? moving : null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the user's own steps scroll
+  useLayoutEffect(() => {
+    if (held?.spot) elementOf(held.card.id)?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [held?.spot]);
 
   /** A held card that goes to another column loses the focus for a moment only. */
   const putBackWhenLeft = () => {
     const card = (document.activeElement as HTMLElement | null)?.dataset.card;
-    if (latest.current?.state === "held" && latest.current.id !== card) moves.putBack();
+    const { moving, putBack } = latest.current;
+    if (moving?.state === "held" && moving.card.id !== card) putBack();
   };
 
   const onKey = (event: KeyboardEvent, card: Card) => {
     const { key } = event;
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
-    const isHeld = moving?.state === "held";
-    if (key === " ") void (isHeld ? moves.drop(card) : moves.pickUp(card, "held"));
+    const isHeld = card.id === held?.card.id;
+    if (key === " ") isHeld ? moves.drop() : moves.pickUp(card, "held");
     else if (key === "Escape" && isHeld) moves.putBack();
-    else if (key.startsWith("Arrow") && isHeld) moves.step(card, key);
-    else if (key.startsWith("Arrow")) focusCard(neighbour(shown, card, key));
+    else if (key.startsWith("Arrow") && isHeld) moves.step(key);
+    else if (key.startsWith("Arrow")) elementOf(neighbour(shown, card, key))?.focus();
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -76,15 +85,23 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
 
   const handlers = useLatest<CardHandlers<Card>>({
     open: props.onOpen,
-    focus: ({ id }) => setFocused(id),
-    blur: () => requestAnimationFrame(putBackWhenLeft),
+    focus({ id }) {
+      hasFocus.current = true;
+      setFocused(id);
+    },
+    blur({ currentTarget }: FocusEvent) {
+      // It stays the active element while another window is in front.
+      hasFocus.current = document.activeElement === currentTarget;
+      requestAnimationFrame(putBackWhenLeft);
+    },
     key: onKey,
     dragStart(event, card) {
       event.dataTransfer.effectAllowed = "move";
       event.dataTransfer.setData("text/plain", props.nameOf(card));
       moves.pickUp(card, "dragged");
+      // Heard also when the card has been drawn anew meanwhile.
+      event.currentTarget.addEventListener("dragend", () => latest.current.putBack(), { once: true });
     },
-    dragEnd: moves.putBack,
   });
 
   return (
@@ -104,7 +121,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
         ))}
       </div>
       <p className="board-help">
-        {moving?.state === "held"
+        {held
           ? "Arrow keys move the card, Space puts it down, Escape puts it back."
           : "Space picks a card up to move it."}
       </p>
@@ -144,19 +161,17 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const { id, name, cards, earlier, summary = String(cards.length + (earlier?.count ?? 0)) } = column;
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
-  const draggedCard =
-    dragged && moves.shown.flatMap((other) => other.cards).find((card) => card.id === dragged.id);
   const onDragOver = useLatest((event: DragEvent, index: number) => {
-    if (!draggedCard) return;
+    if (!dragged) return;
     event.preventDefault();
     event.stopPropagation();
-    moves.moveTo(draggedCard, { column: id, index });
+    moves.moveTo({ column: id, index });
   });
   const [drawn, setDrawn] = useState(FIRST_CARDS);
   useEffect(() => {
     if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
   }, [drawn, cards.length]);
-  const end = cards.filter((card) => card.id !== moving?.id).length;
+  const end = cards.filter((card) => card.id !== moving?.card.id).length;
   const endsWithLine = dragged !== null && lineAt(dragged, column, cards.length);
   const shown = cards.slice(0, drawn);
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP) }, (_, place) => place * GROUP);
@@ -164,10 +179,11 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
     <section
       className="board-column"
       aria-label={name}
+      onDragEnter={(event) => onDragOver.current(event, end)}
       onDragOver={(event) => onDragOver.current(event, end)}
       onDrop={(event) => {
         event.preventDefault();
-        if (draggedCard) void moves.drop(draggedCard);
+        if (dragged) moves.drop();
       }}
     >
       <h3>
@@ -190,7 +206,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
                   key={card.id}
                   card={card}
                   index={start + place}
-                  state={card.id === moving?.id ? moving.state : undefined}
+                  state={moves.stateOf(card.id)}
                   isSelected={card.id === selected}
                   isTabStop={card.id === tabStop}
                   hasLine={dragged !== null && lineAt(dragged, column, start + place)}
@@ -210,13 +226,12 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
 
 /** Whether the dragged card would land above the card at this index. */
 function lineAt<Card extends BoardCard>(
-  dragged: MovingCard,
+  { place, card }: MovingCard<Card>,
   column: BoardColumn<Card>,
   index: number,
 ): boolean {
-  const { place, id } = dragged;
   if (place.column !== column.id) return false;
-  const from = column.cards.findIndex((card) => card.id === id);
+  const from = column.cards.findIndex(({ id }) => id === card.id);
   // Its own place is still there, so that a card that moves down lands below the one it is over.
   const above = from >= 0 && place.index > from ? place.index + 1 : place.index;
   return index === above && index !== from;

@@ -1,22 +1,28 @@
-import { type DragEvent, type KeyboardEvent, memo, type ReactNode, type RefObject } from "react";
+import {
+  type DragEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type RefObject,
+} from "react";
 import type { BoardCard } from "./places.ts";
-import type { MovingCard } from "./useCardMoves.ts";
+import type { CardState } from "./useCardMoves.ts";
 
 /** What a card tells the board; read when it happens, so that a card needn't be drawn anew for it. */
 export interface CardHandlers<Card extends BoardCard> {
   open(card: Card): void;
   focus(card: Card): void;
-  blur(): void;
+  blur(event: FocusEvent): void;
   key(event: KeyboardEvent, card: Card): void;
   dragStart(event: DragEvent, card: Card): void;
-  dragEnd(): void;
 }
 
 interface CardItemProps<Card extends BoardCard> {
   card: Card;
   index: number;
   /** How it is being moved, if it is. */
-  state: MovingCard["state"] | undefined;
+  state: CardState;
   isSelected: boolean;
   isTabStop: boolean;
   /** The dragged card would land above it. */
@@ -33,6 +39,7 @@ function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
     <div
       role="listitem"
       className={`board-place ${hasLine ? "has-line" : ""}`}
+      onDragEnter={(event) => onDragOver.current(event, index)}
       onDragOver={(event) => onDragOver.current(event, index)}
     >
       <button
@@ -45,12 +52,11 @@ function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
         tabIndex={isTabStop ? 0 : -1}
         onClick={() => handlers.current.open(card)}
         onFocus={() => handlers.current.focus(card)}
-        onBlur={() => handlers.current.blur()}
+        onBlur={(event) => handlers.current.blur(event)}
         onKeyDown={(event) => handlers.current.key(event, card)}
         // Space would also press the button.
         onKeyUp={(event) => event.key === " " && event.preventDefault()}
         onDragStart={(event) => handlers.current.dragStart(event, card)}
-        onDragEnd={() => handlers.current.dragEnd()}
       >
         {children(card)}
       </button>

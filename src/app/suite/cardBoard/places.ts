@@ -23,6 +23,12 @@ export interface Place {
   index: number;
 }
 
+/** Where a card was put. Unlike its index this stays true while others move cards. */
+export interface Spot {
+  column: string;
+  rank: number;
+}
+
 type Columns<Card extends BoardCard> = readonly BoardColumn<Card>[];
 
 const othersIn = <Card extends BoardCard>(columns: Columns<Card>, column: string, moved: string) =>
@@ -36,23 +42,28 @@ export function placeOf<Card extends BoardCard>(columns: Columns<Card>, id: stri
   return null;
 }
 
+export const isSamePlace = (one: Place, other: Place | null): boolean =>
+  one.column === other?.column && one.index === other.index;
+
 export function rankAt<Card extends BoardCard>(columns: Columns<Card>, moved: string, place: Place): number {
   const others = othersIn(columns, place.column, moved);
   const before = others[place.index - 1] ?? columns.find(({ id }) => id === place.column)?.earlier;
   return rankBetween(before?.rank, others[place.index]?.rank);
 }
 
-/** The columns as they are once the card stands there. */
+/** The columns as they are once the card has been put there. */
 export function withCardAt<Card extends BoardCard>(
   columns: Columns<Card>,
   moved: string,
-  place: Place,
+  { column: target, rank }: Spot,
 ): Columns<Card> {
   const card = columns.flatMap(({ cards }) => cards).find(({ id }) => id === moved);
   if (!card) return columns;
   return columns.map((column) => {
     const others = othersIn(columns, column.id, moved);
-    return { ...column, cards: column.id === place.column ? others.toSpliced(place.index, 0, card) : others };
+    if (column.id !== target) return { ...column, cards: others };
+    const above = others.filter((other) => other.rank <= rank).length;
+    return { ...column, cards: others.toSpliced(above, 0, { ...card, rank }) };
   });
 }
 

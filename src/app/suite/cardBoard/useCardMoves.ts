@@ -2,9 +2,11 @@ import { useState } from "react";
 import {
   type BoardCard,
   type BoardColumn,
+  isSamePlace,
   type Place,
   placeOf,
   rankAt,
+  type Spot,
   stepPlace,
   withCardAt,
 } from "./places.ts";
@@ -16,62 +18,92 @@ export interface CardMovesOptions<Card extends BoardCard> {
   onMove(card: Card, column: string, rank: number): Promise<unknown>;
 }
 
-export interface MovingCard {
-  id: string;
-  place: Place;
-  /** "held" by the keyboard, "dragged" by the pointer, or "dropped" and on its way to the cloud. */
-  state: "held" | "dragged" | "dropped";
+interface PickedCard<Card> {
+  card: Card;
+  /** "held" by the keyboard, "dragged" by the pointer. */
+  state: "held" | "dragged";
+  /** None until it is moved: it then goes along with what others do to it. */
+  spot?: Spot;
 }
 
-/** The one card that is being moved, and where the columns show it meanwhile. */
-export function useCardMoves<Card extends BoardCard>(options: CardMovesOptions<Card>) {
-  const { columns, nameOf, onMove } = options;
-  const [moving, setMoving] = useState<MovingCard | null>(null);
+export interface MovingCard<Card> extends PickedCard<Card> {
+  place: Place;
+}
+
+/** On its way to the cloud. */
+interface DroppedCard {
+  id: string;
+  spot: Spot;
+  sent: Promise<void>;
+}
+
+export type CardState = "held" | "dragged" | "dropped" | undefined;
+
+/** The card that is being moved, those that were just dropped, and where the columns show them meanwhile. */
+export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }: CardMovesOptions<Card>) {
+  const [picked, setPicked] = useState<PickedCard<Card> | null>(null);
+  const [dropped, setDropped] = useState<readonly DroppedCard[]>([]);
   /** For a screen reader. */
   const [news, setNews] = useState("");
-  // While the pointer drags, nothing moves under it: a line shows where the card would land.
-  const isShownThere = moving !== null && moving.state !== "dragged";
-  const shown = isShownThere ? withCardAt(columns, moving.id, moving.place) : columns;
+  const settled = dropped.reduce((now, { id, spot }) => withCardAt(now, id, spot), columns);
+  const moved = picked?.spot ? withCardAt(settled, picked.card.id, picked.spot) : settled;
+  // Somebody may have taken it off the board.
+  const place = picked && placeOf(moved, picked.card.id);
+  const moving: MovingCard<Card> | null = place && { ...picked, place };
 
   const tell = (card: Card, what: string, { column, index }: Place) => {
-    const target = shown.find(({ id }) => id === column);
+    const target = settled.find(({ id }) => id === column);
     const others = target?.cards.filter(({ id }) => id !== card.id).length ?? 0;
     setNews(`${nameOf(card)}, ${what} ${target?.name}, ${index + 1} of ${others + 1}`);
   };
   const pickUp = (card: Card, state: "held" | "dragged") => {
-    const place = placeOf(shown, card.id);
-    if (!place) return;
-    setMoving({ id: card.id, place, state });
-    if (state === "held") tell(card, "picked up from", place);
+    const from = placeOf(settled, card.id);
+    if (!from) return;
+    setPicked({ card, state });
+    if (state === "held") tell(card, "picked up from", from);
   };
-  const moveTo = (card: Card, place: Place) => {
-    const now = moving?.place;
-    if (!moving || (now?.column === place.column && now.index === place.index)) return;
-    setMoving({ ...moving, place });
-    if (moving.state === "held") tell(card, "over", place);
+  const moveTo = (to: Place) => {
+    if (!moving || isSamePlace(moving.place, to)) return;
+    const { card, state } = moving;
+    setPicked({ card, state, spot: { column: to.column, rank: rankAt(settled, card.id, to) } });
+    if (state === "held") tell(card, "over", to);
   };
-  const drop = async (card: Card) => {
-    const place = moving?.place;
-    const before = placeOf(columns, card.id);
-    if (!place || (before?.column === place.column && before.index === place.index)) return putBack();
-    const dropped: MovingCard = { id: card.id, place, state: "dropped" };
-    setMoving(dropped);
-    tell(card, "moved to", place);
-    try {
-      await onMove(card, place.column, rankAt(columns, card.id, place));
-    } finally {
-      setMoving((now) => (now === dropped ? null : now));
-    }
+  const putBack = () => {
+    setPicked(null);
+    const home = moving?.state === "held" && placeOf(settled, moving.card.id);
+    if (home) tell(moving.card, "put back in", home);
   };
-  const putBack = () => setMoving((now) => (now?.state === "dropped" ? now : null));
+  const drop = () => {
+    if (!moving?.spot || isSamePlace(moving.place, placeOf(settled, moving.card.id))) return putBack();
+    const { card, spot } = moving;
+    // A move that gets lost is sent again later: it must not undo the next one of the same card.
+    const former = dropped.findLast(({ id }) => id === card.id)?.sent;
+    const send = async () => {
+      try {
+        await former;
+        await onMove(card, spot.column, spot.rank);
+      } finally {
+        setDropped((all) => all.filter((one) => one !== mine));
+      }
+    };
+    const mine: DroppedCard = { id: card.id, spot, sent: send() };
+    setPicked(null);
+    setDropped((all) => [...all, mine]);
+    tell(card, "moved to", moving.place);
+  };
 
   return {
-    shown,
+    // While the pointer drags, nothing moves under it: a line shows where the card would land.
+    shown: moving?.state === "dragged" ? settled : moved,
     moving,
     news,
+    stateOf(id: string): CardState {
+      if (id === moving?.card.id) return moving.state;
+      return dropped.some((one) => one.id === id) ? "dropped" : undefined;
+    },
     pickUp,
     moveTo,
-    step: (card: Card, key: string) => moving && moveTo(card, stepPlace(columns, card.id, moving.place, key)),
+    step: (key: string) => moving && moveTo(stepPlace(settled, moving.card.id, moving.place, key)),
     drop,
     putBack,
   };

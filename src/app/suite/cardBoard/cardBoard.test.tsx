@@ -1,0 +1,184 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type BoardColumn, CardBoard } from "./CardBoard.tsx";
+import { type BoardCard, rankAt } from "./places.ts";
+
+const scrollIntoView = vi.fn();
+beforeEach(() => {
+  scrollIntoView.mockClear();
+  Element.prototype.scrollIntoView = scrollIntoView;
+});
+afterEach(cleanup);
+
+const card = (id: string, rank: number) => ({ id, rank });
+const COLUMNS = [
+  { id: "todo", name: "To do", cards: [card("a", 1000), card("b", 2000), card("c", 3000)] },
+  { id: "done", name: "Done", cards: [] },
+  { id: "lost", name: "Lost", cards: [card("d", 500)] },
+];
+
+test.each([
+  ["a on the last card of its column lands after it", "a", "todo", 2, 4000],
+  ["c on the first card lands before it", "c", "todo", 0, 0],
+  ["into an empty column", "a", "done", 0, 1000],
+  ["between two", "d", "todo", 1, 1500],
+])("a card %s", (_name, id, column, index, rank) =>
+  expect(rankAt(COLUMNS, id, { column, index })).toBe(rank),
+);
+
+function Board({ onMove }: { onMove(id: string, column: string, rank: number): void }) {
+  const [columns, setColumns] = useState(COLUMNS);
+  return (
+    <CardBoard
+      label="Deals"
+      columns={columns}
+      nameOf={({ id }) => `Deal ${id}`}
+      onOpen={() => {}}
+      onMove={async (moved, column, rank) => {
+        onMove(moved.id, column, rank);
+        if (column === "lost") return;
+        setColumns((now) =>
+          now.map((one) => ({
+            ...one,
+            cards: [
+              ...one.cards.filter(({ id }) => id !== moved.id),
+              ...(one.id === column ? [{ ...moved, rank }] : []),
+            ],
+          })),
+        );
+      }}
+    >
+      {({ id }) => `Deal ${id}`}
+    </CardBoard>
+  );
+}
+
+test("cards are moved by keys, keep the focus, and come back when they may not move", async () => {
+  const onMove = vi.fn();
+  render(<Board onMove={onMove} />);
+  const user = userEvent.setup();
+  const names = (column: string) =>
+    within(screen.getByRole("region", { name: column }))
+      .queryAllByRole("button")
+      .map((button) => button.textContent);
+  await user.tab();
+  await user.keyboard("{ArrowDown} {ArrowRight}");
+  expect([names("To do"), names("Done")]).toEqual([["Deal a", "Deal c"], ["Deal b"]]);
+  expect(onMove).not.toHaveBeenCalled();
+  await user.keyboard(" ");
+  expect(onMove).toHaveBeenCalledWith("b", "done", 1000);
+  expect(names("Done")).toEqual(["Deal b"]);
+  expect(document.activeElement?.textContent).toBe("Deal b");
+  await user.keyboard(" {ArrowRight} ");
+  expect(onMove).toHaveBeenLastCalledWith("b", "lost", -500);
+  await waitFor(() => expect(names("Done")).toEqual(["Deal b"]));
+});
+
+test("a held card keeps the focus all the way down a long column", async () => {
+  const cards = Array.from({ length: 60 }, (_, rank) => ({ id: `${rank}`, rank }));
+  render(
+    <CardBoard
+      label="Issues"
+      columns={[{ id: "todo", name: "To do", cards }]}
+      nameOf={({ id }) => id}
+      onOpen={() => {}}
+      onMove={async () => {}}
+    >
+      {({ id }) => `Issue ${id}`}
+    </CardBoard>,
+  );
+  const user = userEvent.setup();
+  const news = within(screen.getByRole("region", { name: "Issues" })).getByRole("status");
+  act(() => screen.getByRole("button", { name: "Issue 0" }).focus());
+  await user.keyboard(" ");
+  for (let place = 2; place <= cards.length; place++) {
+    await user.keyboard("{ArrowDown}");
+    expect(news.textContent).toContain(`${place} of ${cards.length}`);
+    expect(document.activeElement?.textContent).toBe("Issue 0");
+    expect(scrollIntoView.mock.contexts.at(-1)).toBe(document.activeElement);
+  }
+  expect(scrollIntoView).toHaveBeenCalledTimes(cards.length - 1);
+});
+
+/** As the window shows it each time it has asked again what everybody did. */
+function showBoard(onMove: (id: string, column: string, rank: number) => Promise<void>) {
+  const boardOf = (columns: BoardColumn<BoardCard>[]) => (
+    <CardBoard
+      label="Deals"
+      columns={columns}
+      nameOf={({ id }) => id}
+      onOpen={() => {}}
+      onMove={({ id }, column, rank) => onMove(id, column, rank)}
+    >
+      {({ id }) => id}
+    </CardBoard>
+  );
+  const columnsOf = (todo: string, done: string) =>
+    Object.entries({ todo, done }).map(([id, ids]) => ({
+      id,
+      name: id,
+      cards: [...ids].map((one) => card(one, one.charCodeAt(0))),
+    }));
+  const { rerender } = render(boardOf(columnsOf("abcde", "z")));
+  return {
+    user: userEvent.setup(),
+    focus: (id: string) => act(() => screen.getByRole("button", { name: id }).focus()),
+    others: (todo: string, done: string) => rerender(boardOf(columnsOf(todo, done))),
+    todo: () => within(screen.getByRole("region", { name: "todo" })).getByRole("list").textContent,
+  };
+}
+
+test.each([
+  ["as it was picked up", " ", "bcde"],
+  ["moved by a step", " {ArrowDown}", "bdce"],
+])(
+  "a held card, %s, stays between its neighbours while others move theirs",
+  async (_name, keys, expected) => {
+    const board = showBoard(async () => {});
+    board.focus("c");
+    await board.user.keyboard(keys);
+    board.others("bcde", "az");
+    expect(board.todo()).toBe(expected);
+  },
+);
+
+test("a card that is brought back at once arrives where it was, after its first move", async () => {
+  const first = Promise.withResolvers<void>();
+  const onMove = vi.fn(() => first.promise);
+  const board = showBoard(onMove);
+  board.focus("b");
+  await board.user.keyboard(" {ArrowDown} ");
+  await board.user.keyboard(" {ArrowUp} ");
+  expect(board.todo()).toBe("abcde");
+  expect(onMove).toHaveBeenCalledTimes(1);
+  await act(async () => first.resolve());
+  expect(onMove.mock.lastCall).toEqual(["b", "todo", 98]);
+});
+
+test("when a held card is taken off the board, Space picks up the next one", async () => {
+  const onMove = vi.fn(async () => {});
+  const board = showBoard(onMove);
+  board.focus("b");
+  await board.user.keyboard(" {ArrowRight}");
+  board.others("acde", "z");
+  board.focus("d");
+  await board.user.keyboard(" ");
+  expect(screen.getByRole("status").textContent).toBe("d, picked up from todo, 3 of 4");
+  expect(onMove).not.toHaveBeenCalled();
+});
+
+test("a card that others move keeps the focus, scrolls nothing, and takes no focus that it hasn't", () => {
+  const board = showBoard(async () => {});
+  board.focus("b");
+  const focus = vi.spyOn(HTMLElement.prototype, "focus");
+  board.others("acde", "bz");
+  expect(document.activeElement?.textContent).toBe("b");
+  expect(focus.mock.calls).toEqual([[{ preventScroll: true }]]);
+  focus.mockRestore();
+  act(() => (document.activeElement as HTMLElement).blur());
+  board.others("abcde", "z");
+  expect(document.activeElement).toBe(document.body);
+});

@@ -99,7 +99,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const { busy, run: attempt } = useAction();
   const [note, setNote] = useKeptState<Note>("commit-note", { text: "" });
   const isOutdated = note.edits !== undefined && note.edits !== edits;
-  const told = (!isOutdated && note.text) || (next?.isDone && "Committed.");
+  const told = (!isOutdated && note.text) || (next?.isClean && files.length === 0 && NOTHING);
   const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
 
   const run = (firstNote: string, work: () => Promise<string | Note>) =>

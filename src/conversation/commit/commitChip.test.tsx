@@ -150,7 +150,7 @@ test("commits what the agent has done since the window last looked", async () =>
   const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
   const events = await editOfA();
   render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
-  await screen.findByText("Committed.");
+  await screen.findByText("There is nothing to commit.");
   writeFiles(root, { "a.txt": "agent\n" });
   await user.click(screen.getByRole("button", { name: "Commit" }));
   await waitFor(() => expect(git(root, "show", "HEAD:a.txt")).toBe("agent\n"));
@@ -217,19 +217,17 @@ test("commits all that a session has done in a folder of its own, staged or not"
   expect(git(worktree, "status", "--porcelain")).toBe("");
 });
 
-test("says that all is committed also when that was done elsewhere, but not of what git ignores", async () => {
-  const root = createRepository(workspace, "elsewhere", { "a.txt": "a\n", ".gitignore": "*.log\n" });
-  writeFiles(root, { "a.txt": "b\n", "own.log": "l", "mine.txt": "staged" });
+test("says when nothing is left to commit, and claims no commit that it hasn't made", async () => {
+  const root = createRepository(workspace, "elsewhere", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "b\n", "mine.txt": "staged" });
   git(root, "add", "mine.txt");
   const agent = session({ workspaceRoot: root });
-  const { rerender } = render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  render(<CommitChip listed={["a.txt"]} agent={agent} />);
   await screen.findByRole("button", { name: "Commit · 1 file" });
   expect(screen.queryByRole("status")).toBeNull();
-  git(root, "commit", "-qam", "By hand");
+  git(root, "reset", "-q", "--hard");
   notifyWorkspaceChanged();
-  await screen.findByText("Committed.");
-  rerender(<CommitChip listed={["a.txt", "own.log"]} agent={agent} />);
-  await waitFor(() => expect(screen.queryByRole("status")).toBeNull());
+  await screen.findByText("There is nothing to commit.");
 });
 
 test("offers a repository where there is none", async () => {

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
-import { isOneIgnored } from "../../services/git/gitignore.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -13,8 +12,8 @@ export interface NextCommit {
   /** Say, a merge: its commit takes what is staged, whoever made it. */
   isWaiting: boolean;
   hasRemote: boolean;
-  /** The last commit holds the wanted files as they are now. */
-  isDone: boolean;
+  /** None of the wanted files differs from the last commit. */
+  isClean: boolean;
 }
 
 export async function readNextCommit(folder: string, wanted: readonly string[] = []): Promise<NextCommit> {
@@ -22,14 +21,13 @@ export async function readNextCommit(folder: string, wanted: readonly string[] =
   const files = await filesOfChanges(status.changes, folder);
   const staged = await filesOfChanges(status.changes.filter(isStaged), folder);
   const changed = new Set(files);
-  const isClean = status.isRepo && wanted.length > 0 && !wanted.some((file) => changed.has(file));
   return {
     isRepo: status.isRepo,
     files,
     staged,
     isWaiting: status.operation !== null,
     hasRemote: remotes.length > 0,
-    isDone: isClean && (await isOneIgnored(wanted, folder)) === false,
+    isClean: status.isRepo && wanted.length > 0 && !wanted.some((file) => changed.has(file)),
   };
 }
 
@@ -70,8 +68,8 @@ export function useNextCommit(
     };
   }, [folder, key]);
   return useMemo(
-    // Whether other files were committed says nothing of these.
-    () => answer && { ...answer.next, isDone: answer.next.isDone && answer.key === key },
+    // Whether other files have changed says nothing of these.
+    () => answer && { ...answer.next, isClean: answer.next.isClean && answer.key === key },
     [answer, key],
   );
 }

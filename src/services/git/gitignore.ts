@@ -53,16 +53,6 @@ export async function createGitignore(root?: string): Promise<GitActionResult> {
   return result.output.trim() === "__exists__" ? { ok: false, output: ".gitignore already exists." } : result;
 }
 
-/** Whether a commit leaves one of them out; null when git can't say. */
-export async function isOneIgnored(paths: readonly string[], root?: string): Promise<boolean | null> {
-  // Ends with 1 when there is none.
-  const found = await runQuery(
-    `git check-ignore -- ${paths.map(quoteShellArg).join(" ")} || test $? = 1`,
-    root,
-  );
-  return found === null ? null : found !== "";
-}
-
 /** Shell text that adds a line to a file. A last line without a newline stays a line of its own. */
 export function appendLineScript(line: string, file: string): string {
   return `{ [ -z "$(tail -c 1 ${file} 2>/dev/null)" ] || echo; printf '%s\\n' ${quoteShellArg(line)}; } >> ${file}`;

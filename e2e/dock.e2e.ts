@@ -309,12 +309,16 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
-  const askedOnReload = async () => {
+  const askedOn = async (button: string) => {
     const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-    await pressNamed(page, "Reload");
+    await pressElement(
+      page,
+      `${shown} [aria-label="${button}"], .dock-tab.is-active [aria-label="${button}"]`,
+    );
     return asked;
   };
-  await (await askedOnReload()).dismiss();
+  for (const button of ["Close browser", "Close tab"]) await (await askedOn(button)).dismiss();
+  await (await askedOn("Reload")).dismiss();
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");
 
@@ -331,6 +335,9 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await busy;
   await pressNamed(page, "Keep Running");
   await page.locator('.dock-tab [data-tip="Browser"]').click();
-  await (await askedOnReload()).accept();
+  await (await askedOn("Reload")).accept();
   await expect.poll(written).toBe("");
+  const closed = await page.$(".dock-tab.is-active");
+  await (await askedOn("Close tab")).accept();
+  await expect.poll(() => closed?.evaluate((element) => element.isConnected)).toBe(false);
 });

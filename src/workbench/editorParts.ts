@@ -3,6 +3,7 @@
 export { textsOf } from "../app/documents/documents.ts";
 export { BrowserPane } from "./browser/BrowserPane.tsx";
 export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
+export { mayCloseTool } from "./closing.ts";
 export { EditorSide } from "./editor/EditorSide.tsx";
 export { type RepositoryOf, useRepositories } from "./editor/useRepositories.ts";
 export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";
@@ -10,5 +11,4 @@ export { EditorPane } from "./editorPane/EditorPane.tsx";
 export { OutlinePanel } from "./search/OutlinePanel.tsx";
 export { SearchPanel } from "./search/SearchPanel.tsx";
 export { terminalName, useFolderTerminal } from "./terminal/folderTerminals.ts";
-export { mayEndTerminal } from "./terminal/runningTerminals.ts";
 export { TerminalPanel } from "./terminal/TerminalPanel.tsx";

@@ -76,6 +76,7 @@ export function EditorLayout(props: EditorLayoutProps) {
           {panes.preview !== null && (
             <div className="epreview">
               <BrowserPane
+                name="editor-preview"
                 url={panes.preview}
                 focusKey={panes.previewsAsked}
                 onClose={() => setEditorPanes({ preview: null })}

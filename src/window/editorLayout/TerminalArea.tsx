@@ -3,12 +3,7 @@ import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import {
-  mayEndTerminal,
-  TerminalPanel,
-  terminalName,
-  useFolderTerminal,
-} from "../../workbench/editorParts.ts";
+import { mayCloseTool, TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorParts.ts";
 import {
   getEditorPanes,
   onEditorPanesChange,
@@ -34,7 +29,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
   const { list, active, root } = useStored(onTerminalsChange, getTerminals);
   useFolderTerminal(shown, showFolderTerminal);
   const close = async (id: number) => {
-    if (!(await mayEndTerminal(nameOf(id)))) return;
+    if (!(await mayCloseTool(nameOf(id)))) return;
     closeTerminal(id);
     if (getTerminals().list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
   };

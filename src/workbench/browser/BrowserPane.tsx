@@ -14,6 +14,7 @@ import {
   setBrowserUrl,
 } from "../../services/browser/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
+import { guardTool, mayCloseTool } from "../closing.ts";
 import { normalizeBrowserUrl } from "./browserAddress.ts";
 import { DevtoolsPanel } from "./DevtoolsPanel.tsx";
 import { DesignBar, DesignToggle } from "./design/DesignControls.tsx";
@@ -24,6 +25,8 @@ import { AUTO_REFRESH_SECONDS, useAutoRefresh } from "./useAutoRefresh.ts";
 import "./browserPane.css";
 
 interface BrowserPaneProps {
+  /** Tells it from all other tools of the window. */
+  name: string;
   /** The page to show; another one is gone to. */
   url: string;
   /** A change asks for the focus, as does a first value other than 0. */
@@ -36,7 +39,7 @@ const FRAME_RIGHTS =
   "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
 
 /** A browser for the application that the user works on. */
-export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
+export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPaneProps) {
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
   const [loading, setLoading] = useState(true);
@@ -94,6 +97,11 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
     setPage(connected);
     return connected.dispose;
   }, [latest]);
+
+  useEffect(() => (page ? guardTool(name, () => page.leave().then(() => true)) : undefined), [name, page]);
+  const close = async () => {
+    if (await mayCloseTool(name)) onClose();
+  };
 
   const goBack = () => go(stepInHistory(history, -1));
   const rightClickCommands = {
@@ -172,7 +180,7 @@ export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
           label="Open in system browser"
           onClick={() => void openExternalUrl(shownUrl)}
         />
-        <IconButton icon="x" label="Close browser" onClick={onClose} />
+        <IconButton icon="x" label="Close browser" onClick={() => void close()} />
       </div>
       <DesignBar picker={picker} />
       {refusal && (

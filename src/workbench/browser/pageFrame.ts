@@ -22,6 +22,8 @@ export interface PageFrame {
   load(url: string): void;
   /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
   run(script: string): Promise<unknown>;
+  /** Resolves once the page has gone. It may ask the user first, and nobody is told when it stays. */
+  leave(): Promise<void>;
   dispose(): void;
 }
 
@@ -112,6 +114,12 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         calls.delete(id);
       }
     },
+    leave: () =>
+      new Promise((resolve) => {
+        // Only a page of the window's own can be looked into.
+        frame.addEventListener("load", () => frame.contentDocument && resolve());
+        frame.contentWindow?.location.replace("about:blank");
+      }),
     dispose: () => window.removeEventListener("message", receive),
   };
 }

@@ -9,7 +9,7 @@ import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
-import { mayEndTerminal } from "../terminal/runningTerminals.ts";
+import { mayCloseTool } from "../closing.ts";
 import {
   addDockTab,
   closeDockTab,
@@ -85,7 +85,7 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
 const tabId = ({ id }: Pick<DockTab, "id">) => `dock-tab-${id}`;
 
 const closeWhenMeant = async (id: number) => {
-  if (await mayEndTerminal(tabId({ id }))) closeDockTab(id);
+  if (await mayCloseTool(tabId({ id }))) closeDockTab(id);
 };
 
 function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
@@ -150,7 +150,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
     case "editor":
       return <DockFileEditor request={tab.file} shown={shown} onOpenInEditor={onOpenInEditor} />;
     case "browser":
-      return <BrowserPane url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
+      return <BrowserPane name={tabId(tab)} url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
     case "terminal":
     case "ssh":
       // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.

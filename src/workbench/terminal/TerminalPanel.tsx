@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { showError } from "../../app/notices/notices.ts";
+import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
@@ -11,9 +11,9 @@ import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { parseSshTarget, type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { guardTool, mayCloseTool } from "../closing.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
-import { mayEndTerminal, noteTerminal } from "./runningTerminals.ts";
 import { ShellInFolder } from "./ShellInFolder.tsx";
 import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
@@ -56,6 +56,13 @@ function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgr
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 
+const mayStopProgram = () =>
+  confirmAction({
+    title: "A program is still running in this terminal",
+    message: "Closing the terminal stops it in the middle of its work.",
+    confirmLabel: "Stop and Close",
+  });
+
 /**
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
  * watch over. A plain browser has the line only.
@@ -71,10 +78,10 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
     if (shown) handle.current?.focus();
   }, [shown]);
 
-  useEffect(() => noteTerminal(name, async () => (await handle.current?.isBusy()) ?? false), [name]);
+  useEffect(() => guardTool(name, async () => !(await handle.current?.isBusy()) || mayStopProgram()), [name]);
 
   const choose = async (next: Mode) => {
-    if (next === mode || !(await mayEndTerminal(name))) return;
+    if (next === mode || !(await mayCloseTool(name))) return;
     modeStore.set(next);
     setChosen(next);
   };

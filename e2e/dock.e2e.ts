@@ -322,6 +322,14 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");
 
+  const askedAtEnd = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await page.focus(".browser-address input");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("q");
+  await page.keyboard.up("Control");
+  await (await askedAtEnd).dismiss();
+  expect(await written()).toBe("Brighter");
+
   // Running work is asked about first, however late the window's own page is.
   await page.focus(".browser-address input");
   await runCommand(page, "new terminal");

@@ -122,6 +122,7 @@ export function createPlatform(): Platform {
   }
   async function askToQuit(): Promise<void> {
     for (const window of windows.all()) if (!(await window.mayClose())) return;
+    for (const window of windows.all()) if (!(await window.leave())) return;
     app.quit();
   }
   function runMenuAction(action: MenuAction): void {
@@ -129,7 +130,7 @@ export function createPlatform(): Platform {
     const host = window?.host;
     if (action === "quit") void askToQuit();
     else if (action === "about") showAbout();
-    else if (action === "close") void window?.mayClose().then((yes) => yes && host?.close());
+    else if (action === "close") void window?.mayClose().then((yes) => yes && window.leave());
     else if (action === "minimize") host?.minimize();
     else if (action === "reload" || action === "forceReload")
       void window?.mayClose(true).then((yes) => {

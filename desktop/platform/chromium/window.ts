@@ -58,6 +58,8 @@ export interface ChromiumWindow {
   hasMenuBar: boolean;
   /** Asks whoever guards the window. */
   mayClose(isReload?: boolean): Promise<boolean>;
+  /** As its own button does, after which web pages in it may ask for what was typed. Whether it has closed. */
+  leave(): Promise<boolean>;
   edit(command: EditCommand): void;
   /** For requests of the window's own document; frames in it have no say. */
   ownerOf(frameId: string): RequestingWindow | null;
@@ -80,6 +82,8 @@ interface Connection extends OpenedWindow {
   windowId: number;
   link: PageLink;
 }
+
+const LEAVE_MS = 5000;
 
 function toPageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
   const reasons: [RegExp, PageGone["reason"]][] = [
@@ -150,6 +154,7 @@ export function createChromiumWindow(
   let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
   /** The page is about to make room for another one. */
   let isLeaving = false;
+  let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -217,6 +222,7 @@ export function createChromiumWindow(
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       const isWebPage = frameId !== targetId;
+      if (isWebPage) clearTimeout(leaving?.patience);
       if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
       session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
       if (!isLeaving) void mayClose().then((yes) => yes && destroy());
@@ -224,6 +230,7 @@ export function createChromiumWindow(
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
       isLeaving = false;
+      leaving?.answer.resolve(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -314,6 +321,8 @@ export function createChromiumWindow(
     connected?.link.disconnect();
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
+    clearTimeout(leaving?.patience);
+    leaving?.answer.resolve(true);
     events.emit("closed");
     context.closed();
   }
@@ -322,6 +331,17 @@ export function createChromiumWindow(
       .then(({ browser, targetId }) => browser.session.send("Target.closeTarget", { targetId }))
       .catch(() => {});
     markClosed();
+  }
+
+  async function leave(): Promise<boolean> {
+    if (!connected || destroyed) return true;
+    clearTimeout(leaving?.patience);
+    // A page that never stops computing can't ask.
+    leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, LEAVE_MS) };
+    const { promise } = leaving.answer;
+    isLeaving = true;
+    connected.session.send("Page.close").catch(() => {});
+    return promise;
   }
 
   const host: HostWindow = {
@@ -382,6 +402,7 @@ export function createChromiumWindow(
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
     mayClose,
+    leave,
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     newWindowAsked: (url) => policy?.refused(toProductUrl(url)),

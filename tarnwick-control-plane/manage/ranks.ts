@@ -13,6 +13,8 @@ const BY_RANK = "ORDER BY rank, id";
 
 const STEP = 1000;
 const LEAST_GAP = 0.001;
+/** Halved ten times before it is used up. */
+const COMFORTABLE_GAP = 1;
 
 /** For a card that is put below all others. */
 export const endOf = (db: Database, { table, where, values }: Column): number =>
@@ -21,8 +23,9 @@ export const endOf = (db: Database, { table, where, values }: Column): number =>
     ?.rank ?? 0);
 
 /**
- * A card that is put between two others gets the mean of their ranks. The room between them is halved each time:
- * before it is used up, the whole column is numbered anew.
+ * A card that is put between two others gets the mean of their ranks, which halves the room between them; two people
+ * may choose the same place. Only cards beside such a spot make room: elsewhere, windows that show the column know its
+ * ranks, and say with them where the next card goes.
  */
 export function keepApart(db: Database, { table, where, values }: Column): void {
   const narrowest = db.get<{ gap: number | null }>(
@@ -31,10 +34,36 @@ export function keepApart(db: Database, { table, where, values }: Column): void 
     ...values,
   );
   if ((narrowest?.gap ?? STEP) >= LEAST_GAP) return;
-  db.run(
-    `UPDATE ${table} SET rank = ${STEP} * numbered.place FROM
-       (SELECT id, row_number() OVER (${BY_RANK}) AS place FROM ${table} WHERE ${where}) AS numbered
-     WHERE ${table}.id = numbered.id`,
+  const cards = db.all<{ id: string; rank: number }>(
+    `SELECT id, rank FROM ${table} WHERE ${where} ${BY_RANK}`,
     ...values,
   );
+  const ranks = spread(cards.map(({ rank }) => rank));
+  for (const [place, { id, rank }] of cards.entries()) {
+    const next = ranks[place] as number;
+    if (next !== rank) db.run(`UPDATE ${table} SET rank = ? WHERE id = ?`, next, id);
+  }
+}
+
+/** The same ranks in the same order, with room between all of them. */
+export function spread(given: readonly number[]): number[] {
+  const ranks = [...given];
+  for (let place = 1; place < ranks.length; place++) {
+    if ((ranks[place] as number) - (ranks[place - 1] as number) >= LEAST_GAP) continue;
+    let [first, last] = [place - 1, place];
+    while (true) {
+      const below = ranks[first - 1] ?? (ranks[first] as number) - STEP;
+      const count = last - first + 2;
+      // Below the last card there is room without end.
+      const above = ranks[last + 1] ?? Math.max((ranks[last] as number) + STEP, below + count * STEP);
+      const gap = (above - below) / count;
+      if (gap >= COMFORTABLE_GAP) {
+        for (let moved = first; moved <= last; moved++) ranks[moved] = below + (moved - first + 1) * gap;
+        break;
+      }
+      first = Math.max(0, first - 1);
+      last = Math.min(ranks.length - 1, last + 1);
+    }
+  }
+  return ranks;
 }

@@ -114,6 +114,12 @@ describe("terminals", () => {
     // What is typed before the shell has its terminal back is thrown away with the interrupt.
     await window.shows("1", /\^C.*[#$] $/s);
     expect(await window.call("pty:isBusy", "1")).toBe(false);
+    // Scripts bear the name of the shell that runs them.
+    await window.call("pty:write", "1", "sh -c 'echo scr''ipt; read line; :'\r");
+    await window.shows("1", "script");
+    expect(await window.call("pty:isBusy", "1")).toBe(true);
+    await window.call("pty:write", "1", "\r");
+    await expect.poll(() => window.call("pty:isBusy", "1")).toBe(false);
     await window.call("pty:resize", "1", 101, 31);
     await window.call("pty:write", "1", "stty size\r");
     await window.shows("1", "31 101");

@@ -1,5 +1,5 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
-
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
@@ -65,11 +65,23 @@ export function startTerminal(
 
   return {
     // A shell in front of its own terminal waits for the next command.
-    isBusy: () => path.basename(pty.process) !== path.basename(program),
+    isBusy: () => !(isInFront(pty.pid) ?? path.basename(pty.process) === path.basename(program)),
     write: (data) => pty.write(data),
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
     kill: () => ignoreFailure(() => pty.kill()),
   };
+}
+
+/** Whether what is typed goes to the program itself. Null where the system doesn't tell. */
+function isInFront(pid: number): boolean | null {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
+    // The program's name, in parentheses, may hold anything.
+    const [, , group, , , groupInFront] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+    return group === groupInFront;
+  } catch {
+    return null;
+  }
 }
 
 /** A terminal may end at any moment, also between the UI's request and the call. */

@@ -200,6 +200,17 @@ it("indents a new file as its project does, else as its language usually is", as
   expect(model.getOptions().indentSize).toBe(4);
 });
 
+it("indents as the text that others have put in a file's place", async () => {
+  const lines = (indent: string) => `function lamp() {\n${indent}on();\n${indent}off();\n}\n`;
+  writeFileSync(at("again.ts"), lines("    "));
+  const document = await open("again.ts");
+  const width = () => document.model.getOptions().indentSize;
+  await expect.poll(width).toBe(4);
+  writeFileSync(at("again.ts"), lines("  "));
+  await document.checkDisk();
+  await expect.poll(width).toBe(2);
+});
+
 it("shows a file on GitHub once an outage is over", async () => {
   const { useDocument } = await import("./useDocument.ts");
   const github = await startFakeGitHub();

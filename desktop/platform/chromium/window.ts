@@ -230,7 +230,7 @@ export function createChromiumWindow(
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
       isLeaving = false;
-      leaving?.answer.resolve(false);
+      endLeaving(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -321,8 +321,7 @@ export function createChromiumWindow(
     connected?.link.disconnect();
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
-    clearTimeout(leaving?.patience);
-    leaving?.answer.resolve(true);
+    endLeaving(true);
     events.emit("closed");
     context.closed();
   }
@@ -334,14 +333,23 @@ export function createChromiumWindow(
   }
 
   async function leave(): Promise<boolean> {
-    if (!connected || destroyed) return true;
-    clearTimeout(leaving?.patience);
+    // Whoever wants to leave twice is asked once, and has all the time for the answer.
+    if (leaving) return leaving.answer.promise;
+    if (!connected || destroyed) {
+      destroy();
+      return true;
+    }
     // A page that never stops computing can't ask.
     leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, LEAVE_MS) };
     const { promise } = leaving.answer;
     isLeaving = true;
     connected.session.send("Page.close").catch(() => {});
     return promise;
+  }
+  function endLeaving(hasLeft: boolean): void {
+    clearTimeout(leaving?.patience);
+    leaving?.answer.resolve(hasLeft);
+    leaving = null;
   }
 
   const host: HostWindow = {

@@ -116,8 +116,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     },
     leave: () =>
       new Promise((resolve) => {
-        // Only a page of the window's own can be looked into.
-        frame.addEventListener("load", () => frame.contentDocument && resolve());
+        wanted = "";
+        // Only a page of the window's own can be looked into. Where the user has stayed, a later one means nothing.
+        frame.addEventListener("load", () => wanted === "" && frame.contentDocument && resolve());
         frame.contentWindow?.location.replace("about:blank");
       }),
     dispose: () => window.removeEventListener("message", receive),

@@ -149,7 +149,7 @@ it("takes further messages while it works: at once, afterwards, or none any more
   await finished();
 
   const endSlow = await sayWaiting("second", 'create slow.txt with "slow"');
-  await (await page.$$("aria/Retry"))[0]?.click();
+  await pressElement(page, '[aria-label="Retry"]');
   await page.waitForSelector(".queue");
   await endSlow();
   await expect.poll(() => existsSync(path.join(project, "slow.txt"))).toBe(true);

@@ -6,16 +6,25 @@ import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
 import { editorRange, lspPlace } from "./places.ts";
-import { changeTogether } from "./undoTogether.ts";
+import { changeTogether, type Way } from "./undoTogether.ts";
 
 /** The texts of the last renaming stay open, so that it can be taken back in all of them. */
 let letGo = () => {};
 
 const namesOf = (documents: readonly TextDocument[]) => documents.map(({ place }) => place.path).join(", ");
 
-const tellLeft = (documents: TextDocument[]): void => {
-  showToast(`Changed since, and so left as it is: ${namesOf(documents)}`);
-};
+/** Not where the file itself is another one now: what its next step takes back is somebody else's. */
+async function mayGoAlone(way: Way, own: TextDocument, others: TextDocument[]): Promise<boolean> {
+  const reason = `${namesOf(others)} has changed since, or can’t be written.`;
+  if (!others.includes(own))
+    return confirmAction({
+      title: `${way === "undo" ? "Undo" : "Redo"} the renaming only in ${own.place.path}?`,
+      message: `It can’t be done in all files: ${reason}`,
+      confirmLabel: "Only Here",
+    });
+  showToast(`The renaming stays as it is: ${reason}`);
+  return false;
+}
 
 const mayLeaveSome = (name = "") =>
   confirmAction({
@@ -69,18 +78,12 @@ export async function rename(
     if (edits.some(({ range }) => document.model.getValueInRange(range) !== oldName))
       throw new Error("The files have just changed. Try again in a moment.");
 
-  changeTogether(
+  const unsaved = await changeTogether(
     changes.map(({ document, edits }) => ({
       document,
       apply: () => void document.model.pushEditOperations([], edits, () => null),
     })),
-    tellLeft,
+    mayGoAlone,
   );
-  await Promise.all(documents.map((document) => document.save()));
-  const unsaved = documents.filter(({ state }) => state.dirty);
-  if (unsaved.length === 0) return;
-  // Taken back in one, it is in all of them.
-  await documents[0]?.model.undo();
-  await Promise.all(documents.map((document) => document.save()));
-  throw new Error(`Nothing is renamed: ${namesOf(unsaved)} can’t be written.`);
+  if (unsaved.length > 0) throw new Error(`Nothing is renamed: ${namesOf(unsaved)} can’t be written.`);
 }

@@ -22,32 +22,38 @@ it("takes a change to three files back in all of them, and does it again", async
       [{ range: { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn }, text }],
       () => null,
     );
-  const tellLeft = vi.fn();
+  const mayGoAlone = vi.fn(async () => false);
   const onDisk = () => names.map((name) => readFileSync(path.join(root, name), "utf8").trim());
+  const shown = () => documents.map(({ text }) => text.trim());
 
   type(c, "// ");
   const changeAll = (text: string) =>
     changeTogether(
       documents.map((document) => ({ document, apply: () => type(document, text) })),
-      tellLeft,
+      mayGoAlone,
     );
-  changeAll("torch ");
+  await changeAll("torch ");
   await c.model.undo();
-  changeAll("lantern ");
-  await Promise.all(documents.map((document) => document.save()));
+  const plain = ["lamp", "lamp", "// lamp"];
+  await expect.poll(onDisk).toEqual(plain);
+  await changeAll("lantern ");
   await a.model.undo();
-  await vi.waitFor(() => expect(onDisk()).toEqual(["lamp", "lamp", "// lamp"]));
+  await expect.poll(onDisk).toEqual(plain);
   expect(a.text).toBe("lamp\n");
   await b.model.redo();
-  expect(documents.map(({ text }) => text.trim())).toEqual([
-    "lantern lamp",
-    "lantern lamp",
-    "lantern // lamp",
-  ]);
-  expect(tellLeft).not.toHaveBeenCalled();
+  const changed = ["lantern lamp", "lantern lamp", "lantern // lamp"];
+  await expect.poll(onDisk).toEqual(changed);
+  expect(shown()).toEqual(changed);
+  expect(mayGoAlone).not.toHaveBeenCalled();
 
-  type(b, "// ");
+  // Another program has written to one of them: all stay, unless the user wants it only here.
+  writeFileSync(path.join(root, "b.txt"), "lantern lamp\ntheirs\n");
+  const withTheirs = changed.with(1, "lantern lamp\ntheirs");
   await a.model.undo();
-  expect(documents.map(({ text }) => text.trim())).toEqual(["lamp", "// lantern lamp", "// lamp"]);
-  expect(tellLeft).toHaveBeenCalledExactlyOnceWith([b]);
+  await expect.poll(() => mayGoAlone.mock.calls).toEqual([["undo", a, [b]]]);
+  expect([onDisk(), shown()]).toEqual([withTheirs, withTheirs]);
+  mayGoAlone.mockResolvedValueOnce(true);
+  await a.model.undo();
+  await expect.poll(onDisk).toEqual(withTheirs.with(0, "lamp"));
+  expect(shown()).toEqual(withTheirs.with(0, "lamp"));
 });

@@ -1,22 +1,33 @@
-/** A change to several texts at once: whoever takes it back in one, or does it again, does so in all. */
+/** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
 export interface TextChange {
   document: TextDocument;
   apply(): void;
 }
+/** With the versions of the text on both sides of the change. */
 interface Step {
   document: TextDocument;
-  /** Versions of the text. */
   before: number;
   after: number;
 }
+type Side = "before" | "after";
+export type Way = "undo" | "redo";
 
-/** `tellLeft` hears which texts couldn't follow, as they have changed since. */
-export function changeTogether(
+const WAY_TO = { before: "undo", after: "redo" } as const;
+const otherThan = (side: Side): Side => (side === "before" ? "after" : "before");
+const isAt = ({ document: { model }, ...versions }: Step, side: Side) =>
+  !model.isDisposed() && model.getAlternativeVersionId() === versions[side];
+const documentsOf = (steps: readonly Step[]) => steps.map(({ document }) => document);
+
+/**
+ * Changes the texts and saves them. Answers those that can't be written; then nothing has changed. `mayGoAlone` is asked
+ * when the user takes the change back in one text, or does it again, and others can't follow.
+ */
+export async function changeTogether(
   changes: readonly TextChange[],
-  tellLeft: (documents: TextDocument[]) => void,
-): void {
+  mayGoAlone: (way: Way, own: TextDocument, others: TextDocument[]) => Promise<boolean>,
+): Promise<TextDocument[]> {
   const steps = changes.map(({ document, apply }): Step => {
     const { model } = document;
     model.pushStackElement();
@@ -25,35 +36,65 @@ export function changeTogether(
     model.pushStackElement();
     return { document, before, after: model.getAlternativeVersionId() };
   });
-  const isAt = ({ document: { model } }: Step, version: number) =>
-    !model.isDisposed() && model.getAlternativeVersionId() === version;
+  let isGoing = false;
   let isFollowing = false;
-  const follow = (own: Step, way: "undo" | "redo") => {
+  let isOver = false;
+
+  const go = (going: readonly Step[], side: Side) => {
+    isGoing = true;
+    for (const { document } of going) void document.model[WAY_TO[side]]();
+    isGoing = false;
+  };
+  const saveAll = () => Promise.all(steps.map(({ document }) => document.save()));
+  /** Or goes back with all, and answers those that can't be written. */
+  const saveAt = async (side: Side): Promise<TextDocument[]> => {
+    await saveAll();
+    const there = steps.filter((step) => isAt(step, side));
+    const unsaved = there.filter(({ document }) => document.state.dirty);
+    if (unsaved.length > 0) {
+      go(there, otherThan(side));
+      await saveAll();
+    }
+    return documentsOf(unsaved);
+  };
+  const goTogether = async (side: Side): Promise<TextDocument[]> => {
+    // What others have written meanwhile shows only in the files.
+    await Promise.all(steps.map(({ document }) => document.checkDisk()));
+    const changed = steps.filter(
+      (step) => !isAt(step, otherThan(side)) || step.document.state.onDisk !== "as-known",
+    );
+    if (changed.length > 0) return documentsOf(changed);
+    go(steps, side);
+    return saveAt(side);
+  };
+  const follow = async (own: Step, side: Side) => {
+    // None goes before it is known that all can. The code editor first has to end what it is doing.
+    await Promise.resolve();
+    go([own], otherThan(side));
     if (isFollowing) return;
     isFollowing = true;
-    const [from, to] = way === "undo" ? (["after", "before"] as const) : (["before", "after"] as const);
-    const left: TextDocument[] = [];
-    for (const step of steps) {
-      if (step === own || isAt(step, step[to])) continue;
-      if (isAt(step, step[from])) {
-        void step.document.model[way]();
-        void step.document.save();
-      } else left.push(step.document);
+    const others = await goTogether(side);
+    if (others.length > 0 && (await mayGoAlone(WAY_TO[side], own.document, others))) {
+      isOver = true;
+      go([own], side);
+      await own.document.save();
     }
-    // Its file must not go on with names that the others have no more.
-    void own.document.save();
     isFollowing = false;
-    if (left.length > 0) tellLeft(left);
   };
+
   for (const step of steps) {
     const { model } = step.document;
-    let version = step.after;
+    let last = step.after;
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      const last = version;
-      version = model.getAlternativeVersionId();
+      const from = last;
+      last = model.getAlternativeVersionId();
+      if (isGoing || isOver) return;
       // A later change that is taken back leads to the same text as this one.
-      if (isUndoing && last === step.after && version === step.before) follow(step, "undo");
-      else if (isRedoing && version === step.after) follow(step, "redo");
+      if (isUndoing && from === step.after && last === step.before) void follow(step, "before");
+      else if (isRedoing && from === step.before && last === step.after) void follow(step, "after");
+      // From here on "redo" means something else.
+      else if (!isUndoing && !isRedoing && from === step.before) step.before = Number.NaN;
     });
   }
+  return saveAt("after");
 }

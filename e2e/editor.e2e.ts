@@ -98,9 +98,14 @@ it("ends a line of prose with the word as it was typed, unless another is chosen
   git("checkout", "-q", "README.md");
 });
 
-it("says why a name can't be changed", async () => {
+it("says why a text can't be formatted, and why a name can't be changed", async () => {
+  const settings = path.join(project, "prettier.config.mjs");
+  await writeFile(settings, "export default {};\n");
   await goToFile("coast");
   await inEditor();
+  await keys("Shift", "Alt", "f");
+  await app.page.locator("::-p-text(npx prettier --write 'src/coast.ts')").wait();
+  await rm(settings);
   await keys("Control", "End");
   await keys("ArrowUp");
   await keys("F2");

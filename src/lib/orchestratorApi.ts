@@ -50,12 +50,15 @@ export interface FileContent {
   leads_out?: true;
 }
 /** How a project wants a file formatted. */
-export interface FileStyle {
-  /** As its formatter names them. null: another one, or a program of the project, has the last word on the file. */
-  options: Record<string, unknown> | null;
-  /** What the options don't say is as the formatter usually has it. */
-  isWhole: boolean;
-}
+export type FileStyle =
+  | {
+      /** As its formatter names them. */
+      options: Record<string, unknown>;
+      /** What the options don't say is as the formatter usually has it. */
+      isWhole: boolean;
+    }
+  /** Why the file is left alone: another formatter, or a program of the project, has the last word on it. */
+  | { options: null; reason: string };
 /** That one request may ask for. */
 export const MAX_FILES_AT_ONCE = 200;
 

@@ -4,14 +4,16 @@ import { existsSync, readFileSync } from "node:fs";
 import { createRequire, registerHooks } from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { FileStyle } from "../../src/lib/orchestratorApi.ts";
+import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 
 const OTHER_FORMATTERS = ["biome.json", "biome.jsonc", "dprint.json", "deno.json"];
-const LEFT_ALONE: FileStyle = { options: null, isWhole: true };
+const leftAlone = (reason: string): FileStyle => ({ options: null, reason });
 
 const FORMATTER = path.dirname(createRequire(import.meta.url).resolve("prettier/package.json"));
 const ownPrograms = `${pathToFileURL(FORMATTER).href}/`;
-const reading = new AsyncLocalStorage<true>();
+const reading = new AsyncLocalStorage<{ needsProgram: boolean }>();
 
 /**
  * Settings can also be a program, or name one, and the formatter would load it. Nothing of a project runs in this
@@ -20,8 +22,9 @@ const reading = new AsyncLocalStorage<true>();
 registerHooks({
   resolve(name, context, next) {
     const found = next(name, context);
-    if (!reading.getStore() || found.url.startsWith("node:") || found.url.startsWith(ownPrograms))
-      return found;
+    const reader = reading.getStore();
+    if (!reader || found.url.startsWith("node:") || found.url.startsWith(ownPrograms)) return found;
+    reader.needsProgram = true;
     throw new Error(`${name} is no part of the formatter.`);
   },
 });
@@ -42,27 +45,42 @@ function usualOptions(settings: string): object {
   return String(version).startsWith("2.") ? { trailingComma: "es5" } : {};
 }
 
-export const readFileStyle = (file: string, root: string): Promise<FileStyle> =>
-  reading.run(true, () => readStyle(file, root));
+export function readFileStyle(file: string, root: string): Promise<FileStyle> {
+  const reader = { needsProgram: false };
+  return reading.run(reader, async () => {
+    const byHand = `Run “npx prettier --write ${quoteShellArg(path.relative(root, file))}” in a terminal.`;
+    try {
+      return await readStyle(file, root, byHand);
+    } catch (error) {
+      const [reason] = messageOf(error).split("\n");
+      return leftAlone(
+        reader.needsProgram
+          ? `The settings for formatting are a program of the project, which doesn’t run here. ${byHand}`
+          : `The settings for formatting can’t be read: ${reason}`,
+      );
+    }
+  });
+}
 
-async function readStyle(file: string, root: string): Promise<FileStyle> {
+async function readStyle(file: string, root: string, byHand: string): Promise<FileStyle> {
   const { getFileInfo, resolveConfig, resolveConfigFile } = await import("prettier");
-  try {
-    const settings = await resolveConfigFile(file);
-    const folder = settings ? path.dirname(settings) : "";
-    const ignorePath = [root, folder].filter(Boolean).map((place) => path.join(place, ".prettierignore"));
-    const { ignored, inferredParser } = await getFileInfo(file, { ignorePath, resolveConfig: false });
-    const isOthers = nearestWith(OTHER_FORMATTERS, file).length > folder.length;
-    // The editor colours some languages as a similar one, whose rules would break them.
-    if (ignored || isOthers || !inferredParser) return LEFT_ALONE;
-    const found = await resolveConfig(file, { editorconfig: true, useCache: false });
-    const { plugins = [], ...options } = found ?? {};
-    if (plugins.length > 0) return LEFT_ALONE;
-    return settings
-      ? { options: { parser: inferredParser, ...usualOptions(settings), ...options }, isWhole: true }
-      : { options, isWhole: false };
-  } catch {
-    // The settings are a program, or can't be read, which the project's own formatter would say as well.
-    return LEFT_ALONE;
+  const settings = await resolveConfigFile(file);
+  const folder = settings ? path.dirname(settings) : "";
+  const ignorePath = [root, folder].filter(Boolean).map((place) => path.join(place, ".prettierignore"));
+  const { ignored, inferredParser } = await getFileInfo(file, { ignorePath, resolveConfig: false });
+  if (ignored) return leftAlone("This file isn’t formatted, as .prettierignore says.");
+  const others = nearestWith(OTHER_FORMATTERS, file);
+  if (others.length > folder.length) {
+    const name = OTHER_FORMATTERS.find((name) => existsSync(path.join(others, name)));
+    return leftAlone(`The project has another formatter, set up in ${name}. Run that in a terminal.`);
   }
+  // The editor colours some languages as a similar one, whose rules would break them.
+  if (!inferredParser) return leftAlone("Files of this kind aren’t formatted here.");
+  const found = await resolveConfig(file, { editorconfig: true, useCache: false });
+  const { plugins = [], ...options } = found ?? {};
+  if (plugins.length > 0)
+    return leftAlone(`The project formats with plugins of its own, which don’t run here. ${byHand}`);
+  return settings
+    ? { options: { parser: inferredParser, ...usualOptions(settings), ...options }, isWhole: true }
+    : { options, isWhole: false };
 }

@@ -1,8 +1,10 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
-import type { languages } from "monaco-editor";
+import type { editor, languages } from "monaco-editor";
+import { messageOf } from "../../lib/messageOf.ts";
 import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
+import { showToast } from "../notices/notices.ts";
 import { createWorkerClient } from "../workerCalls.ts";
 import type { FormatterOptions, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
@@ -25,6 +27,35 @@ const FORMATTER_PARSERS: Record<string, string> = {
 
 export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 
+/** What comes with a language, where nothing here formats it. */
+const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
+
+const FORMAT = "editor.action.formatDocument";
+const beingSaved = new WeakSet<editor.ITextModel>();
+
+/** As the user asks for it, who also hears why nothing happens. */
+export function formatDocument(widget: editor.ICodeEditor): void {
+  const language = widget.getModel()?.getLanguageId() ?? "";
+  if (canFormat(language)) {
+    widget.trigger("workbench", FORMAT, null);
+    return;
+  }
+  const tool = TOOLS[language];
+  const way = tool ? `Run “${tool}”` : "Run the project’s own formatter";
+  showToast(`Files of this kind aren’t formatted here. ${way} in a terminal.`);
+}
+
+export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Promise<void> {
+  const model = widget.getModel();
+  if (!model) return;
+  beingSaved.add(model);
+  await widget
+    .getAction(FORMAT)
+    ?.run()
+    .catch(() => {});
+  beingSaved.delete(model);
+}
+
 /** Files that have rules of their own within their language. */
 const PARSERS_BY_NAME: [RegExp, string][] = [
   // Package managers write these anew, each list entry on a line of its own.
@@ -42,14 +73,17 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
         const code = model.getValue();
         const place = placeOfFile(fileOfUri(model.uri));
         const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
-        const [style, inConflict] = await Promise.all([
-          projectStyle(place, formatterOptions(indentation)),
-          isInConflict(place.path, place.root).catch(() => false),
-        ]);
-        // Somebody else's rules, which this one doesn't know, are better left alone than broken. So are git's marks.
-        if (!style || inConflict) return [];
-        const text = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
-        return text === code ? [] : [{ range: model.getFullModelRange(), text }];
+        try {
+          if (await isInConflict(place.path, place.root).catch(() => false))
+            throw new Error("Solve the conflict first: formatting would break git’s marks.");
+          // Somebody else's rules, which this one doesn't know, are better left alone than broken.
+          const style = await projectStyle(place, formatterOptions(indentation));
+          const text = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
+          return text === code ? [] : [{ range: model.getFullModelRange(), text }];
+        } catch (error) {
+          if (!beingSaved.has(model)) showToast(messageOf(error));
+          return [];
+        }
       },
     });
 }

@@ -25,6 +25,7 @@ test("the nearest settings of a project decide how its files are formatted", asy
       '{"prettier": {"overrides": [{"files": "*.html", "options": {"parser": "angular"}}]}}',
     "shared/.prettierrc.json": '"@acme/settings"',
     "sorted/.prettierrc.yaml": "plugins:\n  - sorter\n",
+    "broken/.prettierrc.json": "{",
     "program/prettier.config.js": RUN,
     "named/package.yaml": "prettier: ./style.mjs",
     "named/style.mjs": RUN,
@@ -50,19 +51,22 @@ test("the nearest settings of a project decide how its files are formatted", asy
   expect(await style("old/a.ts")).toMatchObject({ semi: false, trailingComma: "es5" });
   expect(await style("pages/app.html")).toMatchObject({ parser: "angular" });
   expect(await style("terse/a.jsonc")).toMatchObject({ parser: "jsonc" });
-  for (const left of [
-    "terse/made.ts",
-    "shared/a.ts",
-    "sorted/a.ts",
-    "program/a.ts",
-    "named/a.ts",
-    "disguised/a.ts",
-  ])
-    expect(await style(left), left).toBeNull();
+  const leftAlone = {
+    "terse/made.ts": ".prettierignore",
+    "shared/a.ts": "@acme/settings",
+    "sorted/a.ts": "“npx prettier --write 'sorted/a.ts'”",
+    "program/a.ts": "a program",
+    "named/a.ts": "a program",
+    "disguised/a.ts": "a program",
+    "broken/a.ts": "can’t be read",
+    "other/src/a.ts": "biome.json",
+    "Page.svelte": "of this kind",
+    "page.html.erb": "of this kind",
+    "old.sass": "of this kind",
+  };
+  for (const [path, reason] of Object.entries(leftAlone))
+    await expect(style(path), path).rejects.toThrow(reason);
   expect(globalThis).not.toHaveProperty("hasRun");
-  expect(await style("other/src/a.ts")).toBeNull();
   expect(await style("plain/notes.md")).toEqual({ ...fallback, tabWidth: 8, useTabs: true });
   expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });
-  for (const unknown of ["Page.svelte", "page.html.erb", "old.sass"])
-    expect(await style(unknown), unknown).toBeNull();
 });

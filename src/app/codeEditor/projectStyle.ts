@@ -6,9 +6,6 @@ import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import type { FilePlace } from "../documents/textDocument.ts";
 import type { FormatterOptions } from "./formatText.ts";
 
-/** null: another formatter, or one that is set up by a program, has the last word on these files. */
-export type ProjectStyle = Partial<FormatterOptions> | null;
-
 const fits = (glob: string, path: string) =>
   globToRegExp(glob.includes("/") ? glob.replace(/^\//, "") : `**/${glob}`).test(path);
 
@@ -43,13 +40,14 @@ export async function readEditorConfig({ path, root }: FilePlace): Promise<Parti
   }
 }
 
-/** `fallback` holds where the project says nothing. */
+/** `fallback` holds where the project says nothing. Rejects with the reason when the file is to be left alone. */
 export async function projectStyle(
   { path, root }: FilePlace,
   fallback: Partial<FormatterOptions>,
-): Promise<ProjectStyle> {
-  // What isn't on a disk has nobody who could read its settings.
-  if (isVirtualRoot(root)) return null;
-  const { options, isWhole } = await readFileStyle(path, root);
-  return options && (isWhole ? options : { ...fallback, ...options });
+): Promise<Partial<FormatterOptions>> {
+  if (isVirtualRoot(root))
+    throw new Error("This file isn’t on a disk, where its project’s settings could be read.");
+  const style = await readFileStyle(path, root);
+  if (!style.options) throw new Error(style.reason);
+  return style.isWhole ? style.options : { ...fallback, ...style.options };
 }

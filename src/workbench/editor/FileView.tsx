@@ -1,5 +1,6 @@
 import type { editor, IRange } from "monaco-editor";
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useState } from "react";
+import { formatForSaving } from "../../app/codeEditor/formatter.ts";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { FileNotice } from "../../app/documents/FileNotice.tsx";
@@ -80,11 +81,7 @@ function TextView(props: FileViewProps) {
 
   const save = async () => {
     if (!document || isReading) return;
-    if (loadEditorSettings().formatOnSave)
-      await widget
-        ?.getAction("editor.action.formatDocument")
-        ?.run()
-        .catch(() => {});
+    if (widget && loadEditorSettings().formatOnSave) await formatForSaving(widget);
     await document.save();
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;

@@ -1,6 +1,7 @@
 /** What the workbench adds to the code editor's own commands, keys and context menu. */
 
 import type { editor, IRange } from "monaco-editor";
+import { formatDocument } from "../../app/codeEditor/formatter.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { askText } from "../../app/controls/askText.ts";
 import { showToast } from "../../app/notices/notices.ts";
@@ -48,7 +49,7 @@ export function addEditorActions(
       id: "varo.formatDocument",
       label: "Format Document (Workspace)",
       keybindings: [KeyMod.Shift | KeyMod.Alt | KeyCode.KeyF],
-      run: passOn("editor.action.formatDocument"),
+      run: formatDocument,
     },
     {
       id: "varo.jumpToNextEdit",

@@ -177,6 +177,7 @@ export interface CutEdit {
 }
 
 export interface Part {
+  id: string;
   history: History;
   /** What was done, for whoever gets no report. */
   giveUp: () => string;
@@ -210,6 +211,7 @@ export class History {
     this.#record({ part: { id, name, step: {} } });
     const { state } = this.state.parts.get(id) as { state: HistoryState };
     return {
+      id,
       history: this.#historyOf(id, state),
       giveUp: () => account({ name, state }),
       end: () => this.#record({ part: { id, step: null } }),
@@ -271,8 +273,12 @@ export class History {
     this.#record({ begun: calls });
   }
 
-  finish(call: number, { output, images }: CallResult): void {
-    this.#record({ result: { call, output, ...(images?.length && { images }) } });
+  /** `part`: ends with it, for the result tells what it did. */
+  finish(call: number, { output, images }: CallResult, part?: string): void {
+    this.#record({
+      result: { call, output, ...(images?.length && { images }) },
+      ...(part && { part: { id: part, step: null } }),
+    });
   }
 
   planEdit(edit: PlannedEdit): void {

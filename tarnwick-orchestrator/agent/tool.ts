@@ -48,12 +48,16 @@ export interface ToolContext {
   askQuestions: (prompts: QuestionPrompt[]) => Promise<QuestionAnswer[]>;
   /** Puts the form of an MCP server before the user. */
   fillForm: (form: SessionEventFields<"mcp_elicit">) => Promise<FormAnswer>;
-  delegate: (task: DelegatedTask) => Promise<string>;
+  delegate: (task: DelegatedTask) => Promise<ToolResult>;
 }
 
 export interface ToolResult {
+  /** Default: true. */
+  ok?: boolean;
   output: string;
   images?: EventImage[];
+  /** Of the helper whose work this tells: see `Part`. */
+  part?: string;
 }
 
 /** A call that couldn't be done, in words from which the agent can go on. */

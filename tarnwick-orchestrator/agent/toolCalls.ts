@@ -123,7 +123,7 @@ export async function runToolCalls(
         // By then it is told as interrupted.
         signal.throwIfAborted();
         const output = outcome.ok ? outcome.output : `Error: ${outcome.output}`;
-        history.finish(first + index, { output, images: outcome.images });
+        history.finish(first + index, { output, images: outcome.images }, outcome.part);
         return outcome;
       });
       return { kept, show };

@@ -9,7 +9,13 @@ import { KnownFiles } from "../agent/knownFiles.ts";
 import { type AgentMode, modeOf } from "../agent/modes.ts";
 import { recordTurn } from "../agent/recordChanges.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
-import { type DelegatedTask, definitionsOf, type ToolContext, ToolError } from "../agent/tool.ts";
+import {
+  type DelegatedTask,
+  definitionsOf,
+  type ToolContext,
+  ToolError,
+  type ToolResult,
+} from "../agent/tool.ts";
 import { NO_LIMITS, type ToolLimits } from "../agent/toolLimits.ts";
 import { toolset } from "../agent/toolset.ts";
 import { type ToolDefinition, userMessage } from "../model/conversation.ts";
@@ -129,7 +135,7 @@ async function delegate(
   caller: ToolContext,
   callerMode: AgentMode,
   { subagent, description, prompt }: DelegatedTask,
-): Promise<string> {
+): Promise<ToolResult> {
   const own = scope.guidance.subagents.find((agent) => agent.name === subagent);
   if (!own && subagent !== "explore" && subagent !== "worker") {
     throw new ToolError(`There is no agent named ${subagent}.`);
@@ -160,13 +166,10 @@ async function delegate(
     });
     emit("agent_completed", { name: subagent, summary });
     ok = true;
-    part.end();
-    return summary;
+    return { output: summary, part: part.id };
   } catch (error) {
     caller.signal.throwIfAborted();
-    const done = part.giveUp();
-    part.end();
-    throw new ToolError(`${messageOf(error)}\n\n${done}`);
+    return { ok: false, output: `${messageOf(error)}\n\n${part.giveUp()}`, part: part.id };
   } finally {
     caller.emit("explore_end", { subagent, ok }, id);
   }

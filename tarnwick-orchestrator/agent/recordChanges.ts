@@ -1,11 +1,12 @@
 import type { ChangeListener } from "../changes/changeRecorder.ts";
 import type { ToolContext } from "./tool.ts";
 
-export const changeListener = ({ folders, emit, history }: ToolContext): ChangeListener => ({
+/** `id`: of the one diff that there will be. */
+export const changeListener = ({ folders, emit, history }: ToolContext, id?: string): ChangeListener => ({
   nameOf: (file) => folders.locate(file).shown,
   onDiff: (diff) => {
     if (!diff.aside) history.noteChange(diff.path);
-    emit("diff", diff);
+    emit("diff", diff, id);
   },
   onConflictEnded: (ended) => emit("conflict_ended", ended),
   onUnclear: (paths) => emit("unclear_changes", { paths }),

@@ -5,14 +5,16 @@ import { idOf } from "./keptFiles.ts";
 
 /** An edit that an agent's call is about to make, with what will be told of it. */
 export interface PlannedEdit {
+  /** Also that of the event that tells of it. */
+  id: string;
   file: string;
   diff: SessionEventFields<"diff">;
   /** For the model. */
   output: string;
 }
 
-/** For work that was cut off between an edit and the note that it is done: the file knows. */
-export function wasMade({ file, diff: { after } }: PlannedEdit): boolean {
+/** For work that was cut off before anybody was told of the edit: the file knows. */
+export function isInFile({ file, diff: { after } }: PlannedEdit): boolean {
   try {
     return !!after && after === idOf(readFileSync(file)) + signOf(after);
   } catch {

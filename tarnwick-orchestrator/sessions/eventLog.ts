@@ -68,6 +68,22 @@ export class EventLog {
     for (const listener of [...this.#listeners]) listener(this.lastLine);
   }
 
+  /** Whether the turn has this event, perhaps from an earlier process. */
+  has(type: SessionEventType, id: string): boolean {
+    return this.#file.read().some((line) => {
+      const event = JSON.parse(line) as SessionEvent;
+      return event.type === type && event.id === id;
+    });
+  }
+
+  /** How the turn has ended; null when it hasn't. */
+  get outcome(): "completed" | "failed" | null {
+    if (!this.lastLine) return null;
+    const { type, agent_id } = JSON.parse(this.lastLine) as SessionEvent;
+    if (type === "session_completed") return "completed";
+    return type === "agent_failed" && agent_id === null ? "failed" : null;
+  }
+
   /** Gives the turn's events so far and then every further one; returns the end of it. */
   subscribe(listener: EventListener): () => void {
     for (const line of this.#file.read()) listener(line);

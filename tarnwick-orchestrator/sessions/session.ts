@@ -8,7 +8,7 @@ import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.t
 import type { HistoryStep } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
-import { wasMade } from "../changes/plannedEdit.ts";
+import { isInFile, type PlannedEdit } from "../changes/plannedEdit.ts";
 import { userMessage } from "../model/conversation.ts";
 import { ModelError } from "../model/modelError.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
@@ -114,10 +114,15 @@ export class Session {
     if (!record) return null;
     const running = readRunning(folder);
     for (const group of running) endLeftOver(group);
-    const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
+    const log = EventLog.reopen(eventFile(folder), record.id);
+    const session = new Session(services, folder, record, log);
     if (record.status === "running" || session.#history.isUnfinished) {
-      session.#tellCutEdits();
-      session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
+      // Everybody may have been told of the end before it was noted here.
+      if (log.outcome) record.status = log.outcome;
+      else {
+        session.#tellCutEdits();
+        session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
+      }
       session.#settle();
     }
     return session;
@@ -312,15 +317,21 @@ export class Session {
     await saved;
   }
 
+  /** Once it was told, the file may have changed again. */
+  #wasMade(edit: PlannedEdit): boolean {
+    return this.#parts.log.has("diff", edit.id) || isInFile(edit);
+  }
+
   /** The process ended between an edit and what is told of it. */
   #tellCutEdits(): void {
     const { record, log, history } = this.#parts;
     const agent = record.agents[0]?.key ?? null;
     for (const { tool, edit } of history.cutEdits) {
-      if (!wasMade(edit)) continue;
-      const { diff, output } = edit;
-      log.append("diff", agent, { ...diff, order: nextOrder() });
-      if (tool) log.append("tool_result", agent, { tool, ok: true, output });
+      if (!this.#wasMade(edit)) continue;
+      const { id, diff, output } = edit;
+      if (!log.has("diff", id)) log.append("diff", agent, { ...diff, order: nextOrder() }, id);
+      if (tool && !log.has("tool_result", id))
+        log.append("tool_result", agent, { tool, ok: true, output }, id);
       history.noteChange(diff.path);
     }
   }
@@ -329,7 +340,7 @@ export class Session {
   #settle(): Promise<void> {
     const { record, log, history } = this.#parts;
     log.close();
-    for (const { edit, finish } of history.cutEdits) if (wasMade(edit)) finish();
+    for (const { edit, finish } of history.cutEdits) if (this.#wasMade(edit)) finish();
     history.settle();
     this.#history.close();
     return this.#file.save(record);

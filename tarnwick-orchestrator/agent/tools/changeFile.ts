@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { writeText } from "../../workspace/files.ts";
 import type { FilePlace } from "../agentFolders.ts";
 import { changeListener } from "../recordChanges.ts";
@@ -12,9 +13,10 @@ export async function changeFile(
   context: ToolContext,
 ): Promise<void> {
   const { changes, folders, history } = context;
-  const listener = changeListener(context);
+  const id = randomUUID();
+  const listener = changeListener(context, id);
   await changes.edit(folders.folderOf(absolute), absolute, { before, after }, listener, async (diff) => {
-    history.planEdit({ file: absolute, diff, output });
+    history.planEdit({ id, file: absolute, diff, output });
     await writeText(absolute, after, shown, before);
   });
 }

@@ -128,8 +128,12 @@ export async function runToolCalls(
       });
       return { kept, show };
     });
-    // An abort rejects them all; only the first is awaited then.
-    for (const { kept } of started) kept.catch(() => {});
-    for (const { kept, show } of started) show(await kept);
+    const all = Promise.allSettled(started.map(({ kept }) => kept));
+    try {
+      for (const { kept, show } of started) show(await kept);
+    } finally {
+      // Those that are stopped still tell what they have changed by then.
+      await all;
+    }
   }
 }

@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
 import { NOT_BEGUN } from "../../src/lib/agentWords.ts";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { git } from "../../src/services/testing/localService.ts";
 import { inOrder, type ModelBody, type ScriptedModel } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
@@ -244,6 +245,24 @@ test("a cancelled run takes its commands along, and the session can go on", asyn
   const events = await client.finish(id);
   expect(ofType(events, "agent_completed")[0]?.summary).toBe("Hello again.");
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+});
+
+test("what a helper's command has changed is told when all are stopped", async () => {
+  const command = "echo x > made; sleep 600";
+  const task = (prompt: string): [string, object] => [
+    "subagent",
+    { subagent: "worker", prompt, description: "" },
+  ];
+  await start(({ messages }) => {
+    const asked = messages.at(-1)?.content;
+    if (asked === "Think") return { text: "Thinking it over.", delayMs: 60_000 };
+    return { calls: asked === "Run" ? [["shell", { command }]] : [task("Think"), task("Run")] };
+  });
+  git(folders.root, "init", "-q", "--template=");
+  const id = await client.createSession("Go", folders.root, { permission: "full-auto" });
+  await vi.waitFor(() => expect(existsSync(file("made"))).toBe(true), 10_000);
+  const changes = await client.json<SessionEvent[]>(at(id, "cancel?changes=1"), {});
+  expect(ofType(changes, "diff")).toMatchObject([{ path: "made" }]);
 });
 
 test("words sent while the agent works reach it before it ends", async () => {

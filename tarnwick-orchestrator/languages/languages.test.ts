@@ -21,7 +21,7 @@ import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { harmlessPython } from "./projectPython.ts";
-import { findServerCommand } from "./serverCommands.ts";
+import { findMissingTool, findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
 let client: TestClient;
@@ -722,6 +722,10 @@ test("a server that builds a project works in trusted ones only, with the tools 
   writeFileSync(path.join(tools, "gopls"), "", { mode: 0o755 });
   vi.stubEnv("PATH", [bin, tools].join(path.delimiter));
   onTestFinished(() => void vi.unstubAllEnvs());
+  expect(findServerCommand("go", project, true, made())).toBeNull();
+  expect(findMissingTool("go", project, true)).toBe("go");
+  writeFileSync(path.join(tools, "go"), "", { mode: 0o755 });
+  expect(findMissingTool("go", project, true)).toBeUndefined();
   expect(findServerCommand("go", project, true, made())?.env?.PATH?.split(path.delimiter)).toContain(bin);
   expect(findServerCommand("go", project, false, made())).toBeNull();
 });

@@ -14,6 +14,8 @@ import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 export interface ServerCommand {
   command: string;
   args: string[];
+  /** A program that it asks about everything, and without which it finds nothing wrong anywhere. */
+  needs?: string;
   /** Where it reads parts of itself while it runs, unless the command is all of it. */
   parts?: string;
   env?: Record<string, string>;
@@ -56,7 +58,7 @@ const INSTALLED: Record<string, ServerCommand[]> = {
     { command: "basedpyright-langserver", args: ["--stdio"] },
   ],
   rust: [{ command: "rust-analyzer", args: [], projectFiles: ["Cargo.toml"] }],
-  go: [{ command: "gopls", args: [], projectFiles: ["go.mod", "go.work"] }],
+  go: [{ command: "gopls", args: [], needs: "go", projectFiles: ["go.mod", "go.work"] }],
 };
 
 function canRun(program: string): boolean {
@@ -108,6 +110,14 @@ function findProgram(command: string, root: string, mayBeOwn: boolean): string |
       !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameWithRepository(program, root)),
   );
 }
+
+const lacksTool = ({ needs }: ServerCommand) =>
+  needs !== undefined && inFolders(needs, usersPlaces()).length === 0;
+
+/** What keeps a server from its work that is there. */
+export const findMissingTool = (language: string, root: string, isTrusted: boolean): string | undefined =>
+  INSTALLED[language]?.find((server) => lacksTool(server) && findProgram(server.command, root, isTrusted))
+    ?.needs;
 
 const TYPESCRIPT_SETTINGS = {
   "js/ts": {
@@ -161,6 +171,7 @@ export function findServerCommand(
   // The others build the project, with tools that may come with it: what its author wrote runs.
   if (!isPython && !isTrusted) return null;
   for (const server of INSTALLED[language] ?? []) {
+    if (lacksTool(server)) continue;
     const program = findProgram(server.command, root, isTrusted);
     const more = isPython
       ? {

@@ -38,6 +38,8 @@ interface ServerHealth {
   available: boolean;
   /** The project has a server of its own, which may not run. */
   needs_trust?: boolean;
+  /** The server is there, but not this program, which it needs. */
+  missing_tool?: string;
   /** The project's own compiler, which checks where the folder is trusted. */
   project_version?: string;
 }
@@ -92,8 +94,8 @@ export async function findLanguageGap(language: string, root: string): Promise<L
     const service = serviceFor(root);
     const mayRunOwn = await mayStartOwnPrograms(root);
     const found = await serverHealth(lang, service.base, service.root, mayRunOwn);
-    const { available, needs_trust: isUntrusted = false, project_version: version } = found;
-    if (!available) return { isUntrusted, missing };
+    const { available, needs_trust: isUntrusted = false, missing_tool, project_version: version } = found;
+    if (!available) return { isUntrusted, missing: missing_tool ?? missing };
     return version && !mayRunOwn ? { isUntrusted: true, version } : null;
   } catch {
     // Its computer isn't connected.

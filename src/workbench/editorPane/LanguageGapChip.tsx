@@ -39,7 +39,7 @@ export function LanguageGapChip({ gap, language, root }: LanguageGapChipProps) {
   const name = gap.version
     ? `TypeScript ${gap.version}`
     : language.charAt(0).toUpperCase() + language.slice(1);
-  const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: no language server`;
+  const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: ${gap.missing} is missing`;
   const mend = () =>
     gap.isUntrusted
       ? void letProgramsStart(root)

@@ -31,6 +31,8 @@ export interface HistoryState {
   results: Map<number, CallResult>;
   /** What the call that was begun last is about to write. */
   edit: PlannedEdit | null;
+  /** That call may change any file, and tells what it has changed at its end. */
+  isChanging: boolean;
   tasks: Task[];
   changed: string[];
   /** What the agent was told before the conversation. */
@@ -50,6 +52,7 @@ export interface HistoryStep {
   begun?: number;
   result?: CallResult & { call: number };
   edit?: PlannedEdit;
+  changing?: true;
   /** The answer's calls are through; the text is a hint for the model, or "". */
   close?: string;
   tasks?: Task[];
@@ -69,6 +72,7 @@ export const emptyHistory = (entries: Entry[] = []): HistoryState => ({
   begun: 0,
   results: new Map(),
   edit: null,
+  isChanging: false,
   tasks: [],
   changed: [],
   standing: null,
@@ -138,8 +142,12 @@ export function applyStep(state: HistoryState, step: HistoryStep): void {
   }
   if (step.writing !== undefined) state.writing = step.writing === null ? "" : state.writing + step.writing;
   if (step.result) state.results.set(step.result.call, step.result);
-  if (step.edit) state.edit = step.edit;
-  else if (step.begun !== undefined || step.result || step.close !== undefined) state.edit = null;
+  if (step.begun !== undefined || step.result || step.close !== undefined) {
+    state.edit = null;
+    state.isChanging = false;
+  }
+  state.edit = step.edit ?? state.edit;
+  state.isChanging ||= step.changing === true;
   state.begun = step.begun ?? state.begun;
   state.waiting = step.waiting ?? state.waiting;
   state.tasks = step.tasks ?? state.tasks;
@@ -155,6 +163,10 @@ export const isUnfinished = (state: HistoryState): boolean =>
     state.writing !== "" ||
     state.waiting.length > 0 ||
     state.parts.size > 0);
+
+/** Whether files may have changed without a word of it, by this agent or one that works on a part. */
+export const hasUntoldChanges = ({ isChanging, parts }: HistoryState): boolean =>
+  isChanging || [...parts.values()].some(({ state }) => hasUntoldChanges(state));
 
 /** What an agent did that can't report any more. */
 function account({ name, state }: { name: string; state: HistoryState }): string {
@@ -283,6 +295,10 @@ export class History {
 
   planEdit(edit: PlannedEdit): void {
     this.#record({ edit });
+  }
+
+  beginChanging(): void {
+    this.#record({ changing: true });
   }
 
   close(hint: string): void {

@@ -42,7 +42,9 @@ export const recordTurn = <T>(context: ToolContext, action: () => Promise<T>): P
   );
 
 /** Tells what a command, or a server's tool, changes in the folders while it is waited for. */
-export const recordChanges = <T>(context: ToolContext, action: () => Promise<T>): Promise<T> =>
-  inEachFolder(context, action, (folder, inner) =>
+export function recordChanges<T>(context: ToolContext, action: () => Promise<T>): Promise<T> {
+  context.history.beginChanging();
+  return inEachFolder(context, action, (folder, inner) =>
     context.changes.during(folder, context.terminals, changeListener(context), inner),
   );
+}

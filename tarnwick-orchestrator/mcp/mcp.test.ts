@@ -526,6 +526,7 @@ const callContext = () =>
     permissions: { check: async () => {} },
     signal: new AbortController().signal,
     folders: { recorded: [folders.root] },
+    history: { beginChanging: () => {} },
     changes: {
       during: (_folder: string, _terminals: unknown, _listener: unknown, call: () => unknown) => call(),
     },

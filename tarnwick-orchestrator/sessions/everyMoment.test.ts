@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
@@ -80,6 +80,9 @@ test("whenever the service is killed, all that was done is told once, to the use
       ({ type, agent_id }) => type === "session_completed" || (type === "agent_failed" && agent_id === null),
     );
     expect(ends).toEqual(events.slice(-1));
+    // What a command has changed is known only when it was looked for.
+    if (existsSync(path.join(folders.root, "one")) && !diffs.includes("two +2"))
+      expect(ends).toMatchObject([{ error: expect.stringContaining("isn't among the changes") }]);
 
     const before = model.requests.length;
     await service.client.json(`/v1/orchestrator/sessions/${id}/continue`, {

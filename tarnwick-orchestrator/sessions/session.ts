@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { INTERRUPTED } from "../../src/lib/agentWords.ts";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.ts";
-import type { HistoryStep } from "../agent/history.ts";
+import { type HistoryStep, hasUntoldChanges } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
 import { isInFile, type PlannedEdit } from "../changes/plannedEdit.ts";
@@ -121,7 +121,8 @@ export class Session {
       if (log.outcome) record.status = log.outcome;
       else {
         session.#tellCutEdits();
-        session.#fail(null, running.length > 0 ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
+        const isUnrecorded = running.length > 0 || hasUntoldChanges(session.#history.history.state);
+        session.#fail(null, isUnrecorded ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
       }
       session.#settle();
     }

@@ -35,6 +35,8 @@ export interface CloudQuery<T> {
   /** The first answer or the end of an action is waited for; refreshing goes on unseen. */
   busy: boolean;
   reload(): Promise<void>;
+  /** Loads again, by an answer that says what to ask for. */
+  reloadBy(data: T): Promise<void>;
   /** Takes over what the cloud has answered to a change. */
   put(data: T): void;
   /** Runs a change and loads again. Answers whether the change worked; its failure is shown as `error`. */
@@ -43,11 +45,11 @@ export interface CloudQuery<T> {
 
 /**
  * What the cloud answers to the latest question. The key says which question it is: an answer to another
- * folder, period or account is never shown.
+ * folder, period or account is never shown. `load` is given the last answer.
  */
 export function useCloudQuery<T>(
   key: QueryKey,
-  load: (signal: AbortSignal) => Promise<T>,
+  load: (signal: AbortSignal, last: T | undefined) => Promise<T>,
   { refreshWhile, refreshEvery = LOOK_AGAIN_MS, keepsAnswer, isTyped }: CloudQueryOptions<T> = {},
 ): CloudQuery<T> {
   const client = useQueryClient();
@@ -57,7 +59,7 @@ export function useCloudQuery<T>(
     async queryFn({ signal }) {
       if (isTyped) await new Promise((resolve) => setTimeout(resolve, TYPING_MS));
       signal.throwIfAborted();
-      return load(signal);
+      return load(signal, client.getQueryData<T>(queryKey));
     },
     retry: false,
     networkMode: "always",
@@ -97,6 +99,10 @@ export function useCloudQuery<T>(
     error: ownFailure ?? (error && messageOf(error)),
     busy: isPending || running > 0,
     reload,
+    reloadBy(answer) {
+      client.setQueryData(queryKey, answer);
+      return reload();
+    },
     put(answer) {
       void client.cancelQueries({ queryKey, exact: true });
       client.setQueryData(queryKey, answer);

@@ -1,4 +1,5 @@
 import type { SQLInputValue } from "node:sqlite";
+import type { ColumnPart, EarlierCards } from "../../src/lib/newest.ts";
 import type { Database } from "../shared/database.ts";
 
 /** The cards of one column of a board. All but the values is written in the code. */
@@ -22,10 +23,21 @@ export const endOf = (db: Database, { table, where, values }: Column): number =>
   (db.get<{ rank: number | null }>(`SELECT max(rank) AS rank FROM ${table} WHERE ${where}`, ...values)
     ?.rank ?? 0);
 
+/** Which of a column's cards stand above the part that a window shows. */
+export function earlierOf(
+  cards: readonly { rank: number }[],
+  { newest, after }: ColumnPart,
+): EarlierCards | undefined {
+  const first = cards.at(-newest)?.rank ?? -Infinity;
+  const last = cards.findLastIndex(({ rank }) => (after === undefined ? rank < first : rank <= after));
+  const card = cards[last];
+  return card && { count: last + 1, rank: card.rank };
+}
+
 /**
  * A card that is put between two others gets the mean of their ranks, which halves the room between them; two people
- * may choose the same place. Only cards beside such a spot make room: elsewhere, windows that show the column know its
- * ranks, and say with them where the next card goes.
+ * may choose the same place. Only cards below such a spot make room: elsewhere, windows that show the column know its
+ * ranks, and say with them where the next card goes, and after which one the part begins that they show.
  */
 export function keepApart(db: Database, { table, where, values }: Column): void {
   const narrowest = db.get<{ gap: number | null }>(
@@ -45,24 +57,19 @@ export function keepApart(db: Database, { table, where, values }: Column): void 
   }
 }
 
-/** The same ranks in the same order, with room between all of them. */
+/** The same ranks in the same order, with room between all of them. None gets lower. */
 export function spread(given: readonly number[]): number[] {
   const ranks = [...given];
   for (let place = 1; place < ranks.length; place++) {
     if ((ranks[place] as number) - (ranks[place - 1] as number) >= LEAST_GAP) continue;
-    let [first, last] = [place - 1, place];
-    while (true) {
-      const below = ranks[first - 1] ?? (ranks[first] as number) - STEP;
-      const count = last - first + 2;
+    const before = ranks[place - 1] as number;
+    for (let last = place; ; last++) {
+      const count = last - place + 2;
       // Below the last card there is room without end.
-      const above = ranks[last + 1] ?? Math.max((ranks[last] as number) + STEP, below + count * STEP);
-      const gap = (above - below) / count;
-      if (gap >= COMFORTABLE_GAP) {
-        for (let moved = first; moved <= last; moved++) ranks[moved] = below + (moved - first + 1) * gap;
-        break;
-      }
-      first = Math.max(0, first - 1);
-      last = Math.min(ranks.length - 1, last + 1);
+      const gap = ((ranks[last + 1] ?? before + count * STEP) - before) / count;
+      if (gap < COMFORTABLE_GAP) continue;
+      for (let moved = place; moved <= last; moved++) ranks[moved] = before + (moved - place + 1) * gap;
+      break;
     }
   }
   return ranks;

@@ -1,5 +1,7 @@
 /** IT projects, issues and sprints, as the application and the control plane exchange them. */
 
+import type { EarlierCards } from "../newest.ts";
+
 /** The columns of the board; the drawer offers "cancelled" as well. */
 export const ISSUE_STATUS_COLUMNS = [
   ["todo", "To do"],
@@ -92,8 +94,8 @@ export interface Sprint {
 export interface BoardColumn {
   status: IssueStatus;
   issues: ItIssue[];
-  /** Only the newest of what is done come at first. `rank`: that of the last one left out. */
-  earlier?: { count: number; rank: number };
+  /** Only the newest of what is done come at first. */
+  earlier?: EarlierCards;
 }
 
 /** One member at a time. */

@@ -1,5 +1,7 @@
 /** Deals, companies and contacts, as the application and the control plane exchange them. */
 
+import type { EarlierCards } from "../newest.ts";
+
 /** In the order of the pipeline; the last two are closed. */
 export const DEAL_STAGES = [
   ["lead", "Lead"],
@@ -58,8 +60,8 @@ export interface PipelineColumn {
   amount: number;
   /** The sum of what the deals are probably worth. */
   weighted: number;
-  /** Only the last closed deals come at first. `rank`: that of the last one left out. */
-  earlier?: { count: number; rank: number };
+  /** Only the last closed deals come at first. */
+  earlier?: EarlierCards;
 }
 
 export interface SalesForecast {

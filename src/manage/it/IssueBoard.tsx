@@ -1,35 +1,32 @@
 import { useCallback } from "react";
-import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
+import { type BoardColumn, CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
-import {
-  type BoardColumn,
-  ISSUE_STATUS_COLUMNS,
-  type ItIssue,
-  PRIORITY_SYMBOLS,
-} from "../../lib/manage/it.ts";
+import { ISSUE_STATUS_COLUMNS, type ItIssue, PRIORITY_SYMBOLS } from "../../lib/manage/it.ts";
 import type { Colleagues } from "../useColleagues.ts";
 import { moveItIssue } from "./client.ts";
 import { SlaBadge } from "./desk/SlaBadge.tsx";
 
 interface IssueBoardProps {
-  columns: readonly BoardColumn[];
+  columns: readonly Omit<BoardColumn<ItIssue>, "name">[];
   nameOf: Colleagues["nameOf"];
   selected: string | null;
   onOpen(id: string): void;
   act: CloudQuery<unknown>["act"];
-  /** More of what is done than the newest. */
-  onShowDone(): void;
+  onShowEarlier(column: string): void;
 }
 
-export function IssueBoard({ columns, nameOf, selected, onOpen, act, onShowDone }: IssueBoardProps) {
+export function IssueBoard({ columns, nameOf, selected, onOpen, act, onShowEarlier }: IssueBoardProps) {
   const drawCard = useCallback((issue: ItIssue) => <IssueCard issue={issue} nameOf={nameOf} />, [nameOf]);
   return (
     <CardBoard
       label="Issues"
-      columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => {
-        const { issues = [], earlier } = columns.find(({ status }) => status === id) ?? {};
-        return { id, name, cards: issues, earlier: earlier && { ...earlier, onShow: onShowDone } };
-      })}
+      columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => ({
+        cards: [],
+        ...columns.find((column) => column.id === id),
+        id,
+        name,
+      }))}
+      onShowEarlier={onShowEarlier}
       nameOf={({ key, title }) => `${key} ${title}`}
       selected={selected}
       onOpen={({ id }) => onOpen(id)}

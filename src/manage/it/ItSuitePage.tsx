@@ -5,12 +5,11 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { askTexts, showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
+import { useBoardQuery } from "../../app/suite/cardBoard/useBoardQuery.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
-import { useNewest } from "../../app/suite/useNewest.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
-import { NEWEST } from "../../lib/newest.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
 import { issuePlace, itProjectPlace, itViewPlace } from "../places.ts";
 import { useColleagues } from "../useColleagues.ts";
@@ -39,20 +38,19 @@ export function ItSuitePage() {
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
   const view = project || chosenView === "assets" ? chosenView : "board";
 
-  const { newest, showEarlier } = useNewest(project);
-  const board = useCloudQuery(
-    ["it-board", project, boardView, newest],
-    async () => {
-      if (!project) return null;
-      const [columns, planning] = await Promise.all([
-        getItBoard(project, boardView === "sprint", newest),
-        // The board can be used without them.
-        listSprints(project).catch(() => null),
-      ]);
-      return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
-    },
-    { keepsAnswer: newest > NEWEST },
-  );
+  const board = useBoardQuery(["it-board", project, boardView], async ({ done }) => {
+    if (!project) return { columns: [], sprints: [], canPlan: false };
+    const [columns, planning] = await Promise.all([
+      getItBoard(project, boardView === "sprint", done),
+      // The board can be used without them.
+      listSprints(project).catch(() => null),
+    ]);
+    return {
+      columns: columns.map(({ status: id, issues: cards, earlier }) => ({ id, cards, earlier })),
+      sprints: planning?.sprints ?? [],
+      canPlan: planning?.can_plan ?? false,
+    };
+  });
 
   const choose = (id: string) => {
     setChosen(id);
@@ -131,7 +129,7 @@ export function ItSuitePage() {
               selected={openIssue}
               onOpen={setOpenIssue}
               act={board.act}
-              onShowDone={showEarlier}
+              onShowEarlier={board.showEarlier}
             />
             {openIssue && (
               <IssueDrawer

@@ -6,6 +6,7 @@ import type {
   ItProject,
   Sprint,
 } from "../../lib/manage/it.ts";
+import type { ColumnPart } from "../../lib/newest.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
@@ -14,12 +15,13 @@ const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, {
 
 export const createItProject = (key: string, name: string) => post<ItProject>("/it/projects", { key, name });
 
-export const getItBoard = async (projectId: string, onlyRunningSprint: boolean, done: number) =>
+export const getItBoard = async (projectId: string, onlyRunningSprint: boolean, done?: ColumnPart) =>
   (
     await manageRequest<{ columns: BoardColumn[] }>(
       `/it/projects/${part(projectId)}/board${queryString({
         sprint: onlyRunningSprint ? "active" : undefined,
-        done,
+        done: done?.newest,
+        done_after: done?.after,
       })}`,
     )
   ).columns;

@@ -2,13 +2,12 @@ import { useState } from "react";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
+import { useBoardQuery } from "../../app/suite/cardBoard/useBoardQuery.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { useNewest } from "../../app/suite/useNewest.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import { formatDay } from "../../lib/format/time.ts";
-import { DEAL_STAGES, type DealSummary, type PipelineColumn } from "../../lib/manage/sales.ts";
+import { DEAL_STAGES, type DealSummary } from "../../lib/manage/sales.ts";
 import { dealPlace } from "../places.ts";
 import { askWhyLost } from "./askWhyLost.ts";
 import { createDeal, getSalesPipeline, moveDeal } from "./client.ts";
@@ -17,24 +16,25 @@ import { DealDrawer } from "./DealDrawer.tsx";
 export function PipelineView() {
   const [onlyMine, setOnlyMine] = useState(false);
   const [openDeal, setOpenDeal] = usePlace(dealPlace);
-  const { newest, showEarlier } = useNewest("deals");
-  const { data, error, act, reload } = useCloudQuery(
-    ["sales-pipeline", onlyMine, newest],
-    () => getSalesPipeline(onlyMine, newest),
+  const { data, error, act, reload, showEarlier } = useBoardQuery(
+    ["sales-pipeline", onlyMine],
+    async ({ won, lost }) => {
+      const columns = await getSalesPipeline(onlyMine, won, lost);
+      return { columns: columns.map(({ stage: id, deals: cards, ...column }) => ({ id, cards, ...column })) };
+    },
     { keepsAnswer: true },
   );
   const move = async (deal: DealSummary, stage: string, rank: number) => {
     if (stage !== "lost") return void (await act(() => moveDeal(deal.id, stage, rank)));
     await askWhyLost(deal.id, (reason) => moveDeal(deal.id, stage, rank, reason).then(reload));
   };
-  const columnOf = (stage: string) => data?.find((column) => column.stage === stage);
   return (
     <>
       <div className="suite-bar">
         <CheckField checked={onlyMine} onChange={setOnlyMine}>
           My deals
         </CheckField>
-        {data && <p>{totalsOf(data)}</p>}
+        {data && <p>{totalsOf(data.columns)}</p>}
         <AddForm label="New deal" action="Deal" onAdd={(title) => act(() => createDeal({ title }))} />
       </div>
       <SuiteError text={error} />
@@ -42,16 +42,11 @@ export function PipelineView() {
         <CardBoard
           label="Deals"
           columns={DEAL_STAGES.map(([id, name]) => {
-            const { deals = [], amount = 0, earlier } = columnOf(id) ?? {};
-            const count = deals.length + (earlier?.count ?? 0);
-            return {
-              id,
-              name,
-              cards: deals,
-              summary: `${count} · ${formatCurrency(amount)}`,
-              earlier: earlier && { ...earlier, onShow: showEarlier },
-            };
+            const { cards = [], amount = 0, earlier } = data?.columns.find((one) => one.id === id) ?? {};
+            const count = cards.length + (earlier?.count ?? 0);
+            return { id, name, cards, earlier, summary: `${count} · ${formatCurrency(amount)}` };
           })}
+          onShowEarlier={showEarlier}
           nameOf={({ title }) => title}
           selected={openDeal}
           onOpen={({ id }) => setOpenDeal(id)}
@@ -88,8 +83,8 @@ const drawDeal = ({ title, amount, currency, account_name, close_date }: DealSum
   </>
 );
 
-function totalsOf(columns: readonly PipelineColumn[]): string {
-  const open = columns.filter(({ stage }) => stage !== "won" && stage !== "lost");
+function totalsOf(columns: readonly { id: string; amount: number; weighted: number }[]): string {
+  const open = columns.filter(({ id }) => id !== "won" && id !== "lost");
   const sum = (of: "amount" | "weighted") => open.reduce((total, column) => total + column[of], 0);
   return `Open ${formatCurrency(sum("amount"))} · weighted ${formatCurrency(sum("weighted"))}`;
 }

@@ -8,6 +8,7 @@ import type {
   SalesAccountDetails,
   SalesForecast,
 } from "../../lib/manage/sales.ts";
+import type { ColumnPart } from "../../lib/newest.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
@@ -15,10 +16,15 @@ const part = encodeURIComponent;
 const post = (path: string, body: unknown) => manageRequest(`/sales${path}`, { method: "POST", body });
 const dealPath = (id: string) => `/sales/deals/${part(id)}`;
 
-export const getSalesPipeline = async (mine: boolean, closed: number) =>
+export const getSalesPipeline = async (mine: boolean, won?: ColumnPart, lost?: ColumnPart) =>
   (
     await manageRequest<{ columns: PipelineColumn[] }>(
-      `/sales/pipeline${queryString({ mine: mine ? "true" : undefined, closed })}`,
+      `/sales/pipeline${queryString({
+        mine: mine ? "true" : undefined,
+        closed: won && lost && Math.max(won.newest, lost.newest),
+        won_after: won?.after,
+        lost_after: lost?.after,
+      })}`,
     )
   ).columns;
 export const getSalesForecast = (months = 3) =>

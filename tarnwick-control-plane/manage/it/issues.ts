@@ -5,11 +5,12 @@ import type {
   ItIssue,
   ItProject,
 } from "../../../src/lib/manage/it.ts";
+import type { ColumnPart } from "../../../src/lib/newest.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { endOf } from "../ranks.ts";
+import { earlierOf, endOf } from "../ranks.ts";
 
 export const issueMigrations: Migrations = {
   group: "it-issues",
@@ -91,37 +92,25 @@ export const readOwnWords = (db: Database, { id, requester_email }: Issue): stri
 /** Cards show no description, and those of a thousand issues are a third of a megabyte. */
 const CARD = selectIssues("''");
 
-/** `sprintId`: only what belongs to that sprint. `done`: how many that are done, the newest of them. */
+/** `sprintId`: only what belongs to that sprint. `done`: the part of what is done. */
 export function listColumns(
   db: Database,
   projectId: string,
-  { sprintId = null, done }: { sprintId?: string | null | undefined; done: number },
+  { sprintId = null, done }: { sprintId?: string | null | undefined; done: ColumnPart },
 ): (Omit<BoardColumn, "issues"> & { issues: Issue[] })[] {
-  const inSprint = "i.project_id = ?1 AND i.status = ?2 AND (?3 IS NULL OR i.sprint_id = ?3)";
   return COLUMNS.map((status) => {
-    const most = status === "done" ? done : -1;
-    const issues = db
-      .all<Issue>(
-        `${CARD} WHERE ${inSprint} ORDER BY i.rank DESC, i.id DESC LIMIT ?4`,
+    const read = <T>(select: string, after = -Number.MAX_VALUE) =>
+      db.all<T>(
+        `${select} WHERE i.project_id = ?1 AND i.status = ?2 AND i.rank > ?3 AND (?4 IS NULL OR i.sprint_id = ?4)
+         ORDER BY i.rank, i.id`,
         projectId,
         status,
+        after,
         sprintId,
-        most,
-      )
-      .reverse();
-    const [first] = issues;
-    if (issues.length !== most || !first) return { status, issues };
-    const earlier = db.get<{ count: number; rank: number | null }>(
-      `SELECT count(*) AS count, max(i.rank) AS rank FROM it_issues i WHERE ${inSprint} AND (i.rank, i.id) < (?4, ?5)`,
-      projectId,
-      status,
-      sprintId,
-      first.rank,
-      first.id,
-    );
-    return earlier?.rank == null
-      ? { status, issues }
-      : { status, issues, earlier: { count: earlier.count, rank: earlier.rank } };
+      );
+    if (status !== "done") return { status, issues: read<Issue>(CARD) };
+    const earlier = earlierOf(read("SELECT i.rank FROM it_issues i"), done);
+    return { status, issues: read<Issue>(CARD, earlier?.rank), earlier };
   });
 }
 

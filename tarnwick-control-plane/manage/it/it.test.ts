@@ -73,6 +73,20 @@ test("of what is done the board brings the newest, and tells of the others", asy
   const whole = await done("?done=600");
   expect([whole?.issues.length, whole?.earlier]).toEqual([103, undefined]);
   expect(newest?.earlier).toEqual({ count: 3, rank: whole?.issues[2]?.rank });
+
+  // Nothing leaves that part at its top: neither for what is finished, nor for all that is put there.
+  const path = (issue?: Issue) => `/v1/manage/it/issues/${issue?.id}`;
+  const shown = newest?.issues.map(({ id }) => id) ?? [];
+  for (const status of ["todo", "done"]) await ada.json(path(whole?.issues[2]), { status }, "PATCH");
+  let now = await done(`?done_after=${newest?.earlier?.rank}`);
+  expect(now?.issues.map(({ id }) => id)).toEqual([...shown, whole?.issues[2]?.id]);
+  for (let round = 0; round < 30; round++) {
+    const ids = now?.issues.map(({ id }) => id) ?? [];
+    const rank = ((now?.earlier?.rank ?? 0) + (now?.issues[0]?.rank ?? 0)) / 2;
+    await ada.json(`${path(now?.issues.at(-1))}/move`, { status: "done", rank });
+    now = await done(`?done_after=${now?.earlier?.rank}`);
+    expect(now?.issues.map(({ id }) => id)).toEqual([ids.at(-1), ...ids.slice(0, -1)]);
+  }
 });
 
 test("a sprint is run by managers, and hands on what is unfinished", async () => {

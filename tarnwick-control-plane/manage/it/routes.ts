@@ -50,6 +50,7 @@ const boardView = z.object({
   sprint: z.string().optional(),
   // Windows from before ask for "all".
   done: z.coerce.number().int().positive().default(NEWEST).catch(withEarlier(NEWEST)),
+  done_after: z.coerce.number().optional(),
 });
 const completion = z.object({ move_to: z.string().nullable() });
 
@@ -80,13 +81,15 @@ export const itGroup: Group = {
 
     app.get("/v1/manage/it/projects/:id/board", valid("query", boardView), (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
-      const { sprint, done } = c.req.valid("query");
+      const { sprint, done: newest, done_after: after } = c.req.valid("query");
       const sprintId = sprint === "active" ? (runningSprint(db, id) ?? "") : undefined;
       const slaOf = slaOfProject(db, id);
-      const columns = listColumns(db, id, { sprintId, done }).map(({ issues, ...column }) => ({
-        ...column,
-        issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
-      }));
+      const columns = listColumns(db, id, { sprintId, done: { newest, after } }).map(
+        ({ issues, ...column }) => ({
+          ...column,
+          issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
+        }),
+      );
       return c.json({ columns } satisfies { columns: BoardColumn[] });
     });
 

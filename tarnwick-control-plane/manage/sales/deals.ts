@@ -1,9 +1,10 @@
 import type { Deal as DealRecord, DealStage, PipelineColumn } from "../../../src/lib/manage/sales.ts";
+import type { ColumnPart } from "../../../src/lib/newest.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { endOf, keepApart } from "../ranks.ts";
+import { earlierOf, endOf, keepApart } from "../ranks.ts";
 
 export const dealMigrations: Migrations = {
   group: "sales-deals",
@@ -83,21 +84,20 @@ export function requireDeal(db: Database, { tenantId }: Account, id: string): De
 export const weighted = ({ amount, probability }: Deal): number => (amount * probability) / 100;
 export const sum = (numbers: number[]): number => numbers.reduce((total, next) => total + next, 0);
 
-/** `closed`: how many deals that are won, and how many that are lost, the last ones of each column. */
+/** `parts`: of the columns that don't come whole. */
 export function listPipeline(
   db: Database,
   account: Account,
-  { onlyMine, closed }: { onlyMine: boolean; closed: number },
+  { onlyMine, parts }: { onlyMine: boolean; parts: Partial<Record<DealStage, ColumnPart>> },
 ): PipelineColumn[] {
   const deals = listDeals(db, account).filter(({ owner_id }) => !onlyMine || owner_id === account.id);
   const byStage = Map.groupBy(deals, ({ stage }) => stage);
   return (Object.keys(STAGES) as DealStage[]).map((stage) => {
     const all = byStage.get(stage) ?? [];
     const amount = sum(all.map((deal) => deal.amount));
-    const deals = isOpen(stage) ? all : all.slice(-closed);
-    const last = all.at(-deals.length - 1);
-    const earlier = last && { count: all.length - deals.length, rank: last.rank };
-    return { stage, deals, amount, weighted: sum(all.map(weighted)), ...(earlier && { earlier }) };
+    const part = parts[stage];
+    const earlier = part && earlierOf(all, part);
+    return { stage, deals: all.slice(earlier?.count), amount, weighted: sum(all.map(weighted)), earlier };
   });
 }
 

@@ -33,6 +33,8 @@ export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions
   /** The card that is looked at beside the board. */
   selected?: string | null;
   onOpen(card: Card): void;
+  /** Brings cards that aren't there yet to the column. */
+  onShowEarlier?(column: string): void;
 }
 
 /** Columns of cards that people put in order, with the pointer or with keys. */
@@ -46,10 +48,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
   const cards = shown.flatMap((column) => column.cards);
   const tabStop = cards.find(({ id }) => id === focused) ?? cards[0];
 
-  const elementOf = (id: string | undefined) => {
-    const buttons = board.current?.querySelectorAll<HTMLElement>("[data-card]") ?? [];
-    return [...buttons].find(({ dataset }) => dataset.card === id);
-  };
+  const elementOf = (id: string | undefined) => elementIn(board.current, id);
   const focusedAt = placeOf(shown, focused);
   const focusedGroup = focusedAt && Math.floor(focusedAt.index / GROUP);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column or group is drawn anew
@@ -115,6 +114,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
             selected={props.selected}
             tabStop={tabStop?.id}
             handlers={handlers}
+            onShowEarlier={props.onShowEarlier}
           >
             {props.children}
           </Column>
@@ -131,6 +131,11 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
     </section>
   );
 }
+
+const elementIn = (parent: Element | null, id: string | undefined) =>
+  [...(parent?.querySelectorAll<HTMLElement>("[data-card]") ?? [])].find(
+    ({ dataset }) => dataset.card === id,
+  );
 
 /** The card that an arrow key leads to. */
 function neighbour<Card extends BoardCard>(
@@ -153,14 +158,16 @@ interface ColumnProps<Card extends BoardCard> {
   /** The card that the Tab key leads to. */
   tabStop: string | undefined;
   handlers: RefObject<CardHandlers<Card>>;
+  onShowEarlier: CardBoardProps<Card>["onShowEarlier"];
   children(card: Card): ReactNode;
 }
 
 function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
-  const { column, moves, selected, tabStop, handlers, children } = props;
+  const { column, moves, selected, tabStop, handlers, onShowEarlier, children } = props;
   const { id, name, cards, earlier, summary = String(cards.length + (earlier?.count ?? 0)) } = column;
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
+  const list = useRef<HTMLDivElement>(null);
   const onDragOver = useLatest((event: DragEvent, index: number) => {
     if (!dragged) return;
     event.preventDefault();
@@ -171,6 +178,16 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   useEffect(() => {
     if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
   }, [drawn, cards.length]);
+  /** As long as those above it are waited for, and nobody has turned to something else. */
+  const formerFirst = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    if (formerFirst.current === undefined || cards[0]?.id === formerFirst.current) return;
+    const card = elementIn(list.current, formerFirst.current);
+    if (!card) return;
+    formerFirst.current = undefined;
+    card.scrollIntoView({ block: "center" });
+    if (document.activeElement === document.body) card.focus({ preventScroll: true });
+  });
   const end = cards.filter((card) => card.id !== moving?.card.id).length;
   const endsWithLine = dragged !== null && lineAt(dragged, column, cards.length);
   const shown = cards.slice(0, drawn);
@@ -190,12 +207,22 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
         {name} <span>{summary}</span>
       </h3>
       {earlier && (
-        <button type="button" className="board-earlier" onClick={earlier.onShow}>
+        <button
+          type="button"
+          className="board-earlier"
+          onClick={() => {
+            formerFirst.current = cards[0]?.id;
+            onShowEarlier?.(id);
+          }}
+          onBlur={() => {
+            formerFirst.current = undefined;
+          }}
+        >
           {earlierText(earlier.count)}
         </button>
       )}
       {/* biome-ignore lint/a11y/useSemanticElements: a ul may hold no groups */}
-      <div role="list" className={`board-cards ${endsWithLine ? "has-line-at-end" : ""}`}>
+      <div ref={list} role="list" className={`board-cards ${endsWithLine ? "has-line-at-end" : ""}`}>
         {groups.map((start) => {
           const group = shown.slice(start, start + GROUP);
           const style = { containIntrinsicHeight: `auto ${group.length * CARD_HEIGHT}px` };

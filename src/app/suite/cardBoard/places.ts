@@ -1,4 +1,5 @@
 /** Where a card stands or would stand, whether it is moved by pointer or by keys. */
+import type { EarlierCards } from "../../../lib/newest.ts";
 import { rankBetween } from "../../../lib/ranks.ts";
 
 export interface BoardCard {
@@ -13,8 +14,8 @@ export interface BoardColumn<Card extends BoardCard> {
   /** Shown beside the name. Default: the number of cards. */
   summary?: string;
   cards: readonly Card[];
-  /** Cards above these that aren't there yet, with the rank of the last one. */
-  earlier?: { count: number; rank: number; onShow(): void } | undefined;
+  /** Cards above these that aren't there yet. */
+  earlier?: EarlierCards | undefined;
 }
 
 export interface Place {

@@ -1,0 +1,100 @@
+/** Columns of cards that several people finish and put in order, longer than a board shows at once. */
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { IssueStatus } from "../src/lib/manage/it.ts";
+import { changeIssue } from "../tarnwick-control-plane/manage/it/changes.ts";
+import { createIssue } from "../tarnwick-control-plane/manage/it/issues.ts";
+import { createProject } from "../tarnwick-control-plane/manage/it/projects.ts";
+import { changeDeal, createDeal } from "../tarnwick-control-plane/manage/sales/deals.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../tarnwick-control-plane/testing/testControlPlane.ts";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { pressElement, signIn } from "./userSteps.ts";
+
+const FINISHED = 130;
+
+let cloud: TestControlPlane;
+let app: Tarnwick;
+let page: Page;
+let bob: TestAccount;
+/** Where the control plane has them. */
+const issues = new Map<string, string>();
+let zoo = "";
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  const ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  const { db } = cloud.services;
+  const project = createProject(db, ada.account, "SHOP", "Shop");
+  const add = (title: string, status: IssueStatus) => {
+    const id = createIssue(db, project, { title, description: "", creator: ada.account });
+    changeIssue(db, ada.account, id, { status });
+    issues.set(title, `/v1/manage/it/issues/${id}`);
+  };
+  db.transaction(() => {
+    for (let n = 1; n <= FINISHED; n++) {
+      add(`Old ${n}`, "done");
+      changeDeal(db, ada.account, createDeal(db, ada.account, `Old ${n}`), { stage: "won" });
+    }
+    for (let n = 1; n <= 40; n++) add(`Task ${n}`, "in_progress");
+    for (const title of ["Check A", "Check B", "Check C"]) add(title, "in_review");
+    zoo = `/v1/manage/sales/deals/${createDeal(db, ada.account, "Zoo")}`;
+    changeDeal(db, ada.account, createDeal(db, ada.account, "Museum"), { stage: "negotiation" });
+  });
+  app = await startTarnwick({ controlPlaneUrl: cloud.url });
+  page = app.page;
+  await page.setViewport({ width: 1400, height: 900 });
+  await signIn(app, { name: "Ada", email: ada.account.email, password: "correct horse" });
+  await pressElement(page, ".aw-nav ::-p-text(Manage)");
+});
+afterAll(async () => {
+  await app?.stop();
+  await cloud?.close();
+});
+
+const cardsIn = (column: string) =>
+  page.$$eval(`[aria-label="${column}"] .board-card`, (cards) => cards.map(({ textContent }) => textContent));
+const firstIn = async (column: string) => (await cardsIn(column))[0];
+const focused = () => page.evaluate(() => document.activeElement?.textContent);
+/** As when the window comes to the front. */
+const lookAgain = () =>
+  page.evaluate(() => void document.dispatchEvent(new Event("visibilitychange", { bubbles: true })));
+async function openSuite(name: string): Promise<void> {
+  await pressElement(page, `.side-entry ::-p-text(${name})`);
+  await page.waitForSelector(".board-card");
+}
+
+test.each([
+  [
+    "IT",
+    "Done",
+    "Check A",
+    () => bob.json(issues.get("Task 9") ?? "", { status: "done" }, "PATCH"),
+    "Task 9",
+  ],
+  ["Sales", "Won", "Museum", () => bob.json(zoo, { stage: "won" }, "PATCH"), "Zoo"],
+])("%s: a card that is put at the top of what is shown of “%s” stays there", async (...row) => {
+  const [suite, column, card, finishAnother, another] = row;
+  await openSuite(suite);
+  const former = await firstIn(column);
+  await page.$eval(`.board ::-p-text(${card})`, (text) => text.closest("button")?.focus());
+  for (const key of ["Space", "ArrowRight", "Space"] as const) await page.keyboard.press(key);
+  await page.waitForSelector(".board-card.is-dropped", { hidden: true });
+  const isFirst = expect.stringContaining(card);
+  expect([await firstIn(column), await focused()]).toEqual([isFirst, isFirst]);
+
+  await finishAnother();
+  await lookAgain();
+  await expect.poll(async () => (await cardsIn(column)).at(-1)).toContain(another);
+  expect((await cardsIn(column)).slice(0, 2)).toEqual([isFirst, former]);
+
+  await page.focus(".board-earlier");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => firstIn(column)).toContain("Old 1");
+  await expect.poll(focused).toEqual(isFirst);
+  await lookAgain();
+  expect(await cardsIn(column)).toHaveLength(FINISHED + 2);
+});

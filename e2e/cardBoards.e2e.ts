@@ -95,6 +95,29 @@ test.each([
   await page.keyboard.press("Enter");
   await expect.poll(() => firstIn(column)).toContain("Old 1");
   await expect.poll(focused).toEqual(isFirst);
-  await lookAgain();
-  expect(await cardsIn(column)).toHaveLength(FINISHED + 2);
+  await expect.poll(() => cardsIn(column)).toHaveLength(FINISHED + 2);
+});
+
+test("a card that is dropped beside the others lands at the height of the pointer", async () => {
+  await openSuite("IT");
+  const boxOf = async (selector: string) => {
+    const box = await (await page.waitForSelector(selector))?.boundingBox();
+    if (!box) throw new Error(`${selector} isn't to be seen.`);
+    return box;
+  };
+  for (const [card, edge] of [
+    ["Check B", 0.01],
+    ["Check C", 0.99],
+  ] as const) {
+    const from = await boxOf(`.board ::-p-text(${card})`);
+    const to = await boxOf(".board ::-p-text(Task 5)");
+    const list = await boxOf('[aria-label="In progress"] .board-cards');
+    await page.mouse.move(from.x + 5, from.y + 5);
+    await page.mouse.down();
+    await page.mouse.move(from.x - 20, from.y + 5);
+    await page.mouse.move(list.x + edge * list.width, to.y + 5, { steps: 5 });
+    await page.waitForSelector(".has-line ::-p-text(Task 5)");
+    await page.mouse.up();
+    await expect.poll(async () => (await cardsIn("In progress"))[4 + Math.round(edge)]).toContain(card);
+  }
 });

@@ -57,6 +57,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
     if (isLost) elementOf(focused)?.focus({ preventScroll: true });
   }, [focusedAt?.column, focusedGroup]);
   const held = moving?.state === "held" ? moving : null;
+  const dragged = moving?.state === "dragged";
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the user's own steps scroll
   useLayoutEffect(() => {
     if (held?.spot) elementOf(held.card.id)?.scrollIntoView({ block: "nearest", inline: "nearest" });
@@ -105,7 +106,19 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
 
   return (
     <section ref={board} className="board" aria-label={props.label}>
-      <div className="board-columns">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: keys move cards too */}
+      <div
+        className="board-columns"
+        onDragEnter={(event) => dragged && event.preventDefault()}
+        onDragOver={(event) => dragged && event.preventDefault()}
+        onDragLeave={({ currentTarget, relatedTarget }) => {
+          if (dragged && !currentTarget.contains(relatedTarget as Node | null)) moves.leave();
+        }}
+        onDrop={(event) => {
+          event.preventDefault();
+          if (dragged) moves.drop();
+        }}
+      >
         {shown.map((column) => (
           <Column
             key={column.id}
@@ -168,12 +181,12 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
   const list = useRef<HTMLDivElement>(null);
-  const onDragOver = useLatest((event: DragEvent, index: number) => {
-    if (!dragged) return;
-    event.preventDefault();
-    event.stopPropagation();
-    moves.moveTo({ column: id, index });
-  });
+  const onDragOver = (event: DragEvent) => {
+    if (!dragged || !list.current) return;
+    const beside = cardBeside(event, list.current);
+    const under = cards.findIndex((card) => card.id === beside);
+    moves.moveTo({ column: id, index: under < 0 ? end : under });
+  };
   const [drawn, setDrawn] = useState(FIRST_CARDS);
   useEffect(() => {
     if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
@@ -193,16 +206,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const shown = cards.slice(0, drawn);
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP) }, (_, place) => place * GROUP);
   return (
-    <section
-      className="board-column"
-      aria-label={name}
-      onDragEnter={(event) => onDragOver.current(event, end)}
-      onDragOver={(event) => onDragOver.current(event, end)}
-      onDrop={(event) => {
-        event.preventDefault();
-        if (dragged) moves.drop();
-      }}
-    >
+    <section className="board-column" aria-label={name} onDragEnter={onDragOver} onDragOver={onDragOver}>
       <h3>
         {name} <span>{summary}</span>
       </h3>
@@ -232,13 +236,11 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
                 <CardItem
                   key={card.id}
                   card={card}
-                  index={start + place}
                   state={moves.stateOf(card.id)}
                   isSelected={card.id === selected}
                   isTabStop={card.id === tabStop}
                   hasLine={dragged !== null && lineAt(dragged, column, start + place)}
                   handlers={handlers}
-                  onDragOver={onDragOver}
                 >
                   {children}
                 </CardItem>
@@ -249,6 +251,13 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
       </div>
     </section>
   );
+}
+
+/** The card at the pointer's height. Between the cards and the edge of their column is room, and the scroll bar. */
+function cardBeside({ clientX, clientY }: DragEvent, list: HTMLElement): string | undefined {
+  const right = list.getBoundingClientRect().left + list.clientWidth;
+  const place = document.elementFromPoint(Math.min(clientX, right - 1), clientY)?.closest(".board-place");
+  return place?.querySelector<HTMLElement>("[data-card]")?.dataset.card;
 }
 
 /** Whether the dragged card would land above the card at this index. */

@@ -20,7 +20,6 @@ export interface CardHandlers<Card extends BoardCard> {
 
 interface CardItemProps<Card extends BoardCard> {
   card: Card;
-  index: number;
   /** How it is being moved, if it is. */
   state: CardState;
   isSelected: boolean;
@@ -28,20 +27,14 @@ interface CardItemProps<Card extends BoardCard> {
   /** The dragged card would land above it. */
   hasLine: boolean;
   handlers: RefObject<CardHandlers<Card>>;
-  onDragOver: RefObject<(event: DragEvent, index: number) => void>;
   children(card: Card): ReactNode;
 }
 
 function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
-  const { card, index, state, isSelected, isTabStop, hasLine, handlers, onDragOver, children } = props;
+  const { card, state, isSelected, isTabStop, hasLine, handlers, children } = props;
   return (
     // biome-ignore lint/a11y/useSemanticElements: an li stands in a ul only
-    <div
-      role="listitem"
-      className={`board-place ${hasLine ? "has-line" : ""}`}
-      onDragEnter={(event) => onDragOver.current(event, index)}
-      onDragOver={(event) => onDragOver.current(event, index)}
-    >
+    <div role="listitem" className={`board-place ${hasLine ? "has-line" : ""}`}>
       <button
         type="button"
         draggable

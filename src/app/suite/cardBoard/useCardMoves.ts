@@ -23,7 +23,7 @@ interface PickedCard<Card> {
   /** "held" by the keyboard, "dragged" by the pointer. */
   state: "held" | "dragged";
   /** None until it is moved: it then goes along with what others do to it. */
-  spot?: Spot;
+  spot?: Spot | undefined;
 }
 
 export interface MovingCard<Card> extends PickedCard<Card> {
@@ -106,6 +106,8 @@ export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }
     step: (key: string) => moving && moveTo(stepPlace(settled, moving.card.id, moving.place, key)),
     drop,
     putBack,
+    /** The pointer is over no column. */
+    leave: () => setPicked((now) => now && { ...now, spot: undefined }),
   };
 }
 

@@ -25,8 +25,9 @@ export function PipelineView() {
     { keepsAnswer: true },
   );
   const move = async (deal: DealSummary, stage: string, rank: number) => {
-    if (stage !== "lost") return void (await act(() => moveDeal(deal.id, stage, rank)));
-    await askWhyLost(deal.id, (reason) => moveDeal(deal.id, stage, rank, reason).then(reload));
+    if (stage !== "lost") return act(() => moveDeal(deal.id, stage, rank));
+    const reason = await askWhyLost(deal.id, (why) => moveDeal(deal.id, stage, rank, why).then(reload));
+    return Boolean(reason);
   };
   return (
     <>

@@ -49,13 +49,14 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
   const tabStop = cards.find(({ id }) => id === focused) ?? cards[0];
 
   const elementOf = (id: string | undefined) => elementIn(board.current, id);
-  const focusedAt = placeOf(shown, focused);
-  const focusedGroup = focusedAt && Math.floor(focusedAt.index / GROUP);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column or group is drawn anew
+  const focusedAt = useRef<Place | null>(null);
+  // A card that changes its column or group is drawn anew, and one that others take away leaves its place to the next.
   useLayoutEffect(() => {
     const isLost = hasFocus.current && document.activeElement === document.body;
-    if (isLost) elementOf(focused)?.focus({ preventScroll: true });
-  }, [focusedAt?.column, focusedGroup]);
+    const now = placeOf(shown, focused);
+    if (isLost) elementOf(now ? focused : cardAt(shown, focusedAt.current))?.focus({ preventScroll: true });
+    focusedAt.current = now;
+  });
   const held = moving?.state === "held" ? moving : null;
   const dragged = moving?.state === "dragged";
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the user's own steps scroll
@@ -150,6 +151,15 @@ const elementIn = (parent: Element | null, id: string | undefined) =>
     ({ dataset }) => dataset.card === id,
   );
 
+/** The one at this place of the column, or its last one. */
+function cardAt<Card extends BoardCard>(
+  columns: readonly BoardColumn<Card>[],
+  place: Place | null,
+): string | undefined {
+  const cards = columns.find(({ id }) => id === place?.column)?.cards ?? [];
+  return (cards[place?.index ?? 0] ?? cards.at(-1))?.id;
+}
+
 /** The card that an arrow key leads to. */
 function neighbour<Card extends BoardCard>(
   columns: readonly BoardColumn<Card>[],
@@ -159,9 +169,7 @@ function neighbour<Card extends BoardCard>(
   const filled = columns.filter(({ cards }) => cards.length > 0);
   const place = placeOf(filled, id);
   if (!place) return undefined;
-  const { column, index } = stepPlace(filled, id, place, key);
-  const cards = filled.find((other) => other.id === column)?.cards ?? [];
-  return (cards[index] ?? cards.at(-1))?.id;
+  return cardAt(filled, stepPlace(filled, id, place, key));
 }
 
 interface ColumnProps<Card extends BoardCard> {

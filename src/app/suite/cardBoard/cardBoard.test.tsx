@@ -3,6 +3,7 @@ import { act, cleanup, render, screen, waitFor, within } from "@testing-library/
 import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toasts } from "../../notices/notices.ts";
 import { type BoardColumn, CardBoard } from "./CardBoard.tsx";
 import { type BoardCard, rankAt } from "./places.ts";
 
@@ -39,7 +40,7 @@ function Board({ onMove }: { onMove(id: string, column: string, rank: number): v
       onOpen={() => {}}
       onMove={async (moved, column, rank) => {
         onMove(moved.id, column, rank);
-        if (column === "lost") return;
+        if (column === "lost") return false;
         setColumns((now) =>
           now.map((one) => ({
             ...one,
@@ -49,6 +50,7 @@ function Board({ onMove }: { onMove(id: string, column: string, rank: number): v
             ],
           })),
         );
+        return true;
       }}
     >
       {({ id }) => `Deal ${id}`}
@@ -75,6 +77,7 @@ test("cards are moved by keys, keep the focus, and come back when they may not m
   await user.keyboard(" {ArrowRight} ");
   expect(onMove).toHaveBeenLastCalledWith("b", "lost", -500);
   await waitFor(() => expect(names("Done")).toEqual(["Deal b"]));
+  expect(screen.getByRole("status").textContent).toBe("Deal b, put back in Done, 1 of 1");
 });
 
 test("a held card keeps the focus all the way down a long column", async () => {
@@ -85,7 +88,7 @@ test("a held card keeps the focus all the way down a long column", async () => {
       columns={[{ id: "todo", name: "To do", cards }]}
       nameOf={({ id }) => id}
       onOpen={() => {}}
-      onMove={async () => {}}
+      onMove={async () => true}
     >
       {({ id }) => `Issue ${id}`}
     </CardBoard>,
@@ -111,7 +114,7 @@ function showBoard(onMove: (id: string, column: string, rank: number) => Promise
       columns={columns}
       nameOf={({ id }) => id}
       onOpen={() => {}}
-      onMove={({ id }, column, rank) => onMove(id, column, rank)}
+      onMove={({ id }, column, rank) => onMove(id, column, rank).then(() => true)}
     >
       {({ id }) => id}
     </CardBoard>
@@ -158,15 +161,20 @@ test("a card that is brought back at once arrives where it was, after its first 
   expect(onMove.mock.lastCall).toEqual(["b", "todo", 98]);
 });
 
-test("when a held card is taken off the board, Space picks up the next one", async () => {
+test("whoever holds a card hears what others do to it, and picks up the next one when it is taken away", async () => {
   const onMove = vi.fn(async () => {});
   const board = showBoard(onMove);
   board.focus("b");
   await board.user.keyboard(" {ArrowRight}");
+  board.others("acde", "bz");
   board.others("acde", "z");
-  board.focus("d");
+  expect(toasts.get().map(({ text }) => text)).toEqual([
+    "b is in “done” now.",
+    "b is no longer on this board.",
+  ]);
+  expect(document.activeElement?.textContent).toBe("z");
   await board.user.keyboard(" ");
-  expect(screen.getByRole("status").textContent).toBe("d, picked up from todo, 3 of 4");
+  expect(screen.getByRole("status").textContent).toBe("z, picked up from done, 1 of 1");
   expect(onMove).not.toHaveBeenCalled();
 });
 

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { showToast } from "../../notices/notices.ts";
 import {
   type BoardCard,
   type BoardColumn,
@@ -14,14 +15,19 @@ import {
 export interface CardMovesOptions<Card extends BoardCard> {
   columns: readonly BoardColumn<Card>[];
   nameOf(card: Card): string;
-  /** The card stays at its new place until this has ended; the columns say then where it is. */
-  onMove(card: Card, column: string, rank: number): Promise<unknown>;
+  /**
+   * The card stays at its new place until this has ended; the columns say then where it is. Answers whether it was
+   * moved.
+   */
+  onMove(card: Card, column: string, rank: number): Promise<boolean>;
 }
 
 interface PickedCard<Card> {
   card: Card;
   /** "held" by the keyboard, "dragged" by the pointer. */
   state: "held" | "dragged";
+  /** The column where it stands as long as it isn't put down elsewhere. */
+  home: string;
   /** None until it is moved: it then goes along with what others do to it. */
   spot?: Spot | undefined;
 }
@@ -43,35 +49,55 @@ export type CardState = "held" | "dragged" | "dropped" | undefined;
 export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }: CardMovesOptions<Card>) {
   const [picked, setPicked] = useState<PickedCard<Card> | null>(null);
   const [dropped, setDropped] = useState<readonly DroppedCard[]>([]);
+  /** The last one that wasn't moved after all. */
+  const [refused, setRefused] = useState<{ card: Card } | null>(null);
   /** For a screen reader. */
   const [news, setNews] = useState("");
   const settled = dropped.reduce((now, { id, spot }) => withCardAt(now, id, spot), columns);
   const moved = picked?.spot ? withCardAt(settled, picked.card.id, picked.spot) : settled;
   // Somebody may have taken it off the board.
   const place = picked && placeOf(moved, picked.card.id);
+  const home = picked && settled.find(({ cards }) => cards.some(({ id }) => id === picked.card.id));
   const moving: MovingCard<Card> | null = place && { ...picked, place };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what others do to the card
+  useEffect(() => {
+    if (!picked || home?.id === picked.home) return;
+    const name = nameOf(picked.card);
+    showToast(home ? `${name} is in “${home.name}” now.` : `${name} is no longer on this board.`);
+    setPicked(home ? { ...picked, home: home.id } : null);
+  }, [home?.id]);
 
   const tell = (card: Card, what: string, { column, index }: Place) => {
     const target = settled.find(({ id }) => id === column);
     const others = target?.cards.filter(({ id }) => id !== card.id).length ?? 0;
-    setNews(`${nameOf(card)}, ${what} ${target?.name}, ${index + 1} of ${others + 1}`);
+    const earlier = target?.earlier?.count ?? 0;
+    setNews(`${nameOf(card)}, ${what} ${target?.name}, ${earlier + index + 1} of ${earlier + others + 1}`);
   };
+  const tellHome = (card: Card) => {
+    const from = placeOf(settled, card.id);
+    if (from) tell(card, "put back in", from);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when the columns show it there again
+  useEffect(() => {
+    if (refused) tellHome(refused.card);
+  }, [refused]);
+
   const pickUp = (card: Card, state: "held" | "dragged") => {
     const from = placeOf(settled, card.id);
     if (!from) return;
-    setPicked({ card, state });
+    setPicked({ card, state, home: from.column });
     if (state === "held") tell(card, "picked up from", from);
   };
   const moveTo = (to: Place) => {
     if (!moving || isSamePlace(moving.place, to)) return;
-    const { card, state } = moving;
-    setPicked({ card, state, spot: { column: to.column, rank: rankAt(settled, card.id, to) } });
+    const { card, state, home } = moving;
+    setPicked({ card, state, home, spot: { column: to.column, rank: rankAt(settled, card.id, to) } });
     if (state === "held") tell(card, "over", to);
   };
   const putBack = () => {
     setPicked(null);
-    const home = moving?.state === "held" && placeOf(settled, moving.card.id);
-    if (home) tell(moving.card, "put back in", home);
+    if (moving?.state === "held") tellHome(moving.card);
   };
   const drop = () => {
     if (!moving?.spot || isSamePlace(moving.place, placeOf(settled, moving.card.id))) return putBack();
@@ -81,7 +107,7 @@ export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }
     const send = async () => {
       try {
         await former;
-        await onMove(card, spot.column, spot.rank);
+        if (!(await onMove(card, spot.column, spot.rank))) setRefused({ card });
       } finally {
         setDropped((all) => all.filter((one) => one !== mine));
       }

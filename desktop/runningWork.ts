@@ -1,28 +1,28 @@
 /** Nobody loses running work to a key or a click: closing the window and quitting ask first. */
 import type { RunningWork } from "../src/lib/bridgeTypes.ts";
+import { nameCommands } from "../src/lib/format/runningCommands.ts";
 import { listen } from "./bridge.ts";
+import type { Terminals } from "./ipc/pty.ts";
 import type { HostWindow, Platform } from "./platform/types.ts";
-
-export interface WorkGuard {
-  /** How many commands run in the window's terminals. */
-  setTerminalCommands(count: number): void;
-}
 
 const counted = (count: number, name: string) =>
   count > 0 ? [count === 1 ? `one ${name}` : `${count} ${name}s`] : [];
 
-export function registerWorkGuard(platform: Platform, getWindow: () => HostWindow | null): WorkGuard {
+export function registerWorkGuard(
+  platform: Platform,
+  getWindow: () => HostWindow | null,
+  terminals: Terminals,
+): void {
   let work: RunningWork = { agents: 0, commands: 0 };
-  let terminalCommands = 0;
   let question: Promise<boolean> | null = null;
 
-  const describe = () =>
-    [...counted(work.agents, "agent"), ...counted(work.commands + terminalCommands, "command")].join(" and ");
-
-  /** Agents and the window's own commands go on while it is loaded anew. */
   async function ask(isReload: boolean): Promise<boolean> {
-    const running = isReload ? counted(terminalCommands, "command").join() : describe();
-    if (!running) return true;
+    const inTerminals = nameCommands(await terminals.running());
+    // Agents and the window's own commands go on while it is loaded anew.
+    const others = isReload ? [] : [...counted(work.agents, "agent"), ...counted(work.commands, "command")];
+    const ended = [...others, ...inTerminals];
+    if (ended.length === 0) return true;
+    const running = new Intl.ListFormat("en").format(ended);
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
@@ -42,18 +42,11 @@ export function registerWorkGuard(platform: Platform, getWindow: () => HostWindo
     });
     return question;
   };
-  const update = () => getWindow()?.setCloseGuard(describe() ? mayClose : null);
 
+  // Each page tells of its work as soon as it is there.
   listen(platform.ipc, "window:setWork", (_event, sent) => {
     const { agents, commands } = (sent ?? {}) as Partial<RunningWork>;
     work = { agents: Number(agents) || 0, commands: Number(commands) || 0 };
-    update();
+    getWindow()?.setCloseGuard(mayClose);
   });
-  return {
-    setTerminalCommands(count) {
-      if (count === terminalCommands) return;
-      terminalCommands = count;
-      update();
-    },
-  };
 }

@@ -142,11 +142,11 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
-  // A click ends nobody's program.
-  await page.keyboard.type("echo be''gun; sleep 60\r");
+  // A click ends nobody's program, also one that works behind the prompt.
+  await page.keyboard.type("sleep 60 & echo be''gun\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("begun");
   await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
-  await page.waitForSelector("::-p-text(A program is still running in this terminal)");
+  await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 60” in the middle of the work.)");
   await page.keyboard.press("Escape");
   await page.waitForSelector("::-p-text(A program is still running in this terminal)", { hidden: true });
   expect(await page.$(`${shown} .xterm-rows`)).not.toBeNull();
@@ -334,14 +334,22 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.focus(".browser-address input");
   await runCommand(page, "new terminal");
   await page.waitForSelector(`${shown} .xterm textarea:focus`);
-  await page.keyboard.type("sleep 600\n");
-  await expect.poll(() => page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
+  await page.keyboard.type("sleep 600 & echo be''gun\n");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("begun");
   const busy = page.evaluate(() => {
     for (const end = Date.now() + 500; Date.now() < end; );
   });
   await page.close({ runBeforeUnload: true });
   await busy;
   await pressNamed(page, "Keep Running");
+  // The window's own page holds it first, then the one in the pane.
+  const questions: Dialog[] = [];
+  page.on("dialog", (question) => questions.push(question));
+  await page.close({ runBeforeUnload: true });
+  await pressNamed(page, "Stop and Close");
+  await expect.poll(() => questions.length).toBe(2);
+  await questions[1]?.dismiss();
+  expect(await written()).toBe("Brighter");
   await page.locator('.dock-tab [data-tip="Browser"]').click();
   await (await askedOn("Reload")).accept();
   await expect.poll(written).toBe("");

@@ -275,8 +275,8 @@ it("takes an editor's keys, and closes no window with a command at work", async 
   await keys("Control", "`");
   if (!(await isShown(".eterminal"))) await keys("Control", "`");
   await page.waitForSelector(".eterminal .xterm textarea:focus");
-  await type("sleep 600\n");
-  await soon(() => page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
+  await type("sleep 600 & echo be''gun\n");
+  await soon(() => page.$eval(".eterminal .xterm-rows", (rows) => rows.textContent)).toContain("begun");
   await page.close({ runBeforeUnload: true });
   await press("Keep Running");
   expect(shell.exitCode).toBeNull();

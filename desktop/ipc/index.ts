@@ -33,8 +33,8 @@ export function registerIpc(platform: Platform, options: IpcOptions): void {
   registerWindowIpc(platform, getWindow);
   registerFolderIpc(platform);
 
-  const work = registerWorkGuard(platform, getWindow);
-  registerPtyIpc(platform, () => getWindow()?.page ?? null, work.setTerminalCommands);
+  const terminals = registerPtyIpc(platform, () => getWindow()?.page ?? null);
+  registerWorkGuard(platform, getWindow, terminals);
   registerHookIpc(platform);
   registerUserFsIpc(platform);
   registerEditorImportIpc(platform);

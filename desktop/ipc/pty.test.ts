@@ -109,17 +109,17 @@ describe("terminals", () => {
     await window.spawn({ id: "1", cmd: "/bin/sh" });
     await window.call("pty:write", "1", "echo be''gun; sleep 60\r");
     await window.shows("1", "begun");
-    expect(await window.call("pty:isBusy", "1")).toBe(true);
+    await expect.poll(() => window.call("pty:running", "1")).toEqual(["sleep 60"]);
     await window.call("pty:write", "1", "\u0003");
     // What is typed before the shell has its terminal back is thrown away with the interrupt.
     await window.shows("1", /\^C.*[#$] $/s);
-    expect(await window.call("pty:isBusy", "1")).toBe(false);
+    expect(await window.call("pty:running", "1")).toEqual([]);
     // Scripts bear the name of the shell that runs them.
     await window.call("pty:write", "1", "sh -c 'echo scr''ipt; read line; :'\r");
     await window.shows("1", "script");
-    expect(await window.call("pty:isBusy", "1")).toBe(true);
+    expect(await window.call("pty:running", "1")).toHaveLength(1);
     await window.call("pty:write", "1", "\r");
-    await expect.poll(() => window.call("pty:isBusy", "1")).toBe(false);
+    await expect.poll(() => window.call("pty:running", "1")).toEqual([]);
     await window.call("pty:resize", "1", 101, 31);
     await window.call("pty:write", "1", "stty size\r");
     await window.shows("1", "31 101");

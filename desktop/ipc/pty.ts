@@ -4,25 +4,14 @@ import { emit, handle, listen } from "../bridge.ts";
 import type { PagePort, Platform } from "../platform/types.ts";
 import { startTerminal, type Terminal } from "../terminal/terminal.ts";
 
-/** A shell draws its prompt as soon as a command has ended, and this much later it is to be seen as idle. */
-const SETTLE_MS = 300;
+export interface Terminals {
+  /** The commands that run in any of them. */
+  running(): Promise<string[]>;
+}
 
-export function registerPtyIpc(
-  platform: Platform,
-  getPage: () => PagePort | null,
-  /** Told how many terminals run a command. */
-  onBusyChange: (count: number) => void = () => {},
-): void {
+export function registerPtyIpc(platform: Platform, getPage: () => PagePort | null): Terminals {
   const { ipc } = platform;
   const terminals = new Map<string, Terminal>();
-  let settling: NodeJS.Timeout | undefined;
-  const countBusy = () => {
-    if (settling) return;
-    settling = setTimeout(() => {
-      settling = undefined;
-      onBusyChange([...terminals.values()].filter((terminal) => terminal.isBusy()).length);
-    }, SETTLE_MS).unref();
-  };
 
   handle(ipc, "pty:spawn", (_event, options) => {
     const request = (options ?? {}) as PtySpawnOptions;
@@ -32,7 +21,6 @@ export function registerPtyIpc(
 
     const terminal = startTerminal(request, platform.app.folder("home"), {
       async output(text) {
-        countBusy();
         const page = getPage();
         if (!page || isReplaced()) return;
         emit(page, "pty:data", id, text);
@@ -41,7 +29,6 @@ export function registerPtyIpc(
       ended() {
         if (isReplaced()) return;
         terminals.delete(id);
-        countBusy();
         emit(getPage(), "pty:exit", id);
       },
     });
@@ -57,18 +44,20 @@ export function registerPtyIpc(
     terminals.get(String(id))?.resize(Number(cols), Number(rows));
   });
 
-  handle(ipc, "pty:isBusy", (_event, id) => terminals.get(String(id))?.isBusy() ?? false);
+  handle(ipc, "pty:running", (_event, id) => terminals.get(String(id))?.running() ?? []);
 
   listen(ipc, "pty:kill", (_event, id) => {
     const terminal = terminals.get(String(id));
     terminals.delete(String(id));
     terminal?.kill();
-    countBusy();
   });
 
   listen(ipc, "pty:reset", () => {
     for (const terminal of terminals.values()) terminal.kill();
     terminals.clear();
-    countBusy();
   });
+
+  return {
+    running: async () => (await Promise.all([...terminals.values()].map((each) => each.running()))).flat(),
+  };
 }

@@ -1,10 +1,10 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
-import { readFileSync } from "node:fs";
 import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../../system/childEnv.ts";
 import { isAlive } from "../../system/processes.ts";
+import { readJobs } from "./jobs.ts";
 import { createOutputPacer } from "./outputPacer.ts";
 import { assertCanStart, defaultShell } from "./program.ts";
 
@@ -12,8 +12,8 @@ import { assertCanStart, defaultShell } from "./program.ts";
 const EXIT_CHECK_MS = 50;
 
 export interface Terminal {
-  /** Whether a command runs in its shell. */
-  isBusy(): boolean;
+  /** The commands that it runs. */
+  running(): Promise<string[]>;
   write(data: string): void;
   resize(cols: number, rows: number): void;
   kill(): void;
@@ -63,25 +63,14 @@ export function startTerminal(
     reader.ended();
   });
 
+  const inFront = () => (path.basename(pty.process) === path.basename(program) ? [] : [pty.process]);
+
   return {
-    // A shell in front of its own terminal waits for the next command.
-    isBusy: () => !(isInFront(pty.pid) ?? path.basename(pty.process) === path.basename(program)),
+    running: async () => (await readJobs(pty.pid)) ?? inFront(),
     write: (data) => pty.write(data),
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
     kill: () => ignoreFailure(() => pty.kill()),
   };
-}
-
-/** Whether what is typed goes to the program itself. Null where the system doesn't tell. */
-function isInFront(pid: number): boolean | null {
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
-    // The program's name, in parentheses, may hold anything.
-    const [, , group, , , groupInFront] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
-    return group === groupInFront;
-  } catch {
-    return null;
-  }
 }
 
 /** A terminal may end at any moment, also between the UI's request and the call. */

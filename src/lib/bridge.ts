@@ -78,8 +78,8 @@ export const bridgeTable = {
     write: send("pty:write").as<(id: string, data: string) => void>(),
     resize: send("pty:resize").as<(id: string, cols: number, rows: number) => void>(),
     kill: send("pty:kill").as<(id: string) => void>(),
-    /** Whether a command runs in its shell. */
-    isBusy: request("pty:isBusy").as<(id: string) => boolean>(),
+    /** The commands that run in it. */
+    running: request("pty:running").as<(id: string) => string[]>(),
     /** Ends what an earlier page of the window has left running. */
     reset: send("pty:reset").as<() => void>(),
     onData: event("pty:data").as<(id: string, data: string) => void>(),

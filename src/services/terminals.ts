@@ -13,8 +13,8 @@ export interface PtyEvents {
 export interface PtySession {
   write(data: string): void;
   resize(cols: number, rows: number): void;
-  /** Whether a command runs in its shell. */
-  isBusy(): Promise<boolean>;
+  /** The commands that it runs. */
+  running(): Promise<string[]>;
   /** Also ends the events. */
   kill(): void;
 }
@@ -55,7 +55,7 @@ export async function spawnPty(options: Omit<PtySpawnOptions, "id">, events: Pty
   return {
     write: (data) => pty.write(id, data),
     resize: (cols, rows) => pty.resize(id, cols, rows),
-    isBusy: () => pty.isBusy(id),
+    running: () => pty.running(id),
     kill() {
       running.delete(id);
       pty.kill(id);

@@ -212,11 +212,11 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    const leave = ({ frameId }: { frameId: string }) => {
+    const begun = ({ frameId }: { frameId: string }) => {
       if (frameId === targetId) isLeaving = true;
     };
-    session.on("Page.frameRequestedNavigation", leave);
-    session.on("Page.frameStartedNavigating", leave);
+    session.on("Page.frameRequestedNavigation", begun);
+    session.on("Page.frameStartedNavigating", begun);
     session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
@@ -224,8 +224,8 @@ export function createChromiumWindow(
       const isWebPage = frameId !== targetId;
       if (isWebPage) clearTimeout(leaving?.patience);
       if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
-      session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
-      if (!isLeaving) void mayClose().then((yes) => yes && destroy());
+      const answered = session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
+      if (!isLeaving) void answered.then(() => mayClose()).then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
@@ -244,7 +244,7 @@ export function createChromiumWindow(
     session.on("Page.loadEventFired", () => {
       if (!url) return;
       loading?.resolve();
-      guardPage();
+      void guardPage();
       if (!shown) events.emit("ready-to-show");
       shown = true;
       events.emit("loaded");
@@ -308,10 +308,14 @@ export function createChromiumWindow(
   }
 
   const mayClose = async (isReload = false) => closeGuard?.(isReload) ?? true;
-  /** The system's own button closes the browser's window, which asks only for its page's sake. */
-  function guardPage(): void {
-    const expression = `window.onbeforeunload = ${closeGuard ? "(event) => event.preventDefault()" : "null"}`;
-    connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
+  /**
+   * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
+   * in it, so that this one makes room for the others when the window may go.
+   */
+  async function guardPage(): Promise<void> {
+    const guard = closeGuard && !leaving ? "(event) => event.preventDefault()" : "null";
+    const expression = `window.onbeforeunload = ${guard}`;
+    await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
 
   function markClosed(): void {
@@ -342,14 +346,18 @@ export function createChromiumWindow(
     // A page that never stops computing can't ask.
     leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, LEAVE_MS) };
     const { promise } = leaving.answer;
-    isLeaving = true;
-    connected.session.send("Page.close").catch(() => {});
+    const { session } = connected;
+    void guardPage().then(() => {
+      isLeaving = true;
+      session.send("Page.close").catch(() => {});
+    });
     return promise;
   }
   function endLeaving(hasLeft: boolean): void {
     clearTimeout(leaving?.patience);
     leaving?.answer.resolve(hasLeft);
     leaving = null;
+    if (!hasLeft) void guardPage();
   }
 
   const host: HostWindow = {
@@ -380,7 +388,7 @@ export function createChromiumWindow(
     },
     setCloseGuard(guard) {
       closeGuard = guard;
-      guardPage();
+      void guardPage();
     },
     setKeyFilter(filter) {
       keyFilter = filter;

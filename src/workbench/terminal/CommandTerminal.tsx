@@ -42,7 +42,7 @@ const greeting = (target?: SshTarget): OutputLine => ({
 export function CommandTerminal({ target, root, onPreview, ref }: CommandTerminalProps) {
   const [lines, setLines] = useState<readonly OutputLine[]>(() => [greeting(target)]);
   const [text, setText] = useState("");
-  const [running, setRunning] = useState<AbortController | null>(null);
+  const [running, setRunning] = useState<{ command: string; stop: AbortController } | null>(null);
   const body = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
   const history = useCommandHistory();
@@ -52,7 +52,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     focus: () => input.current?.focus(),
     type: (typed) => setText(typed),
     fail: (message) => print({ kind: "err", text: message }),
-    isBusy: async () => running !== null,
+    running: async () => (running ? [running.command] : []),
   }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest line is what one wants to see
   useEffect(() => {
@@ -60,7 +60,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
   }, [lines]);
   useEffect(() => {
     if (!running) input.current?.focus();
-    return () => running?.abort();
+    return () => running?.stop.abort();
   }, [running]);
 
   const run = async () => {
@@ -70,7 +70,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     history.add(command);
     print({ kind: "cmd", text: `$ ${command}` });
     const stop = new AbortController();
-    setRunning(stop);
+    setRunning({ command, stop });
     let unread = "";
     const onOutput = (text: string, stream: "stdout" | "stderr") => {
       setLines((all) => withOutput(all, { kind: stream === "stderr" ? "err" : "out", text }));
@@ -129,7 +129,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
           onKeyDown={onKey}
         />
         {running && (
-          <Button variant="quiet" icon="square" onClick={() => running.abort()}>
+          <Button variant="quiet" icon="square" onClick={() => running.stop.abort()}>
             Stop
           </Button>
         )}

@@ -32,7 +32,7 @@ export function PtyTerminal({ program, takesFocus, openLink, ref }: PtyTerminalP
       terminal.current?.focus();
     },
     fail: showError,
-    isBusy: async () => (await terminal.current?.isBusy()) ?? false,
+    running: async () => (await terminal.current?.running()) ?? [],
   }));
   return <div ref={container} className="term-pty" />;
 }

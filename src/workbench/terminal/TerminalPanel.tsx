@@ -3,6 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
+import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createLocalStore } from "../../services/localStore.ts";
@@ -56,12 +57,15 @@ function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgr
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 
-const mayStopProgram = () =>
-  confirmAction({
+async function mayStop(commands: readonly string[]): Promise<boolean> {
+  if (commands.length === 0) return true;
+  const names = new Intl.ListFormat("en").format(nameCommands(commands));
+  return confirmAction({
     title: "A program is still running in this terminal",
-    message: "Closing the terminal stops it in the middle of its work.",
+    message: `Closing the terminal stops ${names} in the middle of the work.`,
     confirmLabel: "Stop and Close",
   });
+}
 
 /**
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
@@ -78,7 +82,7 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
     if (shown) handle.current?.focus();
   }, [shown]);
 
-  useEffect(() => guardTool(name, async () => !(await handle.current?.isBusy()) || mayStopProgram()), [name]);
+  useEffect(() => guardTool(name, async () => mayStop((await handle.current?.running()) ?? [])), [name]);
 
   const choose = async (next: Mode) => {
     if (next === mode || !(await mayCloseTool(name))) return;

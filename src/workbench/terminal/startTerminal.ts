@@ -23,8 +23,8 @@ export interface RunningTerminal {
   focus(): void;
   /** Types text, as the user would. */
   type(text: string): void;
-  /** Whether a command runs in its shell. */
-  isBusy(): Promise<boolean>;
+  /** The commands that it runs. */
+  running(): Promise<string[]>;
   dispose(): void;
 }
 
@@ -100,7 +100,7 @@ export function startTerminal(
   return {
     focus: () => terminal.focus(),
     type: (text) => terminal.paste(text),
-    isBusy: async () => (await session?.isBusy()) ?? false,
+    running: async () => (await session?.running()) ?? [],
     dispose() {
       disposed = true;
       resizing.disconnect();

@@ -4,6 +4,6 @@ export interface TerminalHandle {
   /** Puts a command there without running it. */
   type(text: string): void;
   fail(message: string): void;
-  /** Whether a program runs in it. */
-  isBusy(): Promise<boolean>;
+  /** The commands that run in it. */
+  running(): Promise<string[]>;
 }

@@ -1,0 +1,92 @@
+/** With the shells that people have: what is named ends with the terminal, and nothing else does. */
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { startTerminal } from "./terminal.ts";
+
+const PATIENCE = { timeout: 15_000, interval: 50 };
+/** Names no process but those of this run. */
+const sleep = (number: number) => `sleep 60${number}.${process.pid}`;
+
+/** Every `sleep` of this run with its process. */
+const sleeping = () =>
+  execFileSync("ps", ["-A", "-ww", "-o", "pid=,args="], { encoding: "utf8" })
+    .split("\n")
+    .flatMap((line) => {
+      const [, id, command = ""] = /^\s*(\d+) (sleep 60\d\.\d+)$/.exec(line) ?? [];
+      return id && command.endsWith(`.${process.pid}`) ? [{ id: Number(id), command }] : [];
+    });
+
+async function openShell(program: string) {
+  const home = tempFolder();
+  // Prompts keep programs of their own.
+  for (const file of [".bashrc", ".zshrc"]) writeFileSync(path.join(home, file), "exec {fd}< <(sleep 60)\n");
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("XDG_CONFIG_HOME", home);
+  let output = "";
+  const { promise: ended, resolve } = Promise.withResolvers<void>();
+  const terminal = startTerminal({ cmd: program, cwd: home }, home, {
+    async output(text) {
+      output += text;
+    },
+    ended: resolve,
+  });
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    terminal.kill();
+    await ended;
+    for (const { id } of sleeping()) process.kill(id);
+  });
+  const runs = (...commands: string[]) =>
+    vi.waitFor(
+      async () => expect((await terminal.running()).toSorted()).toEqual(commands.toSorted()),
+      PATIENCE,
+    );
+  let done = 0;
+  return {
+    terminal,
+    ended,
+    runs,
+    /** Until the shell has taken the line and is ready for the next one. */
+    async enter(line: string) {
+      terminal.write(`${line}\r`);
+      terminal.write(`echo do''ne${++done}\r`);
+      await vi.waitFor(() => expect(output).toContain(`done${done}`), PATIENCE);
+    },
+  };
+}
+
+it.each(["bash", "zsh", "fish"])(
+  "%s: what a closed terminal ends is named before, and only that",
+  async (program) => {
+    const { terminal, ended, runs, enter } = await openShell(program);
+    await enter("");
+    await runs();
+    const detached = [`nohup ${sleep(1)} > out &`, `setsid ${sleep(2)} &`];
+    for (const line of detached) await enter(line);
+    await vi.waitFor(() => expect(sleeping()).toHaveLength(2), PATIENCE);
+    await runs();
+
+    await enter(`${sleep(3)} > out 2>&1 < /dev/null &`);
+    await runs(sleep(3));
+    terminal.write(`${sleep(4)}\r`);
+    await runs(sleep(3), sleep(4));
+    terminal.write("\u001a");
+    await enter("");
+    await runs(sleep(3), sleep(4));
+    // Whoever works in a shell within the shell is told of what runs there.
+    terminal.write(`${program}\r`);
+    await runs(program, sleep(3), sleep(4));
+    await enter(`cd / && ${sleep(5)} &`);
+    await runs(sleep(3), sleep(4), sleep(5));
+
+    terminal.kill();
+    await ended;
+    await vi.waitFor(
+      () => expect(sleeping().map(({ command }) => command)).toEqual([sleep(1), sleep(2)]),
+      PATIENCE,
+    );
+  },
+);

@@ -1,0 +1,85 @@
+/** What the user runs in a shell, in front or behind: all that a hangup of its terminal would end. */
+import { execFile } from "node:child_process";
+import { lstatSync, readdirSync, readlinkSync } from "node:fs";
+import { promisify } from "node:util";
+import { withFixedPlaces } from "../../system/childEnv.ts";
+
+interface Process {
+  id: number;
+  parent: number;
+  group: number;
+  groupInFront: number;
+  terminal: string;
+  outlivesHangup: boolean;
+  command: string;
+}
+
+const FIELDS = ["pid", "ppid", "pgid", "tpgid", "tty", "sigignore", "args"];
+const MOST_OUTPUT = 64 * 2 ** 20;
+
+/** Null where the system doesn't tell. */
+export async function readJobs(shell: number): Promise<string[] | null> {
+  const options = { env: withFixedPlaces(process.env), maxBuffer: MOST_OUTPUT };
+  const fields = FIELDS.flatMap((field) => ["-o", `${field}=`]);
+  const listed = await promisify(execFile)("ps", ["-A", "-ww", ...fields], options).catch(() => null);
+  const all = listed?.stdout.split("\n").flatMap((line) => parseProcess(line) ?? []);
+  if (!all) return null;
+  const top = all.find(({ id }) => id === shell);
+  return top ? jobsOf(top, all) : [];
+}
+
+function parseProcess(line: string): Process | null {
+  const found = /^((?:\s*-?\d+){4})\s+(\S+)\s+(\S+)\s+(.*)$/.exec(line);
+  if (!found) return null;
+  const [, numbers = "", terminal = "", ignored = "", command = ""] = found;
+  const [id = 0, parent = 0, group = 0, groupInFront = 0] = numbers.trim().split(/\s+/).map(Number);
+  // The hangup is the first of the signals.
+  const outlivesHangup = Number.parseInt(ignored.slice(-1), 16) % 2 === 1;
+  return { id, parent, group, groupInFront, terminal, outlivesHangup, command };
+}
+
+/** A shell gives each job a process group of its own. */
+function jobsOf(shell: Process, all: readonly Process[]): string[] {
+  const jobs = new Map<number, Process>();
+  for (const child of all) {
+    const { parent, terminal, group, groupInFront, outlivesHangup } = child;
+    if (parent !== shell.id || terminal !== shell.terminal || group === shell.group) continue;
+    if (outlivesHangup || jobs.has(group) || (group !== groupInFront && tells(child, shell))) continue;
+    jobs.set(group, child);
+  }
+  return [...jobs.values()].flatMap((job) => {
+    const inner = jobsOf(job, all);
+    return inner.length > 0 ? inner : commandOf(job, shell, all);
+  });
+}
+
+const READS = 0o400;
+const WRITES = 0o200;
+
+/** Whether the shell itself reads what it writes: many prompts keep a program that knows the folder's state. */
+function tells(child: Process, shell: Process): boolean {
+  const pipes = pipesOf(shell.id);
+  return [...pipesOf(child.id)].some(([pipe, ends]) => ends === WRITES && pipes.get(pipe) === READS);
+}
+
+/** Which ends of its pipes a process holds. Only Linux tells. */
+function pipesOf(id: number): Map<string, number> {
+  const pipes = new Map<string, number>();
+  try {
+    for (const name of readdirSync(`/proc/${id}/fd`)) {
+      const file = `/proc/${id}/fd/${name}`;
+      const pipe = readlinkSync(file);
+      if (pipe.startsWith("pipe:")) pipes.set(pipe, (pipes.get(pipe) ?? 0) | (lstatSync(file).mode & 0o600));
+    }
+  } catch {
+    // It has ended, or belongs to another user.
+  }
+  return pipes;
+}
+
+/** `cd web && npm start &` runs in a copy of the shell, which says nothing of what it has come to. */
+function commandOf(job: Process, shell: Process, all: readonly Process[]): string {
+  const isStep = (each: Process) => each.parent === job.id && each.group === job.group && !tells(each, job);
+  const step = job.command === shell.command && all.find(isStep);
+  return step ? commandOf(step, shell, all) : job.command;
+}

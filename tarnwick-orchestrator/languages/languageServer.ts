@@ -19,6 +19,7 @@ import {
   DidSaveTextDocumentNotification,
   DocumentDiagnosticRequest,
   ExitNotification,
+  FileChangeType,
   type FileEvent,
   type Hover,
   HoverRequest,
@@ -76,6 +77,8 @@ const TEXT_IDLE_MS = 2 * 60_000;
 const UNKNOWN_NAME = 2304;
 /** An interpreter that a new environment of the project brings along. */
 const INTERPRETER = /\/bin\/python3$/;
+/** Files and folders. */
+const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 /** As long as somebody waits for a new name. */
@@ -142,6 +145,7 @@ export class LanguageServer {
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #projectFiles: readonly string[];
+  readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
   readonly #texts = new Map<string, OpenText>();
   /** Of closed texts as well: not every server says it again when one is opened. */
   readonly #reports = new Map<string, Report>();
@@ -162,6 +166,7 @@ export class LanguageServer {
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
     this.#projectFiles = projectFiles;
+    this.#settingsLeavingOut = program.settingsLeavingOut;
     this.#root = root;
     const child = spawn(command, args, {
       cwd: root,
@@ -317,11 +322,39 @@ export class LanguageServer {
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
       if (changes.some(({ uri }) => INTERPRETER.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
+      await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});
     } catch {
       // It has ended; the next one reads the files anew.
     }
     this.#events.onNews();
+  }
+
+  /** What it wouldn't hear of otherwise. */
+  async #tellLeftOut(changes: FileEvent[]): Promise<void> {
+    const modules = changes.filter(({ uri }) => PYTHON_MODULE.test(uri));
+    const settings = modules.length > 0 ? (this.#settingsLeavingOut?.(this.#root) ?? []) : [];
+    if (settings.length === 0) return;
+    if (modules.some(({ type }) => type !== FileChangeType.Changed)) {
+      // It looks for all modules anew when one of its own files is new, or, which takes longer, when its settings are.
+      const { Created, Changed } = FileChangeType;
+      const toEvent = (uri: string, type: FileChangeType): FileEvent => ({ uri, type });
+      const own = [...this.#texts.keys()].map((uri) => toEvent(uri, Created));
+      const named = settings.map((file) => toEvent(pathToFileURL(file).href, Changed));
+      await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, {
+        changes: [...own, ...named],
+      });
+      return;
+    }
+    for (const { uri } of modules) {
+      const file = fileURLToPath(uri);
+      const text = await readFile(file, "utf8").catch(() => null);
+      if (text === null || this.#texts.has(uri)) continue;
+      // Only what is typed into a text counts at once for those that import it.
+      await this.#open({ file, text: `${text}\n`, line: 0, character: 0 });
+      this.#change(uri, text);
+      this.#close(uri);
+    }
   }
 
   /** Some build the project only after a save, whichever text it was; what others change has to be built as well. */

@@ -244,6 +244,8 @@ process.stdin.on("data", (data) => {
     }
     for (const { uri } of params?.changes ?? [])
       if (!uri.includes("/target")) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
+    if (method === "textDocument/didClose")
+      appendFileSync(process.env.HEARD, "read:" + params.textDocument.uri.split("/").at(-1) + " ");
     if (method === "textDocument/didSave") build();
     if (id !== undefined) say({ id, result: ANSWERS[method] ?? null });
   }
@@ -282,6 +284,30 @@ test("a server that builds the project hears nothing of a stranger's branch", as
   git(project, "checkout", "-q", "main");
   await expect.poll(answers).toBe(true);
   expect(heard()).toBe("start own.rs start ");
+});
+
+test("a checker for Python hears also of modules that its settings leave out", async () => {
+  const [project, tools, heardFile] = ["narrow", "narrow-tools", "narrow-heard"].map((name) =>
+    path.join(folders.base, name),
+  ) as [string, string, string];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  writeFileSync(path.join(tools, "pyright-langserver"), BUILDING_SERVER, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", heardFile);
+  const servers = new LanguageServers(made());
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  });
+  const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);
+  write("pyproject.toml", '[tool.pyright]\nstrict = []\ninclude = ["app"]\n');
+  const place = { file: path.join(project, "main.py"), text: "", line: 0, character: 0 };
+  await servers.get("python", project)?.hover(place);
+  const heard = () => readFileSync(heardFile, "utf8");
+  write("lamp.py", "");
+  await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml ");
+  write("lamp.py", "lit = True");
+  await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml lamp.py read:lamp.py ");
 });
 
 test("what a server finds by building the project counts beside its answers, whoever has changed the files", async () => {

@@ -7,6 +7,7 @@ import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { settingsLeavingOut } from "./leftOutFiles.ts";
 import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
 import { filesOfProjects, type KnownFiles } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
@@ -25,6 +26,8 @@ export interface ServerCommand {
   settings?(): Record<string, object>;
   /** It can't read the project while something is wrong in one of these. */
   projectFiles?: string[];
+  /** For a server that hears nothing of some files that others import: the settings that leave them out. */
+  settingsLeavingOut?(root: string): string[];
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */
@@ -54,8 +57,8 @@ export const languageIdOf = (file: string, fallback: string): string =>
  */
 const INSTALLED: Record<string, ServerCommand[]> = {
   python: [
-    { command: "pyright-langserver", args: ["--stdio"] },
-    { command: "basedpyright-langserver", args: ["--stdio"] },
+    { command: "pyright-langserver", args: ["--stdio"], settingsLeavingOut },
+    { command: "basedpyright-langserver", args: ["--stdio"], settingsLeavingOut },
   ],
   rust: [{ command: "rust-analyzer", args: [], projectFiles: ["Cargo.toml"] }],
   go: [{ command: "gopls", args: [], needs: "go", projectFiles: ["go.mod", "go.work"] }],

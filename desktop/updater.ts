@@ -149,10 +149,10 @@ export function createUpdater(
     handle(ipc, "update:getChannel", () => track);
     handle(ipc, "update:setChannel", (_event, value) => setChannel(value));
     handle(ipc, "update:getStatus", () => lastStatus);
-    handle(ipc, "update:install", () => {
+    handle(ipc, "update:install", async () => {
       if (!downloaded) return;
       restartAfterInstall = true;
-      app.quit();
+      restartAfterInstall = await platform.askToQuit();
     });
     if (!app.isPackaged) return;
 

@@ -5,7 +5,7 @@ import { strToU8, zipSync } from "fflate";
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, signIn } from "./userSteps.ts";
+import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 const SESSION = {
   id: "agent-1",
@@ -195,10 +195,22 @@ it("lets a paired phone watch and steer an agent", async () => {
   await until(async () => (await seen()).agents?.[0]?.status === "completed");
 });
 
-it("signs out to the sign-in screen", async () => {
+it("is neither loaded anew nor signed out of over a running program without a question", async () => {
   const { page } = app;
+  await runCommand(page, "new terminal");
+  await page.waitForSelector(".xterm-helper-textarea:focus");
+  await page.keyboard.type("sleep 600 & echo be''gun\r");
+  await page.waitForSelector(".xterm-rows ::-p-text(begun)");
+  // In a shell the palette's key cuts the line.
+  await page.focus(".composer textarea");
+  for (const command of ["reload window", "force reload"]) {
+    await runCommand(page, command);
+    await pressNamed(page, "Keep Running");
+  }
   await page.click(".pm-avatar");
   await page.locator('aria/Sign out[role="menuitem"]').click();
+  await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 600” in the middle of the work.)");
+  await pressNamed(page, "Stop and Close");
   await page.waitForSelector(".signin");
   expect(new URL(page.url()).hash).toBe("#/welcome");
 });

@@ -120,10 +120,11 @@ export function createPlatform(): Platform {
     const owner = windows.current()?.host ?? null;
     void dialogs.message(owner, { title: `About ${name}`, message: name, detail, buttons: ["OK"] });
   }
-  async function askToQuit(): Promise<void> {
-    for (const window of windows.all()) if (!(await window.mayClose())) return;
-    for (const window of windows.all()) if (!(await window.leave())) return;
+  async function askToQuit(): Promise<boolean> {
+    for (const window of windows.all()) if (!(await window.mayClose())) return false;
+    for (const window of windows.all()) if (!(await window.leave())) return false;
     app.quit();
+    return true;
   }
   function runMenuAction(action: MenuAction): void {
     const window = windows.current();
@@ -133,8 +134,8 @@ export function createPlatform(): Platform {
     else if (action === "close") void window?.mayClose().then((yes) => yes && window.leave());
     else if (action === "minimize") host?.minimize();
     else if (action === "reload" || action === "forceReload")
-      void window?.mayClose(true).then((yes) => {
-        if (yes) void host?.reload({ ignoreCache: action === "forceReload" });
+      void host?.mayReload().then((yes) => {
+        if (yes) void host.reload({ ignoreCache: action === "forceReload" });
       });
     else if (action === "toggleDevTools") host?.toggleDevTools();
     else if (action === "toggleFullscreen") host?.setFullscreen(!host.isFullscreen());
@@ -144,6 +145,7 @@ export function createPlatform(): Platform {
   return {
     app,
     ipc,
+    askToQuit,
     createWindow(options) {
       const window = windows.create(options);
       if (window.hasMenuBar && menu) window.surface.setMenu(menu.items);

@@ -126,6 +126,8 @@ export interface HostWindow {
 
   load(url: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  /** Asks the close guard. Whoever reloads for the user does so first. */
+  mayReload(): Promise<boolean>;
   /** A page asks for a new window, or to leave its own address; answer whether it may. */
   setNavigationPolicy(policy: {
     allowNavigation(url: string): boolean;
@@ -281,6 +283,8 @@ export interface HostApp {
 export interface Platform {
   app: HostApp;
   ipc: Ipc;
+  /** As the menu's "Quit" does. Whether it quits: the user may want to keep something. */
+  askToQuit(): Promise<boolean>;
   createWindow(options: WindowOptions): HostWindow;
   serveScheme(
     scheme: "app" | "artifact",

@@ -102,6 +102,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     press: (key) => keyFilter({ key: "", control: false, meta: false, alt: false, shift: false, ...key }),
     load: async (url) => void loads.push(url),
     reload: async () => void loads.push(loads.at(-1) ?? ""),
+    mayReload: async () => (await closeGuard?.(true)) ?? true,
     setNavigationPolicy: (next) => {
       policy = next;
     },
@@ -230,6 +231,11 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
       registerLinkHandler: () => {},
     },
     ipc: { handle: register, on: register, handleBlocking: register },
+    askToQuit: async () => {
+      for (const window of host.windows) if (!(await window.closeByHand())) return false;
+      host.hasQuit = true;
+      return true;
+    },
     createWindow: (windowOptions) => {
       const window = createFakeWindow(host.windows.length + 1, windowOptions);
       host.windows.push(window);

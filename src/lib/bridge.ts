@@ -108,6 +108,8 @@ export const bridgeTable = {
   window: {
     toggleFullscreen: request("window:toggleFullscreen").as<() => void>(),
     toggleDevTools: request("window:toggleDevTools").as<() => void>(),
+    /** Both ask first where that would end a program in a terminal. */
+    reload: request("window:reload").as<() => void>(),
     forceReload: request("window:forceReload").as<() => void>(),
     resetZoom: request("window:resetZoom").as<() => void>(),
     zoom: request("window:zoom").as<(direction: "in" | "out") => void>(),

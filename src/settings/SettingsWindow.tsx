@@ -1,12 +1,11 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
-import { useNavigate } from "react-router";
 import { IconButton } from "../app/controls/Button.tsx";
 import { Modal } from "../app/controls/Modal.tsx";
 import { SettingsFilter } from "../app/controls/SettingsFilter.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { initialsFor } from "../lib/format/person.ts";
-import { getAccount, signOut } from "../services/account.ts";
+import { getAccount } from "../services/account.ts";
 import { webAppBase } from "../services/controlPlane/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
 import { SETTINGS_ENTRIES, SETTINGS_NAV } from "./navigation.ts";
@@ -19,6 +18,7 @@ interface SettingsWindowProps {
   onShowPage(id: string): void;
   onManageModels(): void;
   onBrowseMarketplace(words?: string): void;
+  onSignOut(): void;
   onClose(): void;
 }
 
@@ -28,9 +28,9 @@ export function SettingsWindow({
   onShowPage,
   onManageModels,
   onBrowseMarketplace,
+  onSignOut,
   onClose,
 }: SettingsWindowProps) {
-  const navigate = useNavigate();
   const [search, setSearch] = useState("");
   const side = useRef<HTMLDivElement>(null);
   useSearchKeys(side);
@@ -40,11 +40,7 @@ export function SettingsWindow({
   const actions: SettingsPageProps = {
     onManageModels,
     onBrowseMarketplace,
-    onSignOut: () => {
-      signOut();
-      onClose();
-      navigate("/welcome", { replace: true });
-    },
+    onSignOut,
   };
   const show = (id: string) => {
     setSearch("");

@@ -2,7 +2,6 @@
 import { act, cleanup, render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { noteHookRun } from "../agents/hooks/hookLog.ts";
 import { findModel, isModelVisible, loadCustomModels, visibleModelGroups } from "../services/models/index.ts";
@@ -21,15 +20,14 @@ const nothing = () => {};
 function Settings({ onClose = nothing }: { onClose?: () => void }) {
   const [page, setPage] = useState("general");
   return (
-    <MemoryRouter>
-      <SettingsWindow
-        page={page}
-        onShowPage={setPage}
-        onManageModels={nothing}
-        onBrowseMarketplace={nothing}
-        onClose={onClose}
-      />
-    </MemoryRouter>
+    <SettingsWindow
+      page={page}
+      onShowPage={setPage}
+      onManageModels={nothing}
+      onBrowseMarketplace={nothing}
+      onSignOut={nothing}
+      onClose={onClose}
+    />
   );
 }
 

@@ -9,6 +9,7 @@ import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { getAccount, maskedEmail, signOut } from "../services/account.ts";
 import { requestSettings } from "../services/buses.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { mayCloseTools } from "../workbench/index.ts";
 
 /** Answers the function that signs the user out and shows the way back in. Agents can't work without an account. */
 export function useSignOut(): () => void {
@@ -25,7 +26,7 @@ export function useSignOut(): () => void {
         cancelLabel: "Keep Running",
         danger: true,
       }));
-    if (!isSure) return;
+    if (!isSure || !(await mayCloseTools())) return;
     for (const { id } of busy) fleet.cancel(id);
     signOut();
     navigate("/welcome", { replace: true });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type ComponentProps, useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
@@ -22,6 +22,7 @@ import {
 } from "../services/workspace/index.ts";
 import { hasUnsentDocs } from "../team/documents/sync/unsentDocs.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
+import { useSignOut } from "./AccountMenu.tsx";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { AutomationTriggers } from "./AutomationTriggers.tsx";
 import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
@@ -107,7 +108,7 @@ export function IdeRoot() {
       />
       <ChangedFileDialog />
       {panel?.name === "settings" && (
-        <SettingsWindow
+        <Settings
           page={panel.page}
           onShowPage={(page) => setPanel({ name: "settings", page })}
           onManageModels={showModels}
@@ -127,6 +128,10 @@ export function IdeRoot() {
     </>
   );
 }
+
+const Settings = (props: Omit<ComponentProps<typeof SettingsWindow>, "onSignOut">) => (
+  <SettingsWindow {...props} onSignOut={useSignOut()} />
+);
 
 /** What the last window couldn't send. */
 function sendLeftDocs(): void {

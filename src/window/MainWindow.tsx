@@ -6,6 +6,7 @@ import { showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
 import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
 import { askForTrustBy } from "../services/workspace/folderTrust.ts";
+import { mayCloseTools } from "../workbench/index.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
@@ -27,7 +28,8 @@ onSignInEnded(() =>
     duration: 0,
     action: {
       label: "Sign In Again",
-      run() {
+      async run() {
+        if (!(await mayCloseTools())) return;
         signOut();
         void router.navigate("/welcome", { replace: true });
       },

@@ -36,6 +36,7 @@ import { PAGES } from "./views.tsx";
 import {
   forceReloadWindow,
   recordPerformanceTrace,
+  reloadWindow,
   revealLogsFolder,
   revealUserDataFolder,
   toggleDeveloperTools,
@@ -479,7 +480,7 @@ const developerCommands: PaletteCommand[] = [
     icon: "refresh",
     shortcut: "⇧⌘R",
     keywords: "refresh restart",
-    run: () => location.reload(),
+    run: () => void reloadWindow(),
   },
   {
     id: "force-reload",

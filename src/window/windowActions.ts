@@ -9,12 +9,14 @@ export const revealLogsFolder = () => quietly(getDesktopBridge()?.openLogsFolder
 export const revealUserDataFolder = () => quietly(getDesktopBridge()?.openUserDataFolder());
 export const recordPerformanceTrace = () => quietly(getDesktopBridge()?.captureTrace());
 
-export async function forceReloadWindow(): Promise<void> {
+async function reloadBy(call: "reload" | "forceReload"): Promise<void> {
   const bridge = getDesktopBridge();
   try {
-    if (bridge) return await bridge.window.forceReload();
+    if (bridge) return await bridge.window[call]();
   } catch {
     // A plain reload is better than none.
   }
   location.reload();
 }
+export const reloadWindow = () => reloadBy("reload");
+export const forceReloadWindow = () => reloadBy("forceReload");

@@ -10,4 +10,10 @@ export function guardTool(name: string, mayClose: () => Promise<boolean>): () =>
   };
 }
 
+/** Before all of them go at once. */
+export async function mayCloseTools(): Promise<boolean> {
+  for (const mayClose of [...guards.values()]) if (!(await mayClose())) return false;
+  return true;
+}
+
 export const mayCloseTool = async (name: string): Promise<boolean> => (await guards.get(name)?.()) ?? true;

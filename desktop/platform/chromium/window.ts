@@ -57,7 +57,7 @@ export interface ChromiumWindow {
   surface: Surface;
   hasMenuBar: boolean;
   /** Asks whoever guards the window. */
-  mayClose(isReload?: boolean): Promise<boolean>;
+  mayClose(): Promise<boolean>;
   /** As its own button does, after which web pages in it may ask for what was typed. Whether it has closed. */
   leave(): Promise<boolean>;
   edit(command: EditCommand): void;
@@ -225,7 +225,7 @@ export function createChromiumWindow(
       if (isWebPage) clearTimeout(leaving?.patience);
       if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
       const answered = session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
-      if (!isLeaving) void answered.then(() => mayClose()).then((yes) => yes && leave());
+      if (!isLeaving) void answered.then(() => mayClose(false)).then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
@@ -307,7 +307,7 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  const mayClose = async (isReload = false) => closeGuard?.(isReload) ?? true;
+  const mayClose = async (isReload: boolean) => closeGuard?.(isReload) ?? true;
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.
@@ -383,6 +383,7 @@ export function createChromiumWindow(
       const { session } = await connection;
       await session.send("Page.reload", { ignoreCache });
     },
+    mayReload: () => mayClose(true),
     setNavigationPolicy(next) {
       policy = next;
     },
@@ -417,7 +418,7 @@ export function createChromiumWindow(
     host,
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
-    mayClose,
+    mayClose: () => mayClose(false),
     leave,
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),

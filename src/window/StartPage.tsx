@@ -29,12 +29,7 @@ export function StartPage() {
           <section aria-label="Recent folders">
             <h2>Recent</h2>
             {recent.slice(0, SHOWN).map(({ path, name }) => (
-              <button
-                key={path}
-                type="button"
-                className="start-row"
-                onClick={() => openRepository(path).catch(showError)}
-              >
+              <button key={path} type="button" className="start-row" onClick={() => openRepository(path)}>
                 <Icon name="folder" size={15} />
                 <span>{name}</span>
                 <small>

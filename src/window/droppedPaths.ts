@@ -25,9 +25,9 @@ async function openPaths(paths: readonly string[]): Promise<void> {
   if (!first) return;
   await registerRoot(first);
   // Only of a folder there is a list.
-  if (await listTree("", first).catch(() => null)) return void (await openRepository(first));
+  if (await listTree("", first).catch(() => null)) return openRepository(first);
   showToast({
     text: `${baseName(first)} lies outside the open folder.`,
-    action: { label: "Open its folder", run: () => void openRepository(parentPath(first)).catch(() => {}) },
+    action: { label: "Open its folder", run: () => openRepository(parentPath(first)) },
   });
 }

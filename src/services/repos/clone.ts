@@ -103,16 +103,18 @@ async function cloneWith(
   // A clone without its submodules is still worth opening.
   await updateSubmodules(path);
   await runAction(PLACE_STORAGE_HOOKS, path, { changesFiles: false });
-  await openRepository(path);
+  openRepository(path);
   return { ok: true, path };
 }
 
-/** Adds a folder to the list and shows it. */
-export async function openRepository(path: string): Promise<void> {
+/**
+ * Adds a folder to the list and shows it. At once: whoever waited for the local service would take the page away
+ * from under what the user does meanwhile.
+ */
+export function openRepository(path: string): void {
   if (asksToConnect(path)) return;
   leaveWorkspaceWithout(path);
   if (!hostOfFolder(path)) addRepo(path);
-  await registerRoot(path);
   selectRepo(path);
   void refreshRepoStatus(path);
   emitRepoOpened(path);

@@ -44,7 +44,7 @@ export async function listRepos(): Promise<RepoEntry[]> {
 /** The folder that the user picks, opened; null when none was. */
 export async function openFolder(): Promise<string | null> {
   const path = await chooseFolder();
-  if (path) await openRepository(path);
+  if (path) openRepository(path);
   return path;
 }
 

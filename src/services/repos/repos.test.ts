@@ -8,7 +8,7 @@ import { openGitHubRemote } from "../github/virtualRoots.ts";
 import { type FakeGitHub, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import { createRepository, git, startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { cloneFromUrl, forkAndClone } from "./clone.ts";
+import { cloneFromUrl, forkAndClone, openRepository } from "./clone.ts";
 import { listRepos } from "./list.ts";
 import { labelRepos, repoFolderName, rootDisplayName } from "./names.ts";
 import { getRecentRepos, recordRecentRepo } from "./recent.ts";
@@ -70,6 +70,16 @@ it("remembers the twelve newest repositories and what the user took off the list
   addRepo("/r/1");
   expect(getDismissedRepos()).toEqual([]);
   dismissRepo("/r/1");
+});
+
+it("shows a folder at once, before the local service knows of it", () => {
+  const opened = vi.fn();
+  const stop = onRepoOpened(opened);
+  openRepository(workspace.folder);
+  expect(opened).toHaveBeenCalledWith(workspace.folder);
+  expect(getWorkspaceRoot()).toBe(workspace.folder);
+  stop();
+  dismissRepo(workspace.folder);
 });
 
 it("clones into a folder of the user's choice, with submodules, and opens it", async () => {

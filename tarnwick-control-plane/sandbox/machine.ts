@@ -30,8 +30,8 @@ interface LimitedCommand {
 type Holder = (limits: MachineLimits, command: readonly string[]) => LimitedCommand;
 
 const GB = 1024 ** 3;
-/** In percent of what any other program gets: whoever sits at the computer comes first. */
-const CPU_WEIGHT = 25;
+/** Of the processors, in percent of what any other program gets: whoever sits at the computer comes first. */
+export const cpuShare = { percent: 25 };
 
 /** The user's own part of a computer that systemd manages. */
 const askSystemd: Holder = ({ processors, memoryGb }, command) => {
@@ -39,7 +39,7 @@ const askSystemd: Holder = ({ processors, memoryGb }, command) => {
     `MemoryMax=${memoryGb}G`,
     "MemorySwapMax=0",
     `CPUQuota=${processors * 100}%`,
-    `CPUWeight=${CPU_WEIGHT}`,
+    `CPUWeight=${cpuShare.percent}`,
     `TasksMax=${MOST_PROCESSES}`,
   ];
   const options = limits.flatMap((limit) => ["--property", limit]);
@@ -87,7 +87,7 @@ const makeGroups: Holder = ({ processors, memoryGb }, command) => {
     make("cpu", {
       "cpu.cfs_period_us": PERIOD_US,
       "cpu.cfs_quota_us": processors * PERIOD_US,
-      "cpu.shares": Math.round((1024 * CPU_WEIGHT) / 100),
+      "cpu.shares": Math.round((1024 * cpuShare.percent) / 100),
     }),
     make("pids", { "pids.max": MOST_PROCESSES }),
   ];

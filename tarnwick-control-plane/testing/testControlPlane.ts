@@ -1,5 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
+import { cpuShare } from "../sandbox/machine.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 import { passwordCost } from "../shared/passwordHash.ts";
@@ -7,6 +8,8 @@ import { allowOpenSandboxes, connectComputer, cookieOf, submit } from "./visitor
 
 // Their passwords are no secrets, and there are hundreds.
 passwordCost.N = 2;
+// Nobody sits at this computer but the tests, which wait for what their sandboxes do.
+cpuShare.percent = 100;
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 

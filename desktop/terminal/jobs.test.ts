@@ -19,7 +19,7 @@ const sleeping = () =>
       return id && command.endsWith(`.${process.pid}`) ? [{ id: Number(id), command }] : [];
     });
 
-async function openShell(program: string) {
+async function openShell(program: string, host?: string) {
   const home = tempFolder();
   // Prompts keep programs of their own.
   for (const file of [".bashrc", ".zshrc"]) writeFileSync(path.join(home, file), "exec {fd}< <(sleep 60)\n");
@@ -27,7 +27,7 @@ async function openShell(program: string) {
   vi.stubEnv("XDG_CONFIG_HOME", home);
   let output = "";
   const { promise: ended, resolve } = Promise.withResolvers<void>();
-  const terminal = startTerminal({ cmd: program, cwd: home }, home, {
+  const terminal = startTerminal({ cmd: program, cwd: home, ...(host && { host }) }, home, {
     async output(text) {
       output += text;
     },
@@ -90,3 +90,10 @@ it.each(["bash", "zsh", "fish"])(
     );
   },
 );
+
+it("takes what was entered on another computer for running, as it can't look there", async () => {
+  const { runs, enter } = await openShell("bash", "ada@devbox");
+  await runs();
+  await enter("");
+  await runs("ssh ada@devbox");
+});

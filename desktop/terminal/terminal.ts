@@ -63,11 +63,19 @@ export function startTerminal(
     reader.ended();
   });
 
+  let hasEntered = false;
   const inFront = () => (path.basename(pty.process) === path.basename(program) ? [] : [pty.process]);
 
   return {
-    running: async () => (await readJobs(pty.pid)) ?? inFront(),
-    write: (data) => pty.write(data),
+    async running() {
+      // Whatever was entered there may go on.
+      if (options.host) return hasEntered ? [`ssh ${options.host}`] : [];
+      return (await readJobs(pty.pid)) ?? inFront();
+    },
+    write(data) {
+      hasEntered ||= data.includes("\r");
+      pty.write(data);
+    },
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
     kill: () => ignoreFailure(() => pty.kill()),
   };

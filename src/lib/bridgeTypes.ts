@@ -87,6 +87,8 @@ export interface PtySpawnOptions {
   cols?: number;
   rows?: number;
   cwd?: string;
+  /** The computer to which it leads: what runs there can't be seen from here. */
+  host?: string;
 }
 
 export interface HookRunArgs {

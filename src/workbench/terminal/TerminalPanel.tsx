@@ -51,9 +51,11 @@ const shellIn = (folder: string) => {
 };
 
 function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgram {
-  if (target) return { cmd: "ssh", args: sshTerminalArgs(target) };
+  if (target) return { cmd: "ssh", args: sshTerminalArgs(target), host: target.label };
   const host = parseSshTarget(hostOfFolder(cwd));
-  if (host) return { cmd: "ssh", args: sshTerminalArgs(host, shellIn(pathOnHost(cwd))) };
+  if (host) {
+    return { cmd: "ssh", args: sshTerminalArgs(host, shellIn(pathOnHost(cwd))), host: host.label };
+  }
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 

@@ -17,6 +17,8 @@ export interface TerminalProgram {
   cmd?: string;
   args?: string[];
   cwd?: string;
+  /** The computer to which it leads, if that isn't this one. */
+  host?: string;
 }
 
 export interface RunningTerminal {

@@ -4,7 +4,7 @@ import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
 import { isInside, repositoryOf } from "../workspace/roots.ts";
-import { watchTree } from "../workspace/treeWatch.ts";
+import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 
 const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
@@ -107,14 +107,14 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const watchDeep = (folder: string) => {
     const isToldHere = (file: string) =>
       !GIT_RECORDS.test(path.relative(folder, file)) && (folder === root || !isInside(root, file));
-    const heard = (_error: unknown, events: { path: string; type: keyof typeof TYPES }[]) =>
+    const heard = (events: { path: string; type: keyof typeof TYPES }[]) =>
       hear(
         folder,
         events
           .filter((event) => isToldHere(event.path))
           .map((event) => ({ path: event.path, type: TYPES[event.type] })),
       );
-    watchTree(folder, heard).then(end, () => undefined);
+    watchWithGone(folder, heard).then(end, () => undefined);
   };
   const watchLinked = () => {
     linked = linkedPackages(importing);

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -166,6 +167,17 @@ test("what others change in files that nobody has opened counts at once", async 
   await expect.poll(problems).toEqual([expect.stringContaining("a1")]);
   rmSync(file("missing.ts"));
   await expect.poll(problems).toHaveLength(2);
+
+  // Replaced whole and moved at once, while other files change.
+  writeFileSync(file("unopened.ts"), "export const a1 = 5;\n");
+  writeFileSync(file("missing.ts"), "export const b = 1;\n");
+  await expect.poll(problems).toEqual([]);
+  writeFileSync(file("busy.ts"), "");
+  await delay(20);
+  writeFileSync(file("next.ts"), "export const b = 2;\n");
+  renameSync(file("next.ts"), file("missing.ts"));
+  renameSync(file("missing.ts"), file("moved.ts"));
+  await expect.poll(problems).toEqual([expect.stringContaining("./missing")]);
 });
 
 test("a program that ends at once is no server", async () => {

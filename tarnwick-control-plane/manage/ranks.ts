@@ -1,5 +1,7 @@
 import type { SQLInputValue } from "node:sqlite";
+import { z } from "zod";
 import type { ColumnPart, EarlierCards } from "../../src/lib/newest.ts";
+import { rankAt, type Spot } from "../../src/lib/ranks.ts";
 import type { Database } from "../shared/database.ts";
 
 /** The cards of one column of a board. All but the values is written in the code. */
@@ -16,6 +18,19 @@ const STEP = 1000;
 const LEAST_GAP = 0.001;
 /** Halved ten times before it is used up. */
 const COMFORTABLE_GAP = 1;
+
+/** In the request that moves a card. */
+export const spot = { rank: z.number(), above: z.string().optional(), below: z.string().optional() };
+
+const cardsIn = (db: Database, { table, where, values }: Column) =>
+  db.all<{ id: string; rank: number }>(`SELECT id, rank FROM ${table} WHERE ${where} ${BY_RANK}`, ...values);
+
+/** For a card that is put among the others of the column. */
+export const rankIn = (db: Database, column: Column, id: string, spot: Spot): number =>
+  rankAt(
+    spot,
+    cardsIn(db, column).filter((card) => card.id !== id),
+  );
 
 /** For a card that is put below all others. */
 export const endOf = (db: Database, { table, where, values }: Column): number =>
@@ -39,17 +54,15 @@ export function earlierOf(
  * may choose the same place. Only cards below such a spot make room: elsewhere, windows that show the column know its
  * ranks, and say with them where the next card goes, and after which one the part begins that they show.
  */
-export function keepApart(db: Database, { table, where, values }: Column): void {
+export function keepApart(db: Database, column: Column): void {
+  const { table, where, values } = column;
   const narrowest = db.get<{ gap: number | null }>(
     `SELECT min(gap) AS gap FROM
        (SELECT rank - lag(rank) OVER (${BY_RANK}) AS gap FROM ${table} WHERE ${where})`,
     ...values,
   );
   if ((narrowest?.gap ?? STEP) >= LEAST_GAP) return;
-  const cards = db.all<{ id: string; rank: number }>(
-    `SELECT id, rank FROM ${table} WHERE ${where} ${BY_RANK}`,
-    ...values,
-  );
+  const cards = cardsIn(db, column);
   const ranks = spread(cards.map(({ rank }) => rank));
   for (const [place, { id, rank }] of cards.entries()) {
     const next = ranks[place] as number;

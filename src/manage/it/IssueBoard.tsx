@@ -30,7 +30,7 @@ export function IssueBoard({ columns, nameOf, selected, onOpen, act, onShowEarli
       nameOf={({ key, title }) => `${key} ${title}`}
       selected={selected}
       onOpen={({ id }) => onOpen(id)}
-      onMove={({ id }, status, rank) => act(() => moveItIssue(id, status, rank))}
+      onMove={({ id }, { column, ...spot }) => act(() => moveItIssue(id, column, spot))}
     >
       {drawCard}
     </CardBoard>

@@ -7,6 +7,7 @@ import type {
   Sprint,
 } from "../../lib/manage/it.ts";
 import type { ColumnPart } from "../../lib/newest.ts";
+import type { Spot } from "../../lib/ranks.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
@@ -40,8 +41,8 @@ const issuePath = (id: string) => `/it/issues/${part(id)}`;
 export const getItIssue = (id: string) => manageRequest<ItIssueDetails>(issuePath(id));
 export const updateItIssue = (id: string, change: IssueChange, read: IssueRead) =>
   manageRequest(issuePath(id), { method: "PATCH", body: { ...change, read } });
-export const moveItIssue = (id: string, status: string, rank: number) =>
-  post(`${issuePath(id)}/move`, { status, rank });
+export const moveItIssue = (id: string, status: string, spot: Spot) =>
+  post(`${issuePath(id)}/move`, { status, ...spot });
 export const commentOnItIssue = (id: string, body: string, isPublic = false) =>
   post(`${issuePath(id)}/comments`, { body, public: isPublic });
 

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
+import type { BoardSpot } from "../../app/suite/cardBoard/places.ts";
 import { useBoardQuery } from "../../app/suite/cardBoard/useBoardQuery.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { usePlace } from "../../app/usePlace.ts";
@@ -24,9 +25,9 @@ export function PipelineView() {
     },
     { keepsAnswer: true },
   );
-  const move = async (deal: DealSummary, stage: string, rank: number) => {
-    if (stage !== "lost") return act(() => moveDeal(deal.id, stage, rank));
-    const reason = await askWhyLost(deal.id, (why) => moveDeal(deal.id, stage, rank, why).then(reload));
+  const move = async (deal: DealSummary, { column: stage, ...spot }: BoardSpot) => {
+    if (stage !== "lost") return act(() => moveDeal(deal.id, stage, spot));
+    const reason = await askWhyLost(deal.id, (why) => moveDeal(deal.id, stage, spot, why).then(reload));
     return Boolean(reason);
   };
   return (

@@ -9,6 +9,7 @@ import type {
   SalesForecast,
 } from "../../lib/manage/sales.ts";
 import type { ColumnPart } from "../../lib/newest.ts";
+import type { Spot } from "../../lib/ranks.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
 
@@ -34,8 +35,8 @@ export const createDeal = (fields: { title: string }) => post("/deals", fields);
 export const getDeal = (id: string) => manageRequest<Deal>(dealPath(id));
 export const updateDeal = (id: string, change: DealChange, read: DealRead) =>
   manageRequest(dealPath(id), { method: "PATCH", body: { ...change, read } });
-export const moveDeal = (id: string, stage: string, rank: number, lost_reason = "") =>
-  post(`/deals/${part(id)}/move`, { stage, rank, lost_reason });
+export const moveDeal = (id: string, stage: string, spot: Spot, lost_reason = "") =>
+  post(`/deals/${part(id)}/move`, { stage, ...spot, lost_reason });
 export const deleteDeal = (id: string) => manageRequest(dealPath(id), { method: "DELETE" });
 /** Nothing asked: the next step is wanted. */
 export const askAgentAboutDeal = (id: string, agent_id: string, ask = "") =>

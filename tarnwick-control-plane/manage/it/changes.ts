@@ -1,10 +1,11 @@
 /** What people change about an issue, and the record of it that everybody can read. */
 import type { IssuePriority, IssueStatus, ItIssueDetails } from "../../../src/lib/manage/it.ts";
+import type { Spot } from "../../../src/lib/ranks.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import { endOf, keepApart } from "../ranks.ts";
+import { endOf, keepApart, rankIn } from "../ranks.ts";
 import { tickItems } from "./checklistItems.ts";
 import { columnOf, type Issue, requireIssue, STATUSES } from "./issues.ts";
 import { requireSprint } from "./sprints.ts";
@@ -99,11 +100,11 @@ export const moveIssue = (
   account: Account,
   id: string,
   status: IssueStatus,
-  rank: number,
+  spot: Spot,
 ): void =>
   db.transaction(() => {
     const issue = requireIssue(db, account, id);
-    putInColumn(db, issue, status, rank);
+    putInColumn(db, issue, status, rankIn(db, columnOf(issue.project_id, status), id, spot));
     if (status !== issue.status) recordChange(db, id, account.id, { field: "status", new: STATUSES[status] });
   });
 

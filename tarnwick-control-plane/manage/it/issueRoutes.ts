@@ -6,6 +6,7 @@ import { applyChange } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
 import { ownWordsOf } from "../../spaces/ownWords.ts";
+import { spot } from "../ranks.ts";
 import { handToAgent, readAgentWork } from "./agentHelp.ts";
 import { changeIssue, type IssueChanges, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
@@ -42,7 +43,7 @@ const changes = z.object({
     .partial()
     .optional(),
 });
-const move = z.object({ status, rank: z.number() });
+const move = z.object({ status, ...spot });
 const newComment = z.object({
   body: z.string().trim().min(1, "Write a comment first.").max(20_000, "The comment is too long."),
   public: z.boolean().default(false),
@@ -102,8 +103,8 @@ export function mountIssues(app: App, services: Services): void {
   });
 
   app.post("/v1/manage/it/issues/:id/move", valid("json", move), (c) => {
-    const { status, rank } = c.req.valid("json");
-    moveIssue(db, c.var.account, c.req.param("id"), status, rank);
+    const { status, ...spot } = c.req.valid("json");
+    moveIssue(db, c.var.account, c.req.param("id"), status, spot);
     return c.json({});
   });
 

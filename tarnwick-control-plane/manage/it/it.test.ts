@@ -56,6 +56,29 @@ test("a card that is put between the same two again and again stays where it is 
   }
 });
 
+test("a card lands where a window shows the spot, also when others have just made room there", async () => {
+  const project = await newProject("SPOT");
+  for (let n = 0; n < 12; n++) await newIssue(project, `Job ${n}`);
+  const column = async () => {
+    const { columns } = await ada.json<Board>(`/v1/manage/it/projects/${project}/board`);
+    return columns[0]?.issues ?? [];
+  };
+  const put = (card: Issue | undefined, [above, below]: Issue[]) => {
+    const rank = ((above?.rank ?? 0) + (below?.rank ?? 0)) / 2;
+    const body = { status: "todo", rank, above: above?.id, below: below?.id };
+    return ada.json(`/v1/manage/it/issues/${card?.id}/move`, body);
+  };
+  for (let round = 0; round < 10; round++) {
+    const cards = await column();
+    await put(cards.at(-1), cards);
+  }
+  const shown = await column();
+  for (const place of [-1, -2]) await put(shown.at(place), shown);
+  await put(shown.at(-3), shown.slice(3));
+  const now = (await column()).map(({ id }) => id);
+  expect(now.slice(5, 8)).toEqual([shown[3], shown.at(-3), shown[4]].map((card) => card?.id));
+});
+
 test("of what is done the board brings the newest, and tells of the others", async () => {
   const project = await newProject("DONE");
   for (let n = 0; n < 103; n++) await newIssue(project, `Job ${n}`);

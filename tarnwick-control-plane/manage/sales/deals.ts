@@ -1,10 +1,11 @@
 import type { Deal as DealRecord, DealStage, PipelineColumn } from "../../../src/lib/manage/sales.ts";
 import type { ColumnPart } from "../../../src/lib/newest.ts";
+import type { Spot } from "../../../src/lib/ranks.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { earlierOf, endOf, keepApart } from "../ranks.ts";
+import { earlierOf, endOf, keepApart, rankIn } from "../ranks.ts";
 
 export const dealMigrations: Migrations = {
   group: "sales-deals",
@@ -150,17 +151,24 @@ const lastContactOf = (db: Database, companyId: string): string | null =>
   )?.id ?? null;
 
 export type DealChanges = Partial<
-  Pick<Deal, "amount" | "close_date" | "account_id" | "contact_id" | "stage" | "lost_reason" | "rank">
+  Pick<Deal, "amount" | "close_date" | "account_id" | "contact_id" | "stage" | "lost_reason">
 >;
 
-/** In another stage the deal stands last unless a rank is given. */
-export const changeDeal = (db: Database, account: Account, id: string, changes: DealChanges): void =>
+/** In another stage the deal stands last unless it is put elsewhere. */
+export const changeDeal = (
+  db: Database,
+  account: Account,
+  id: string,
+  changes: DealChanges,
+  spot?: Spot,
+): void =>
   db.transaction(() => {
     const before = requireDeal(db, account, id);
     const deal = { ...before, ...changes };
     const column = columnOf(account, deal.stage);
     const hasMoved = deal.stage !== before.stage;
-    const rank = changes.rank ?? (hasMoved ? endOf(db, column) : before.rank);
+    const sameOrLast = hasMoved ? endOf(db, column) : before.rank;
+    const rank = spot ? rankIn(db, column, id, spot) : sameOrLast;
     const closedAt = hasMoved ? new Date().toISOString() : before.closed_at;
     db.run(
       `UPDATE sales_deals SET amount = ?, close_date = ?, account_id = ?, contact_id = ?, stage = ?, lost_reason = ?,

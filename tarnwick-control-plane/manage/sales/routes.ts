@@ -14,6 +14,7 @@ import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import { applyChange, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
+import { spot } from "../ranks.ts";
 import { addActivity, completeTask, listActivities } from "./activities.ts";
 import { askAgent, defineAgentHelp } from "./agentHelp.ts";
 import { captureEmail } from "./capture.ts";
@@ -65,7 +66,7 @@ const dealChange = z
     close_date: z.iso.date("Write the date as 2026-12-31.").nullable(),
   })
   .partial();
-const move = z.object({ stage, rank: z.number(), lost_reason: lostReason.default("") });
+const move = z.object({ stage, ...spot, lost_reason: lostReason.default("") });
 const question = z.object({
   agent_id: z.string(),
   ask: z.string().trim().max(4000, "The question is too long.").default(""),
@@ -138,7 +139,8 @@ function mountDeals(app: App, services: Services): void {
   });
 
   app.post("/v1/manage/sales/deals/:id/move", valid("json", move), (c) => {
-    changeDeal(db, c.var.account, c.req.param("id"), c.req.valid("json"));
+    const { stage, lost_reason, ...spot } = c.req.valid("json");
+    changeDeal(db, c.var.account, c.req.param("id"), { stage, lost_reason }, spot);
     return c.json({});
   });
 

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toasts } from "../../notices/notices.ts";
 import { type BoardColumn, CardBoard } from "./CardBoard.tsx";
-import { type BoardCard, rankAt } from "./places.ts";
+import { type BoardCard, spotAt, withCardAt } from "./places.ts";
 
 const scrollIntoView = vi.fn();
 beforeEach(() => {
@@ -27,8 +27,18 @@ test.each([
   ["into an empty column", "a", "done", 0, 1000],
   ["between two", "d", "todo", 1, 1500],
 ])("a card %s", (_name, id, column, index, rank) =>
-  expect(rankAt(COLUMNS, id, { column, index })).toBe(rank),
+  expect(spotAt(COLUMNS, id, { column, index }).rank).toBe(rank),
 );
+
+test.each([
+  ["has made room for others", [card("a", 1000), card("x", 2600), card("b", 2800), card("c", 3000)], "axbdc"],
+  ["was moved away", [card("a", 1000), card("c", 3000), card("b", 4000)], "adcb"],
+])("a card lands between its neighbours when the one above %s", (_name, cards, expected) => {
+  const spot = spotAt(COLUMNS, "d", { column: "todo", index: 2 });
+  const now = COLUMNS.map((column) => (column.id === "todo" ? { ...column, cards } : column));
+  const [todo] = withCardAt(now, "d", spot);
+  expect(todo?.cards.map(({ id }) => id).join("")).toBe(expected);
+});
 
 function Board({ onMove }: { onMove(id: string, column: string, rank: number): void }) {
   const [columns, setColumns] = useState(COLUMNS);
@@ -38,7 +48,7 @@ function Board({ onMove }: { onMove(id: string, column: string, rank: number): v
       columns={columns}
       nameOf={({ id }) => `Deal ${id}`}
       onOpen={() => {}}
-      onMove={async (moved, column, rank) => {
+      onMove={async (moved, { column, rank }) => {
         onMove(moved.id, column, rank);
         if (column === "lost") return false;
         setColumns((now) =>
@@ -114,7 +124,7 @@ function showBoard(onMove: (id: string, column: string, rank: number) => Promise
       columns={columns}
       nameOf={({ id }) => id}
       onOpen={() => {}}
-      onMove={({ id }, column, rank) => onMove(id, column, rank).then(() => true)}
+      onMove={({ id }, { column, rank }) => onMove(id, column, rank).then(() => true)}
     >
       {({ id }) => id}
     </CardBoard>

@@ -1,6 +1,6 @@
 /** Where a card stands or would stand, whether it is moved by pointer or by keys. */
 import type { EarlierCards } from "../../../lib/newest.ts";
-import { rankBetween } from "../../../lib/ranks.ts";
+import { rankAt, rankBetween, type Spot } from "../../../lib/ranks.ts";
 
 export interface BoardCard {
   id: string;
@@ -25,9 +25,8 @@ export interface Place {
 }
 
 /** Where a card was put. Unlike its index this stays true while others move cards. */
-export interface Spot {
+export interface BoardSpot extends Spot {
   column: string;
-  rank: number;
 }
 
 type Columns<Card extends BoardCard> = readonly BoardColumn<Card>[];
@@ -46,23 +45,30 @@ export function placeOf<Card extends BoardCard>(columns: Columns<Card>, id: stri
 export const isSamePlace = (one: Place, other: Place | null): boolean =>
   one.column === other?.column && one.index === other.index;
 
-export function rankAt<Card extends BoardCard>(columns: Columns<Card>, moved: string, place: Place): number {
-  const others = othersIn(columns, place.column, moved);
-  const before = others[place.index - 1] ?? columns.find(({ id }) => id === place.column)?.earlier;
-  return rankBetween(before?.rank, others[place.index]?.rank);
+export function spotAt<Card extends BoardCard>(
+  columns: Columns<Card>,
+  moved: string,
+  { column, index }: Place,
+): BoardSpot {
+  const others = othersIn(columns, column, moved);
+  const above = others[index - 1];
+  const below = others[index];
+  const before = above ?? columns.find(({ id }) => id === column)?.earlier;
+  return { column, rank: rankBetween(before?.rank, below?.rank), above: above?.id, below: below?.id };
 }
 
 /** The columns as they are once the card has been put there. */
 export function withCardAt<Card extends BoardCard>(
   columns: Columns<Card>,
   moved: string,
-  { column: target, rank }: Spot,
+  spot: BoardSpot,
 ): Columns<Card> {
   const card = columns.flatMap(({ cards }) => cards).find(({ id }) => id === moved);
   if (!card) return columns;
   return columns.map((column) => {
     const others = othersIn(columns, column.id, moved);
-    if (column.id !== target) return { ...column, cards: others };
+    if (column.id !== spot.column) return { ...column, cards: others };
+    const rank = rankAt(spot, others);
     const above = others.filter((other) => other.rank <= rank).length;
     return { ...column, cards: others.toSpliced(above, 0, { ...card, rank }) };
   });

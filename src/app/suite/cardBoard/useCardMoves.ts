@@ -3,11 +3,11 @@ import { showToast } from "../../notices/notices.ts";
 import {
   type BoardCard,
   type BoardColumn,
+  type BoardSpot,
   isSamePlace,
   type Place,
   placeOf,
-  rankAt,
-  type Spot,
+  spotAt,
   stepPlace,
   withCardAt,
 } from "./places.ts";
@@ -19,7 +19,7 @@ export interface CardMovesOptions<Card extends BoardCard> {
    * The card stays at its new place until this has ended; the columns say then where it is. Answers whether it was
    * moved.
    */
-  onMove(card: Card, column: string, rank: number): Promise<boolean>;
+  onMove(card: Card, spot: BoardSpot): Promise<boolean>;
 }
 
 interface PickedCard<Card> {
@@ -29,7 +29,7 @@ interface PickedCard<Card> {
   /** The column where it stands as long as it isn't put down elsewhere. */
   home: string;
   /** None until it is moved: it then goes along with what others do to it. */
-  spot?: Spot | undefined;
+  spot?: BoardSpot | undefined;
 }
 
 export interface MovingCard<Card> extends PickedCard<Card> {
@@ -39,7 +39,7 @@ export interface MovingCard<Card> extends PickedCard<Card> {
 /** On its way to the cloud. */
 interface DroppedCard {
   id: string;
-  spot: Spot;
+  spot: BoardSpot;
   sent: Promise<void>;
 }
 
@@ -92,7 +92,7 @@ export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }
   const moveTo = (to: Place) => {
     if (!moving || isSamePlace(moving.place, to)) return;
     const { card, state, home } = moving;
-    setPicked({ card, state, home, spot: { column: to.column, rank: rankAt(settled, card.id, to) } });
+    setPicked({ card, state, home, spot: spotAt(settled, card.id, to) });
     if (state === "held") tell(card, "over", to);
   };
   const putBack = () => {
@@ -107,7 +107,7 @@ export function useCardMoves<Card extends BoardCard>({ columns, nameOf, onMove }
     const send = async () => {
       try {
         await former;
-        if (!(await onMove(card, spot.column, spot.rank))) setRefused({ card });
+        if (!(await onMove(card, spot))) setRefused({ card });
       } finally {
         setDropped((all) => all.filter((one) => one !== mine));
       }

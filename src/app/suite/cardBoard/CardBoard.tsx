@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { earlierText } from "../../../lib/newest.ts";
 import { useLatest } from "../../popup/dismiss.ts";
 import { type CardHandlers, CardItem } from "./CardItem.tsx";
@@ -59,10 +60,11 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
   });
   const held = moving?.state === "held" ? moving : null;
   const dragged = moving?.state === "dragged";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the user's own steps scroll
-  useLayoutEffect(() => {
-    if (held?.spot) elementOf(held.card.id)?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [held?.spot]);
+  /** Unlike what others do to a card, the user's own steps scroll to where it is then. */
+  const follow = ({ id }: Card, step: () => void) => {
+    flushSync(step);
+    elementOf(id)?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  };
 
   /** A held card that goes to another column loses the focus for a moment only. */
   const putBackWhenLeft = () => {
@@ -76,8 +78,8 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const isHeld = card.id === held?.card.id;
     if (key === " ") isHeld ? moves.drop() : moves.pickUp(card, "held");
-    else if (key === "Escape" && isHeld) moves.putBack();
-    else if (key.startsWith("Arrow") && isHeld) moves.step(key);
+    else if (key === "Escape" && isHeld) follow(card, moves.putBack);
+    else if (key.startsWith("Arrow") && isHeld) follow(card, () => moves.step(key));
     else if (key.startsWith("Arrow")) elementOf(neighbour(shown, card, key))?.focus();
     else return;
     event.preventDefault();

@@ -90,7 +90,7 @@ test("cards are moved by keys, keep the focus, and come back when they may not m
   expect(screen.getByRole("status").textContent).toBe("Deal b, put back in Done, 1 of 1");
 });
 
-test("a held card keeps the focus all the way down a long column", async () => {
+test("a held card keeps the focus and stays in sight, down a long column and back", async () => {
   const cards = Array.from({ length: 60 }, (_, rank) => ({ id: `${rank}`, rank }));
   render(
     <CardBoard
@@ -114,6 +114,11 @@ test("a held card keeps the focus all the way down a long column", async () => {
     expect(scrollIntoView.mock.contexts.at(-1)).toBe(document.activeElement);
   }
   expect(scrollIntoView).toHaveBeenCalledTimes(cards.length - 1);
+  await user.keyboard("{Escape}");
+  expect(news.textContent).toContain("put back in To do, 1 of 60");
+  expect(document.activeElement?.textContent).toBe("Issue 0");
+  expect(scrollIntoView).toHaveBeenCalledTimes(cards.length);
+  expect(scrollIntoView.mock.contexts.at(-1)).toBe(document.activeElement);
 });
 
 /** As the window shows it each time it has asked again what everybody did. */

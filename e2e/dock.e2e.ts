@@ -342,13 +342,11 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.close({ runBeforeUnload: true });
   await busy;
   await pressNamed(page, "Keep Running");
-  // The window's own page holds it first, then the one in the pane.
-  const questions: Dialog[] = [];
-  page.on("dialog", (question) => questions.push(question));
   await page.close({ runBeforeUnload: true });
+  await page.locator('aria/Stop and Close[role="button"]').wait();
+  const askedNext = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await pressNamed(page, "Stop and Close");
-  await expect.poll(() => questions.length).toBe(2);
-  await questions[1]?.dismiss();
+  await (await askedNext).dismiss();
   expect(await written()).toBe("Brighter");
   await page.locator('.dock-tab [data-tip="Browser"]').click();
   await (await askedOn("Reload")).accept();
@@ -356,4 +354,25 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   const closed = await page.$(".dock-tab.is-active");
   await (await askedOn("Close tab")).accept();
   await expect.poll(() => closed?.evaluate((element) => element.isConnected)).toBe(false);
+});
+
+it("closes a page that guards its text and is stuck", async () => {
+  const { page } = app;
+  await page.focus(".composer textarea");
+  await runCommand(page, "open browser tab");
+  const address = `http://localhost:${portOf(site)}/comment`;
+  await fillIn(page, 'aria/Address[role="textbox"]', address);
+  await page.keyboard.press("Enter");
+  const found = () => page.frames().find((frame) => frame.url() === address);
+  await expect.poll(() => found()?.$eval("textarea", (field) => field.value)).toBe("");
+  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await page.keyboard.type("Brighter");
+  await found()?.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    });
+  });
+  await pressElement(page, `${shown} [aria-label="Close browser"]`);
+  await pressNamed(page, "Close Anyway");
+  await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
 });

@@ -3,6 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
 import { FRAME_COMMANDS } from "../../lib/framedPage.ts";
@@ -39,6 +40,14 @@ const FRAME_RIGHTS =
   "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
 
 /** A browser for the application that the user works on. */
+const mayDropPage = () =>
+  confirmAction({
+    title: "The page doesn't answer",
+    message: "Closing it loses what was typed into it.",
+    confirmLabel: "Close Anyway",
+    cancelLabel: "Wait",
+  });
+
 export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPaneProps) {
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
@@ -98,7 +107,10 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
     return connected.dispose;
   }, [latest]);
 
-  useEffect(() => (page ? guardTool(name, () => page.leave().then(() => true)) : undefined), [name, page]);
+  useEffect(
+    () => (page ? guardTool(name, () => page.leave().then(() => true, mayDropPage)) : undefined),
+    [name, page],
+  );
   const close = async () => {
     if (await mayCloseTool(name)) onClose();
   };

@@ -3,6 +3,7 @@
  */
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { wait } from "../../lib/wait.ts";
 import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
@@ -22,12 +23,16 @@ export interface PageFrame {
   load(url: string): void;
   /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
   run(script: string): Promise<unknown>;
-  /** Resolves once the page has gone. It may ask the user first, and nobody is told when it stays. */
+  /**
+   * Resolves once the page has gone. It may ask the user first, and nobody is told when it stays. Rejects when it is
+   * too busy to ask.
+   */
   leave(): Promise<void>;
   dispose(): void;
 }
 
 const ANSWER_MS = 5000;
+const HEARD_MS = 200;
 const MAX_TEXT = 10_000;
 const textOf = (value: unknown) => String(value ?? "").slice(0, MAX_TEXT);
 
@@ -90,6 +95,21 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   };
   window.addEventListener("message", receive);
+
+  async function run(script: string): Promise<unknown> {
+    const id = ++lastCall;
+    const call = Promise.withResolvers<unknown>();
+    calls.set(id, call);
+    const timer = setTimeout(() => call.reject(new Error("The page doesn't answer.")), ANSWER_MS);
+    try {
+      frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
+      return await call.promise;
+    } finally {
+      clearTimeout(timer);
+      calls.delete(id);
+    }
+  }
+
   return {
     async load(url) {
       wanted = url;
@@ -101,25 +121,17 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         if (wanted === url) listener.refused(messageOf(error));
       }
     },
-    async run(script) {
-      const id = ++lastCall;
-      const call = Promise.withResolvers<unknown>();
-      calls.set(id, call);
-      const timer = setTimeout(() => call.reject(new Error("The page doesn't answer.")), ANSWER_MS);
-      try {
-        frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
-        return await call.promise;
-      } finally {
-        clearTimeout(timer);
-        calls.delete(id);
-      }
-    },
+    run,
     leave: () =>
-      new Promise((resolve) => {
+      new Promise((resolve, reject) => {
         wanted = "";
+        const answer = run("0");
+        answer.catch(reject);
         // Only a page of the window's own can be looked into. Where the user has stayed, a later one means nothing.
         frame.addEventListener("load", () => wanted === "" && frame.contentDocument && resolve());
-        frame.contentWindow?.location.replace("about:blank");
+        const go = () => frame.contentWindow?.location.replace("about:blank");
+        // While it asks the user it is silent, too: it has to hear the question above before.
+        void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
       }),
     dispose: () => window.removeEventListener("message", receive),
   };

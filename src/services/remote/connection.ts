@@ -16,7 +16,7 @@ import { parseSshTarget, type SshTarget } from "../ssh.ts";
 import { isPtyAvailable } from "../terminals.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { closeLink, openTunnel, type ReportProgress, type Tunnel } from "./provision.ts";
+import { closeLink, type HostServer, openTunnel, type ReportProgress, type Tunnel } from "./provision.ts";
 import { runSshCommand } from "./thisComputer.ts";
 
 export interface RemoteConnection {
@@ -34,10 +34,15 @@ const state = createState<{ connection: RemoteConnection | null }>({ connection:
 export const getRemoteConnection = (): RemoteConnection | null => state.get().connection;
 export const onRemoteConnectionChanged = state.subscribe;
 
-/** What a page needs to take the connection of the page before it up again. */
-const stored = createLocalStore<{ host: string; link: string } | null>({
+/** What it takes to have a connection back that broke, or that the page before this one had. */
+interface Former {
+  host: string;
+  link: string;
+  server?: HostServer;
+}
+const stored = createLocalStore<Former | null>({
   key: "tarnwick.remote",
-  read: (value) => value as { host: string; link: string } | null,
+  read: (value) => value as Former | null,
   storage: () => sessionStorage,
   followOtherWindows: false,
 });
@@ -97,7 +102,7 @@ async function absoluteFolder(target: SshTarget, folder: string): Promise<string
 
 function use(connection: RemoteConnection & { tunnel: Tunnel }): void {
   const { target, folder, tunnel } = connection;
-  stored.set({ host: target.raw, link: tunnel.link });
+  stored.set({ host: target.raw, link: tunnel.link, server: tunnel.server });
   state.set({ connection });
   setOrchestratorOverride(`http://127.0.0.1:${tunnel.localPort}`, folder);
 }
@@ -105,6 +110,12 @@ function use(connection: RemoteConnection & { tunnel: Tunnel }): void {
 function closeTunnel({ session, link }: Tunnel): void {
   session.kill();
   void closeLink(link);
+}
+
+function restUntilOnline(ms: number): Promise<unknown> {
+  const rest = new AbortController();
+  window.addEventListener("online", () => rest.abort(), { signal: rest.signal });
+  return wait(ms, rest.signal).finally(() => rest.abort());
 }
 
 /** Brings the tunnel back as often as it breaks, until the window leaves the host. */
@@ -117,14 +128,14 @@ async function watch({ target, folder, tunnel }: RemoteConnection): Promise<void
   let current = tunnel;
   while (!isOver()) {
     if (current) {
-      await wait(CHECK_MS);
+      await Promise.race([current.ended, wait(CHECK_MS)]);
       if (isOver() || (await checkOrchestratorHealth()) || (await checkOrchestratorHealth())) continue;
       if (isOver()) return;
       closeTunnel(current);
       current = null;
       state.set({ connection: { target, folder, tunnel: null } });
     }
-    current = await openTunnel(target, () => {}).catch(() => null);
+    current = await openTunnel(target, () => {}, stored.get()?.server).catch(() => null);
     if (isOver()) {
       if (current) closeTunnel(current);
       return;
@@ -134,7 +145,7 @@ async function watch({ target, folder, tunnel }: RemoteConnection): Promise<void
       use({ target, folder, tunnel: current });
       if (getWorkspaceRoot()) selectRepo(getWorkspaceRoot());
     } else {
-      await wait(rest);
+      await restUntilOnline(rest);
       rest = Math.min(rest * 2, LONGEST_REST_MS);
     }
   }

@@ -18,7 +18,7 @@ export async function reachableUrl(address: string): Promise<string> {
   const known = ports.get(tunnel) ?? new Map<number, Promise<number>>();
   ports.set(tunnel, known);
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
-  if (port === tunnel.remotePort) throw new Error(FRAMED_PAGE_REFUSAL);
+  if (port === tunnel.server.port) throw new Error(FRAMED_PAGE_REFUSAL);
   // A page's own address here leads back to the same place.
   const opened = await Promise.all(known.values().map((open) => open.catch(() => 0)));
   if (opened.includes(port) && !known.has(port)) return address;

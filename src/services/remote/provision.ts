@@ -13,11 +13,21 @@ export interface RemoteSshProgress {
 }
 export type ReportProgress = (progress: RemoteSshProgress) => void;
 
+/** The service as it runs on the host. */
+export interface HostServer {
+  /** Of the user there. */
+  home: string;
+  pid: number;
+  port: number;
+}
+
 export interface Tunnel {
   target: SshTarget;
+  server: HostServer;
   localPort: number;
-  remotePort: number;
   session: PtySession;
+  /** Fulfilled when it breaks. */
+  ended: Promise<void>;
   /** Where this computer's ends of the tunnel lie. */
   link: string;
 }
@@ -69,12 +79,21 @@ export async function waitForHealthy(base: string, ms: number, isOver = () => fa
   return null;
 }
 
-export async function openTunnel(target: SshTarget, report: ReportProgress): Promise<Tunnel> {
+/** A server from before, where it still runs, is back without all that brings one there. */
+export async function openTunnel(
+  target: SshTarget,
+  report: ReportProgress,
+  former?: HostServer,
+): Promise<Tunnel> {
   try {
     report({ phase: "connecting", message: `Connecting to ${target.label}…` });
-    const greeting = await runSshCommand(target, "echo __tw_ok__");
+    const lookForFormer = former ? `; kill -0 ${former.pid} 2>/dev/null && echo __tw_runs__` : "";
+    const greeting = await runSshCommand(target, script(`echo __tw_ok__${lookForFormer}`));
     if (!greeting.includes("__tw_ok__"))
       throw new StepError(greeting || "Unreachable", greeting || "Could not reach host");
+    const tunnel =
+      former && greeting.includes("__tw_runs__") && (await connect(target, former).catch(() => null));
+    if (tunnel) return tunnel;
     report({ phase: "detecting", message: "Detecting remote platform…" });
     const system = await runSshCommand(target, script('uname -sm; echo "home:$HOME"'));
     const platform = remotePlatformTag(system);
@@ -85,7 +104,7 @@ export async function openTunnel(target: SshTarget, report: ReportProgress): Pro
     report({ phase: "launching", message: "Starting remote server…" });
     const { pid, port } = await launch(target, folder);
     report({ phase: "tunneling", message: "Opening secure tunnel…" });
-    return await connect(target, home, pid, port);
+    return await connect(target, { home, pid, port });
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     report({ phase: "error", message: error instanceof StepError ? error.report : message });
@@ -145,11 +164,12 @@ async function launch(target: SshTarget, folder: string): Promise<{ pid: number;
   return JSON.parse(place) as { pid: number; port: number };
 }
 
-async function connect(target: SshTarget, home: string, pid: number, remotePort: number): Promise<Tunnel> {
+async function connect(target: SshTarget, server: HostServer): Promise<Tunnel> {
   const { folder: link } = await askThisComputer<HostLink>("/v1/remote/links", { host: target.label });
-  const models = `${home}/.tarnwick-server/models.sock`;
+  const models = `${server.home}/.tarnwick-server/models.sock`;
   let output = "";
   let hasEnded = false;
+  const end = Promise.withResolvers<void>();
   let session: PtySession | undefined;
   try {
     // What an earlier connection left there would be in the way.
@@ -157,7 +177,7 @@ async function connect(target: SshTarget, home: string, pid: number, remotePort:
     const options = [
       ...["-N", "-M", "-S", `${link}/control`],
       ...["-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=10", "-o", "ServerAliveCountMax=3"],
-      ...["-L", `${link}/service:127.0.0.1:${remotePort}`, "-R", `${models}:${link}/models`],
+      ...["-L", `${link}/service:127.0.0.1:${server.port}`, "-R", `${models}:${link}/models`],
     ];
     session = await spawnPty(
       { cmd: "ssh", args: sshBatchArgs(target, { options, seconds: 15 }), cols: 200, rows: 24 },
@@ -167,18 +187,19 @@ async function connect(target: SshTarget, home: string, pid: number, remotePort:
         },
         onExit: () => {
           hasEnded = true;
+          end.resolve();
         },
       },
     );
     const wanted = { folder: link, socket: "service", port: tunnelPortsFor(target).local };
     const { port: localPort } = await askThisComputer<HostPort>("/v1/remote/ports", wanted);
     const answering = await waitForHealthy(`http://127.0.0.1:${localPort}`, TUNNEL_MS, () => hasEnded);
-    if (answering !== pid)
+    if (answering !== server.pid)
       throw new StepError(
         `Tunnel did not come up. ${output.trim()}`.trim(),
         `SSH tunnel health check failed. ${output.trim()}`.trim(),
       );
-    return { target, localPort, remotePort, session, link };
+    return { target, server, localPort, session, ended: end.promise, link };
   } catch (error) {
     session?.kill();
     closeLink(link);

@@ -1,5 +1,9 @@
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { isOnOtherComputer, openSessionStream } from "../../services/orchestrator/index.ts";
+import {
+  isOnOtherComputer,
+  onOrchestratorOverrideChanged,
+  openSessionStream,
+} from "../../services/orchestrator/index.ts";
 import { endsSession } from "../session/fold.ts";
 
 const MAX_RECONNECTS = 6;
@@ -36,6 +40,7 @@ interface Stream {
 export class SessionStreams {
   private readonly streams = new Map<string, Stream>();
   private watchdog: ReturnType<typeof setInterval> | undefined;
+  private stopListening: (() => void) | undefined;
 
   open(id: string, sessionId: string, handlers: StreamHandlers): void {
     this.close(id);
@@ -50,6 +55,8 @@ export class SessionStreams {
     };
     this.streams.set(id, stream);
     this.watchdog ??= setInterval(() => this.closeSilent(), WATCHDOG_MS);
+    // Another computer that was away is there again.
+    this.stopListening ??= onOrchestratorOverrideChanged(() => this.connectWaiting());
     this.connect(id, stream);
   }
 
@@ -67,6 +74,8 @@ export class SessionStreams {
   dispose(): void {
     clearInterval(this.watchdog);
     this.watchdog = undefined;
+    this.stopListening?.();
+    this.stopListening = undefined;
     for (const id of [...this.streams.keys()]) this.close(id);
   }
 
@@ -118,6 +127,14 @@ export class SessionStreams {
     stream.reconnectTimer = setTimeout(() => {
       if (this.streams.get(id) === stream) this.connect(id, stream);
     }, delay);
+  }
+
+  private connectWaiting(): void {
+    for (const [id, stream] of this.streams) {
+      if (stream.socket || stream.ended) continue;
+      clearTimeout(stream.reconnectTimer);
+      this.connect(id, stream);
+    }
   }
 
   private closeSilent(): void {

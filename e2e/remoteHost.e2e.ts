@@ -8,7 +8,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type SshHost, startSshHost } from "./sshHost.ts";
-import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let host: SshHost;
@@ -46,10 +46,21 @@ afterAll(async () => {
   await rm(twin, { recursive: true, force: true });
 });
 
-const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const press = (name: string) => pressNamed(app.page, name);
 const shows = (text: string | RegExp, timeout = 30_000) =>
   expect.poll(() => app.page.$eval("body", (body) => body.textContent), { timeout }).toMatch(text);
 const read = (name: string) => readFile(path.join(project, name), "utf8").catch(() => null);
+
+async function disappear(): Promise<void> {
+  host.disappear();
+  await app.page.waitForSelector("::-p-text(reconnecting…)");
+}
+
+/** The computer tells its windows that it has a network again. */
+async function reappear(): Promise<void> {
+  await host.comeBack();
+  await app.page.evaluate(() => window.dispatchEvent(new Event("online")));
+}
 
 async function say(text: string): Promise<void> {
   await app.page.locator(".composer textarea").click();
@@ -64,7 +75,7 @@ async function openOnHost(folder?: string): Promise<void> {
   await fillIn(page, 'aria/Host[role="textbox"]', host.address);
   await press("Open Remote Workspace…");
   if (folder) await fillIn(page, 'aria/Remote folder[role="textbox"]', folder);
-  else await page.locator(".ssh-places ::-p-text(code/shop)").click();
+  else await pressElement(page, ".ssh-places ::-p-text(code/shop)");
   await press("Open Remote Workspace");
   const outcome = await page.waitForFunction(
     () => (document.querySelector(".ssh") ? document.querySelector(".ssh-error")?.textContent : "connected"),
@@ -76,18 +87,21 @@ async function openOnHost(folder?: string): Promise<void> {
 
 it("lets an agent in a folder of the host go on while the connection is lost", async () => {
   const { page } = app;
-  await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; season > ended.txt`');
+  await say(
+    'append "pears 3" to prices.txt then run `touch begun; until test -e gone; do sleep 0.2; done; season > ended.txt`',
+  );
   await press("Yes, trust folder");
-  await page.locator("aria/Allow").click();
+  await pressElement(page, "aria/Allow");
   await expect.poll(() => read("begun")).toBe("");
   expect(await read("prices.txt")).toBe("apples 2\npears 3\n");
   const served = path.join(app.userData, "cloud/downloads");
   expect(existsSync(served), "what runs there comes from this computer, not from a team's server").toBe(
     false,
   );
-  host.disappear();
+  await disappear();
+  await writeFile(path.join(project, "gone"), "");
   await expect.poll(() => read("ended.txt")).toBe("autumn\n");
-  await host.comeBack();
+  await reappear();
   await shows(/exit 0|ran without an error/, 60_000);
   await page.waitForFunction(() => !document.querySelector('[aria-label="Stop the agent"]'), {
     timeout: 60_000,
@@ -126,8 +140,8 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.keyboard.type("pwd > where.txt\r");
   await expect.poll(() => read("where.txt")).toBe(`${project}\n`);
 
-  await page.locator(chip).click();
-  await page.locator("aria/Close Remote Connection").click();
+  await pressElement(page, chip);
+  await pressElement(page, "aria/Close Remote Connection");
   await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));
 });
 
@@ -135,7 +149,7 @@ it.runIf(hasTwin)(
   "keeps a folder apart from the one of the same path here",
   async () => {
     const { page } = app;
-    const anywhere = page.locator('[data-tip="Run Tarnwick anywhere…"]');
+    const pressAnywhere = () => pressElement(page, '[data-tip="Run Tarnwick anywhere…"]');
     const onHost = () => readFile(path.join(host.disk, "note.txt"), "utf8");
     const openNote = async () => {
       await press("Editor View");
@@ -148,28 +162,29 @@ it.runIf(hasTwin)(
     const typeWhileAway = async (text: string) => {
       host.disappear();
       await page.keyboard.type(text);
-      await page.locator("::-p-text(Not saved)").setTimeout(60_000).wait();
+      await page.waitForSelector("::-p-text(reconnecting…)");
     };
     await press("Agents View");
-    await anywhere.click();
-    await page.locator(".run-on ::-p-text(Open Folder…)").click();
+    await pressAnywhere();
+    await pressElement(page, ".run-on ::-p-text(Open Folder…)");
     await chooseFolder(page, twin);
     await page.waitForSelector(`.aw-folder[data-tip="${twin}"]`);
     await openOnHost(twin);
-    await page.locator(".aw-nav ::-p-text(New Agent)").click();
+    await pressElement(page, ".aw-nav ::-p-text(New Agent)");
     await say('append "pears" to note.txt');
     await press("Yes, trust folder");
     await expect.poll(onHost).toContain("pears");
 
     await openNote();
     await typeWhileAway("kept ");
-    await host.comeBack();
+    await page.waitForSelector("::-p-text(Not saved)");
+    await reappear();
     await expect.poll(onHost, { timeout: 60_000 }).toContain("kept");
 
     await typeWhileAway("left behind ");
     await press("Agents View");
-    await anywhere.click();
-    await page.locator(`.run-on [data-tip="${twin}"]`).click();
+    await pressAnywhere();
+    await pressElement(page, `.run-on [data-tip="${twin}"]`);
     await shows(`This ran on ${host.address}`);
     await openNote();
     await expect

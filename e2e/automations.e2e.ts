@@ -2,6 +2,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
+import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { fillIn, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
@@ -41,10 +42,17 @@ const runs = () =>
     );
   });
 
-/** A minute has to begin. */
-const PATIENCE = { timeout: 180_000 };
+/** As after a short sleep of the computer, for all windows alike. */
+async function beginMinute(...pages: Page[]): Promise<void> {
+  const skipped = 60_000 - (Date.now() % 60_000);
+  const skip = (ms: number) => {
+    const { now } = Date;
+    Date.now = () => now() + ms;
+  };
+  for (const page of pages) await page.evaluate(skip, skipped);
+}
 
-it("runs by hand, and once at its time however many windows are open", PATIENCE, async () => {
+it("runs by hand, and once at its time however many windows are open", async () => {
   await runCommand(app.page, "open automations");
   await press("Add: Generate docs");
   await press("Run now: Generate docs");
@@ -63,7 +71,9 @@ it("runs by hand, and once at its time however many windows are open", PATIENCE,
   await pressNamed(app.page, "Schedule (local-only)", "option");
   await fillIn(app.page, 'aria/Schedule[role="textbox"]', "every minute");
   await press("Create");
-  await expect.poll(async () => (await runs()).Watch, { timeout: 80_000 }).toBe("ok running");
+  await expect.poll(runs).toHaveProperty("Watch", "");
+  await beginMinute(app.page, second);
+  await expect.poll(async () => (await runs()).Watch).toBe("ok running");
   // Longer than the other window takes to look.
   await new Promise((resolve) => setTimeout(resolve, 12_000));
   expect((await runs()).Watch).toBe("ok running");

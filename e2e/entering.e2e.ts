@@ -8,7 +8,7 @@ import { createDeal } from "../tarnwick-control-plane/manage/sales/deals.ts";
 import { setRoles } from "../tarnwick-control-plane/rights/roles.ts";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { fillIn, pressElement, pressNamed } from "./userSteps.ts";
+import { comeBack, fillIn, pressElement, pressNamed } from "./userSteps.ts";
 
 const line = { delayMs: 100 };
 let people: TwoPeople;
@@ -78,6 +78,7 @@ it("whoever changes the same field second is asked, also when the first change s
   for (const window of [ada, bob]) {
     await open(window, "Manage");
     await show(window, "Sales");
+    await comeBack(window.page);
     await pressElement(window.page, ".board-card ::-p-text(Shared deal)");
     await window.page.waitForSelector(amount);
   }
@@ -96,6 +97,7 @@ it("whoever changes the same field second is asked, also when the first change s
     const shown = () => bob.page.$eval(amount, (field) => (field as unknown as HTMLInputElement).value);
     await expect.poll(shown).toBe(left);
     await expect.poll(stored).toBe(Number(left));
+    await comeBack(ada.page);
     await ada.page.waitForSelector(`.suite-drawer ::-p-text($${left})`);
   }
 });

@@ -48,6 +48,10 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
   return cookie;
 }
 
+/** The user turns to the window again, which then asks at once for what others have changed. */
+export const comeBack = (page: Page): Promise<void> =>
+  page.evaluate(() => void document.dispatchEvent(new Event("visibilitychange", { bubbles: true })));
+
 /** Chooses a folder in the shell's own dialog, which must be open or about to open. */
 export async function chooseFolder(page: Page, folder: string): Promise<void> {
   await fillIn(page, 'aria/Folder[role="textbox"]', folder);

@@ -2,7 +2,10 @@ import type { ChangeListener } from "../changes/changeRecorder.ts";
 import type { ToolContext } from "./tool.ts";
 
 /** `id`: of the one diff that there will be. */
-export const changeListener = ({ folders, emit, history }: ToolContext, id?: string): ChangeListener => ({
+export const changeListener = (
+  { folders, emit, history }: Pick<ToolContext, "folders" | "emit" | "history">,
+  id?: string,
+): ChangeListener => ({
   nameOf: (file) => folders.locate(file).shown,
   onDiff: (diff) => {
     if (!diff.aside) history.noteChange(diff.path);

@@ -7,11 +7,14 @@ const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat
 
 /** The commands of a session, also those that go on in the background. */
 export class TerminalRuns {
+  /** That of the session. */
+  readonly name: string;
   readonly #runs = new Map<string, CommandRun>();
   readonly #keepGroups: (groups: number[]) => void;
 
   /** `keepGroups` notes the process groups of what runs, for a later process that has to end them. */
-  constructor(keepGroups: (groups: number[]) => void) {
+  constructor(name: string, keepGroups: (groups: number[]) => void) {
+    this.name = name;
     this.#keepGroups = keepGroups;
   }
 

@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
+import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import {
   AGENT,
@@ -17,6 +18,7 @@ import {
   sh,
   startRecorder,
   takeNotes,
+  toldBy,
   withFolder,
 } from "./testing/folder.ts";
 
@@ -157,6 +159,63 @@ test("a command's changes are known after git was killed at a look", async () =>
   expect(await changesOf(() => sh("echo 1 > a.txt"))).toEqual({
     changes: { "a.txt": ["a\n", "1\n"] },
     unclear: [],
+  });
+});
+
+describe("what a command has changed when its process is killed", () => {
+  const owner = { name: "session" };
+  let notesFile = "";
+
+  beforeEach(async () => {
+    writeFileSync(file("mine.txt"), "mine\n");
+    await new Promise<void>((cutOff) => {
+      const endless = async () => {
+        await sh("echo 1 > a.txt; echo 2 >> mine.txt; rm b.txt; echo new > new.txt");
+        await save("a.txt", "1\nby the user\n");
+        cutOff();
+        await new Promise(() => {});
+      };
+      void recorder.during(root, owner, takeNotes(), endless);
+    });
+    startRecorder();
+    const names = readdirSync(path.join(base, "indexes"));
+    notesFile = path.join(base, "indexes", names.find((name) => name.endsWith(owner.name)) ?? "none");
+  });
+
+  test("is told once by the next one, without what others did", async () => {
+    const known = readFileSync(notesFile);
+    const told: SessionEventFields<"diff">[] = [];
+    const tell = () =>
+      toldBy(async (notes) => {
+        expect(await recorder.tellCut(root, owner, { told, isWaitedFor: true }, notes)).toBe(true);
+        for (const event of notes.events) if (event.type === "diff") told.push(event);
+      });
+    expect(await tell()).toEqual({
+      changes: {
+        "a.txt": ["a\n", "1\n"],
+        "mine.txt": ["mine\n", "mine\n2\n"],
+        "b.txt": ["b\n", null],
+        "new.txt": [null, "new\n"],
+      },
+      unclear: [],
+    });
+    expect(existsSync(notesFile)).toBe(false);
+    // Killed again, right behind the telling.
+    writeFileSync(notesFile, known);
+    expect(await tell()).toEqual({ changes: {}, unclear: [] });
+  });
+
+  test.each([
+    ["while nobody waited for it", false, 0],
+    ["and the user may have been at work since", true, 60],
+  ])("is only named, %s", async (_, isWaitedFor, secondsAgo) => {
+    const killedAt = Date.now() / 1000 - secondsAgo;
+    utimesSync(notesFile, killedAt, killedAt);
+    const { changes, unclear } = await toldBy((notes) =>
+      recorder.tellCut(root, owner, { told: [], isWaitedFor }, notes),
+    );
+    expect(changes).toEqual({});
+    expect(unclear.sort()).toEqual(["a.txt", "b.txt", "mine.txt", "new.txt"]);
   });
 });
 

@@ -9,6 +9,7 @@ import {
   FileReader,
   type FileState,
   type Glimpse,
+  isChangedAfter,
   isLarge,
   isOlder,
   type MaybeState,
@@ -22,6 +23,7 @@ import { broughtByGit, type GitStep, gitStepsBetween } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
 import type { KeptFiles } from "./keptFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
+import { WorkNotes } from "./workNotes.ts";
 import { type Merging, WorkTree } from "./workTree.ts";
 
 const MAX_READ = 2000;
@@ -33,6 +35,10 @@ const MAX_BYTES = 100 * 1024 * 1024;
 /** A longer diff tells nobody anything, and would fill the thread's record. */
 const MAX_DIFF = 50_000;
 const FORGET_MS = 5 * 60_000;
+/** Of files that were changed already when a command began. With more, the notes would slow it down. */
+const MAX_NOTED_BYTES = 10 * 1024 * 1024;
+/** The application starts a service again within seconds. What changes later may be the user's. */
+const LEFT_ALONE_MS = 10_000;
 
 type Diff = SessionEventFields<"diff">;
 
@@ -48,6 +54,8 @@ export interface ChangeListener {
 
 /** Whose commands these are. One's own don't have to be told apart. */
 export interface Owner {
+  /** Lasts longer than this process. Without it, nobody can tell what a kill cuts off. */
+  readonly name?: string;
   /** Some go on in the background. */
   readonly isBusy?: boolean;
 }
@@ -64,6 +72,31 @@ interface Work {
   disputed: Set<string>;
   /** How the files were when it began, or when one of its commands ended: what changed until then is told. */
   told: Promise<Look>;
+  /** The latest that `told` has given. */
+  look?: Look;
+  /** Of an earlier process: what changed later may be the user's. */
+  until?: number;
+}
+
+/** What the next process needs to know of a work. */
+type Noted = Pick<Work, "isShared" | "writes" | "disputed"> & {
+  /** Null when it is too much to be noted. */
+  look: Look | null;
+};
+
+function notesOf({ tree, notes }: Watched, owner: Owner): WorkNotes<Noted> | null {
+  if (owner.name === undefined) return null;
+  const known = notes.get(owner) ?? new WorkNotes<Noted>(`${tree.index}.${owner.name}`);
+  notes.set(owner, known);
+  return known;
+}
+
+/** As soon as something is known of it, so that a kill finds it noted. */
+function note(watched: Watched, { owner, look, isShared, writes, disputed }: Work): void {
+  if (!look) return;
+  const bytes = [...look.files.values()].reduce((sum, { state }) => sum + (state?.content.length ?? 0), 0);
+  const noted = bytes > MAX_NOTED_BYTES ? null : look;
+  notesOf(watched, owner)?.write({ look: noted, isShared, writes, disputed });
 }
 
 /** One folder in which agents work. */
@@ -78,6 +111,7 @@ interface Watched {
   endedActions: number;
   /** By whose commands go on while nobody waits for them. */
   unattended: Map<Owner, Unattended>;
+  notes: Map<Owner, WorkNotes<Noted>>;
   forgetting?: NodeJS.Timeout;
 }
 
@@ -146,8 +180,12 @@ export class ChangeRecorder {
     this.#indexes = indexes;
     fileWrites.add((write) => {
       this.#writeCount++;
-      for (const { work, unattended } of this.#folders.values()) {
-        for (const { writes } of work) writes.set(write.file, [...(writes.get(write.file) ?? []), write]);
+      for (const watched of this.#folders.values()) {
+        const { work, unattended } = watched;
+        for (const each of work) {
+          each.writes.set(write.file, [...(each.writes.get(write.file) ?? []), write]);
+          note(watched, each);
+        }
         for (const { known } of unattended.values()) known.add(write.file);
       }
     });
@@ -206,7 +244,12 @@ export class ChangeRecorder {
 
   #begin(watched: Watched, owner: Owner, listener: ChangeListener): Work {
     const others = [...watched.work];
-    for (const other of others) other.isShared = true;
+    for (const other of others) {
+      other.isShared = true;
+      note(watched, other);
+    }
+    // Those of an earlier command.
+    notesOf(watched, owner)?.remove();
     const look = async () => {
       let before: Look;
       let ended: number;
@@ -217,6 +260,8 @@ export class ChangeRecorder {
       } while (ended !== watched.endedActions);
       tellUnattended(watched, owner, before, listener);
       for (const started of watched.userActions) started.look ??= before;
+      work.look = before;
+      note(watched, work);
       return before;
     };
     const work: Work = {
@@ -234,7 +279,53 @@ export class ChangeRecorder {
   async #tell(folder: string, watched: Watched, work: Work, listener: ChangeListener): Promise<Look> {
     const look = await this.#compare(folder, watched, work, await work.told, listener);
     work.told = Promise.resolve(look);
+    work.look = look;
+    note(watched, work);
     return look;
+  }
+
+  /**
+   * Tells what commands did that an earlier process left when it was killed. `told`: what it has told of the turn.
+   * `isWaitedFor`: the agent's own work, and not only that of commands in the background. False when it can't be known,
+   * null when nothing was noted: none that is waited for had begun.
+   */
+  async tellCut(
+    folder: string,
+    owner: Owner,
+    { told, isWaitedFor }: { told: readonly Diff[]; isWaitedFor: boolean },
+    listener: ChangeListener,
+  ): Promise<boolean | null> {
+    const watched = this.#watched(folder);
+    const notes = notesOf(watched, owner);
+    const left = notes?.read();
+    if (!left) return null;
+    const { look, isShared, ...known } = left.known;
+    if (!look) return false;
+    const work: Work = {
+      ...known,
+      owner,
+      running: 1,
+      isShared: isShared || !isWaitedFor,
+      told: Promise.resolve(look),
+      until: left.livedUntil + LEFT_ALONE_MS,
+    };
+    const isTold = ({ path, before, after }: Diff) =>
+      told.some(
+        (diff) =>
+          diff.path === path &&
+          diff.before === before &&
+          diff.after === after &&
+          (diff.order ?? 0) > look.time * 1000,
+      );
+    const onDiff = (diff: Diff) => (isTold(diff) ? undefined : listener.onDiff(diff));
+    watched.work.add(work);
+    try {
+      await this.#inOrder(folder, () => this.#compare(folder, watched, work, look, { ...listener, onDiff }));
+    } finally {
+      watched.work.delete(work);
+      notes?.remove();
+    }
+    return true;
   }
 
   /**
@@ -254,6 +345,10 @@ export class ChangeRecorder {
       return await action();
     } finally {
       if (watched.unattended.has(owner)) tellUnattended(watched, owner, await look(), listener);
+      if (![...watched.work].some((work) => work.owner === owner)) {
+        watched.notes.get(owner)?.remove();
+        watched.notes.delete(owner);
+      }
     }
   }
 
@@ -276,7 +371,10 @@ export class ChangeRecorder {
       for (const [watched, { look }] of starts)
         if (look && watched.work.size > 0) {
           const changed = filesBetween(look, await this.#look(watched, look));
-          for (const { disputed } of watched.work) for (const file of changed) disputed.add(file);
+          for (const work of watched.work) {
+            for (const file of changed) work.disputed.add(file);
+            note(watched, work);
+          }
         }
       for (const [watched, start] of starts) watched.userActions.delete(start);
     }
@@ -295,6 +393,7 @@ export class ChangeRecorder {
       userActions: new Set<UserAction>(),
       endedActions: 0,
       unattended: new Map<Owner, Unattended>(),
+      notes: new Map<Owner, WorkNotes<Noted>>(),
     };
     this.#folders.set(folder, watched);
     return watched;
@@ -429,7 +528,8 @@ export class ChangeRecorder {
         !originOf(file, now.state);
       // A new file that wasn't read may be this one, moved: they go together.
       const isHalf = hasUnread && now.state === null && start && isLarge(start);
-      const isDisputed = isFound || isHalf || work.isShared || work.disputed.has(file);
+      const isLate = work.until !== undefined && (await isChangedAfter(file, work.until));
+      const isDisputed = isFound || isHalf || isLate || work.isShared || work.disputed.has(file);
       const last = changes?.pop();
       if (last) {
         const wasCommitted = async () =>

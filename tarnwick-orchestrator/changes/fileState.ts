@@ -86,6 +86,12 @@ export async function isOlder(file: string, time: number): Promise<boolean> {
   return Math.min(bornAt, stats.ctimeMs) < time - CLOCK_STEP_MS;
 }
 
+/** Also whether it was removed, of which nothing tells the time. */
+export async function isChangedAfter(file: string, time: number): Promise<boolean> {
+  const stats = await lstat(file).catch(() => null);
+  return (stats?.ctimeMs ?? Date.now()) > time;
+}
+
 /** Reads files, but only those again that have changed. */
 export class FileReader {
   readonly #seen = new Map<string, Glimpse>();

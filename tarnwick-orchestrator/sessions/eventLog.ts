@@ -1,4 +1,9 @@
-import type { SessionEvent, SessionEventFields, SessionEventType } from "../../src/lib/sessionEvents.ts";
+import type {
+  SessionEvent,
+  SessionEventFields,
+  SessionEventOf,
+  SessionEventType,
+} from "../../src/lib/sessionEvents.ts";
 import { LineFile } from "./lineFile.ts";
 
 export type EventListener = (line: string) => void;
@@ -68,12 +73,14 @@ export class EventLog {
     for (const listener of [...this.#listeners]) listener(this.lastLine);
   }
 
-  /** Whether the turn has this event, perhaps from an earlier process. */
+  /** Those of the turn, perhaps from an earlier process. */
+  told<T extends SessionEventType>(type: T): SessionEventOf<T>[] {
+    const events = this.#file.read().map((line) => JSON.parse(line) as SessionEvent);
+    return events.filter((event) => event.type === type) as SessionEventOf<T>[];
+  }
+
   has(type: SessionEventType, id: string): boolean {
-    return this.#file.read().some((line) => {
-      const event = JSON.parse(line) as SessionEvent;
-      return event.type === type && event.id === id;
-    });
+    return this.told(type).some((event) => event.id === id);
   }
 
   /** How the turn has ended; null when it hasn't. */

@@ -74,15 +74,15 @@ test("whenever the service is killed, all that was done is told once, to the use
     const edits = readFileSync(log, "utf8").trim().split("\n").length - 1;
     const diffs = ofType(events, "diff").map(({ path, unified }) => `${path} ${/^\+\d$/m.exec(unified)}`);
     expect(diffs.slice(0, edits)).toEqual(["log +1", "log +2"].slice(0, edits));
-    expect(["one +1", "two +2"]).toEqual(expect.arrayContaining(diffs.slice(edits)));
-    expect(diffs).toEqual([...new Set(diffs)]);
+    const made = ["one", "two"].filter((name) => existsSync(path.join(folders.root, name)));
+    const textOf = (name: string) => readFileSync(path.join(folders.root, name), "utf8").trim();
+    expect(diffs.slice(edits).sort()).toEqual(
+      made.map((name) => `${name} ${textOf(name) ? `+${textOf(name)}` : null}`),
+    );
     const ends = events.filter(
       ({ type, agent_id }) => type === "session_completed" || (type === "agent_failed" && agent_id === null),
     );
     expect(ends).toEqual(events.slice(-1));
-    // What a command has changed is known only when it was looked for.
-    if (existsSync(path.join(folders.root, "one")) && !diffs.includes("two +2"))
-      expect(ends).toMatchObject([{ error: expect.stringContaining("isn't among the changes") }]);
 
     const before = model.requests.length;
     await service.client.json(`/v1/orchestrator/sessions/${id}/continue`, {

@@ -5,8 +5,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { INTERRUPTED } from "../../src/lib/agentWords.ts";
 import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.ts";
+import { AgentFolders } from "../agent/agentFolders.ts";
 import { type HistoryStep, hasUntoldChanges } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
+import { changeListener } from "../agent/recordChanges.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
 import { isInFile, type PlannedEdit } from "../changes/plannedEdit.ts";
 import { userMessage } from "../model/conversation.ts";
@@ -19,7 +21,7 @@ import { EventLog } from "./eventLog.ts";
 import { copyOf, fromMessages, HistoryFile } from "./historyFile.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
 import { Turn, TurnPaused } from "./turn.ts";
-import type { AgentServices, SessionParts } from "./turnScope.ts";
+import { type AgentServices, eventsOf, type SessionParts } from "./turnScope.ts";
 
 /** A server's tool may not heed that it is stopped. */
 const END_PATIENCE_MS = 10_000;
@@ -71,6 +73,8 @@ export class Session {
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
   #finished: Promise<void> = Promise.resolve();
+  /** It is still looked for what an earlier process has left. */
+  #isReturning = false;
 
   private constructor(
     services: AgentServices,
@@ -91,7 +95,9 @@ export class Session {
       permissions: new PermissionGate(root, options.permission ?? "default-approvals", record, () =>
         services.commits.findForeign(root),
       ),
-      terminals: new TerminalRuns((groups) => writeFileSync(runningFile(folder), JSON.stringify(groups))),
+      terminals: new TerminalRuns(record.id, (groups) =>
+        writeFileSync(runningFile(folder), JSON.stringify(groups)),
+      ),
       missingServers: [],
       knownFiles: new Map<string, KnownFiles>(),
       save: () => void this.#file.save(record),
@@ -117,12 +123,14 @@ export class Session {
     const log = EventLog.reopen(eventFile(folder), record.id);
     const session = new Session(services, folder, record, log);
     if (record.status === "running" || session.#history.isUnfinished) {
+      const isWaitedFor = hasUntoldChanges(session.#history.history.state);
       // Everybody may have been told of the end before it was noted here.
       if (log.outcome) record.status = log.outcome;
       else {
         session.#tellCutEdits();
-        const isUnrecorded = running.length > 0 || hasUntoldChanges(session.#history.history.state);
-        session.#fail(null, isUnrecorded ? RESTARTED + UNRECORDED : RESTARTED, session.#cutOff());
+        if (running.length > 0 || isWaitedFor)
+          session.#finished = session.#tellCutWork(running.length > 0, isWaitedFor);
+        else session.#fail(null, RESTARTED, session.#cutOff());
       }
       session.#settle();
     }
@@ -151,14 +159,16 @@ export class Session {
 
   /** Nothing but what the disk holds too; it can be forgotten until somebody asks for it again. */
   get isIdle(): boolean {
-    return (
-      this.#turn === null && !this.#file.isWriting && this.#history.isKept && !this.#parts.terminals.isBusy
-    );
+    return !this.#isAtWork && !this.#file.isWriting && this.#history.isKept && !this.#parts.terminals.isBusy;
+  }
+
+  get #isAtWork(): boolean {
+    return this.#turn !== null || this.#isReturning;
   }
 
   /** Calls back when the running prompt has ended, at once when none runs; returns how to forget it. */
   onEnd(listener: () => void): () => void {
-    if (!this.#turn) listener();
+    if (!this.#isAtWork) listener();
     else this.#endListeners.add(listener);
     return () => this.#endListeners.delete(listener);
   }
@@ -173,7 +183,7 @@ export class Session {
     request: ContinueRequest,
     branch: (record: SessionRecord, earlier: HistoryStep) => Session,
   ): Promise<Session> {
-    if (this.#turn?.isCancelled) await this.#finished;
+    if (this.#isReturning || this.#turn?.isCancelled) await this.#finished;
     const target = this.#turn
       ? branch({ ...this.settledRecord(), id: request.id ?? randomUUID() }, this.settledHistory())
       : this;
@@ -184,7 +194,7 @@ export class Session {
   /** As it was before the prompt that is at work now: whoever goes on from there knows nothing of that one. */
   settledRecord(): SessionRecord {
     const record = structuredClone(this.#parts.record);
-    return this.#turn ? { ...record, status: "completed" } : record;
+    return this.#isAtWork ? { ...record, status: "completed" } : record;
   }
 
   /** `without`: a message that may have been answered by now, and is left out all the same. */
@@ -312,10 +322,14 @@ export class Session {
     }
     turn.close();
     this.#turn = null;
+    await this.#end();
+  }
+
+  #end(): Promise<void> {
     const saved = this.#settle();
     for (const listener of [...this.#endListeners]) listener();
     this.#endListeners.clear();
-    await saved;
+    return saved;
   }
 
   /** Once it was told, the file may have changed again. */
@@ -335,6 +349,31 @@ export class Session {
         log.append("tool_result", agent, { tool, ok: true, output }, id);
       history.noteChange(diff.path);
     }
+  }
+
+  /** The process ended while commands ran. */
+  async #tellCutWork(wasRunning: boolean, isWaitedFor: boolean): Promise<void> {
+    this.#isReturning = true;
+    const { record, log, history, permissions, terminals } = this.#parts;
+    const folders = new AgentFolders(record.root, record.extraRoots, permissions);
+    const emit = eventsOf(
+      (agent, type, fields, id) => log.append(type, agent, fields, id),
+      record.agents[0]?.key ?? null,
+    );
+    const listener = changeListener({ folders, history, emit });
+    const known = log.told("unclear_changes").length;
+    const work = { told: log.told("diff"), isWaitedFor };
+    const looks = folders.recorded.map((folder) =>
+      this.#services.changes.tellCut(folder, terminals, work, listener),
+    );
+    const areTold = await Promise.all(looks).then(
+      (all) => all.every((isTold) => isTold ?? !wasRunning),
+      () => false,
+    );
+    const isKnown = areTold && log.told("unclear_changes").length === known;
+    this.#fail(null, isKnown ? RESTARTED : RESTARTED + UNRECORDED, this.#cutOff());
+    this.#isReturning = false;
+    await this.#end();
   }
 
   /** Leaves the session so that it can be continued, also by a later process. */

@@ -70,9 +70,12 @@ export function takeNotes() {
 }
 
 /** What is told of an action: each file's texts before and after, and what is unclear. */
-export async function changesOf(action: () => Promise<void>, owner = AGENT) {
+export const changesOf = (action: () => Promise<void>, owner = AGENT) =>
+  toldBy((notes) => recorder.during(root, owner, notes, action));
+
+export async function toldBy(work: (notes: ReturnType<typeof takeNotes>) => Promise<unknown>) {
   const notes = takeNotes();
-  await recorder.during(root, owner, notes, action);
+  await work(notes);
   const read = async (name: string | null | undefined) =>
     name ? (await kept.read(name.slice(0, 64)))?.toString() : name;
   const changes: Record<string, unknown[]> = {};

@@ -172,9 +172,23 @@ async function overlookNothing(git: Git): Promise<void> {
   if (!isSparse) await forget("--no-skip-worktree", /^s/i);
 }
 
+/** Whether the newest commit is this one, and all files are as they are there. */
+async function isUnchanged(git: Git, commit: string): Promise<boolean> {
+  // Settings of the project could leave something out.
+  const all = ["--untracked-files=normal", "--ignore-submodules=none"];
+  const records = recordsIn(
+    await git(["status", "--porcelain=v2", "--branch", "--no-ahead-behind", "-z", ...all]),
+  );
+  return records.includes(`# branch.oid ${commit}`) && records.every((record) => record.startsWith("# "));
+}
+
 /** Takes the files as they are for the setup's work. */
 export async function beginAt(git: Git, known: string): Promise<Ground> {
   await overlookNothing(git);
+  if (await isUnchanged(git, known)) {
+    await settle(git);
+    return { known, start: known };
+  }
   await addAll(git);
   const tree = await git(["write-tree"]);
   const start = tree === (await idOf(git, treeOf(known))) ? known : await commitTree(git, tree, [known]);

@@ -8,7 +8,14 @@ import { failure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
-import { beginRepository, branchesOf, copyOf, isSameRepository, openSource } from "../workplace/source.ts";
+import {
+  beginRepository,
+  branchesOf,
+  commitAt,
+  copyOf,
+  isSameRepository,
+  openSource,
+} from "../workplace/source.ts";
 import {
   checkOutRepositories,
   gitAt,
@@ -94,7 +101,7 @@ export async function prepareFiles(
   const places = { ...workplace, repos: [{ ...first, branch: from }, ...others] };
   await checkOutRepositories(sandbox, places, signal, { isPrepared });
   const git = gitAt(sandbox, placeOf(sandbox, first), signal);
-  const known = from && (await git(["rev-parse", "--verify", `refs/remotes/origin/${from}`]));
+  const known = from && (await commitAt(folder, from));
   const earlier = (progress.earlier ?? 0) + Number(isOver);
   const branch = (isTheirs && !isOver) || isThere ? from : nextBranchName(desk, earlier);
   const [top = ""] = AGENT_BRANCHES.split("/");

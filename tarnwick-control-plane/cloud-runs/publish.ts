@@ -181,7 +181,7 @@ interface PullAnswer extends GithubRefusalBody {
 
 /** Answers the pull request's address; also of one that is open already, whoever has opened it. */
 export async function openPullRequest(
-  services: Pick<Services, "db" | "vault" | "settings" | "git" | "address">,
+  services: Pick<Services, "db" | "vault" | "settings" | "address">,
   account: Account,
   { hosted, github }: Source,
   texts: PullTexts,
@@ -189,12 +189,11 @@ export async function openPullRequest(
 ): Promise<string | null> {
   const { title, body, source, target } = texts;
   if (hosted) {
-    const repository = { ...hosted, folder: services.git.folderOf(hosted.id) };
     const fields = { title, body, source_branch: source, target_branch: target };
     const there = listPulls(services.db, hosted.id, "open").find(
       ({ source_branch, target_branch }) => source_branch === source && target_branch === target,
     );
-    const { number } = there ?? (await openPull(services.db, repository, account, fields));
+    const { number } = there ?? (await openPull(services.db, hosted, account, fields));
     return services.address() + pullPagePath(hosted.id, number);
   }
   if (!github) return null;

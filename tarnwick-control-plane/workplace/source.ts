@@ -25,13 +25,14 @@ import { isPublicAddress } from "../shared/publicAddress.ts";
 import { EMPTY_TREE } from "./ground.ts";
 import { githubTokenIn, type RunSecret } from "./secrets.ts";
 
-export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
+export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "git" | "ownAddress">;
 
 export interface Source {
   /** Without a secret in it. */
   url: string;
   environment: Environment;
-  hosted?: Repository;
+  /** `folder`: where it can be asked without a way over the network. */
+  hosted?: Repository & { folder: string };
   github?: GithubRepository;
   /** False: a private repository can't be cloned, and nothing pushed. */
   hasCredential: boolean;
@@ -108,7 +109,7 @@ async function findSource(
     return {
       url: hosted.url,
       environment: hosted.environment,
-      hosted: hosted.repository,
+      hosted: { ...hosted.repository, folder: services.git.folderOf(hosted.repository.id) },
       hasCredential: true,
     };
   const github = await githubAccess(services, account, typed, githubTokenIn(secrets));
@@ -295,6 +296,7 @@ export async function newestCommit(
   signal: AbortSignal,
 ): Promise<string | null> {
   const ref = branch ? `refs/heads/${branch}` : "HEAD";
+  if (source.hosted) return (await commitOf(source.hosted.folder, ref)) || null;
   const ask = ["ls-remote", "--", source.url, ref];
   const { text } = await reach(source, tmpdir(), ask, signal);
   return /^[0-9a-f]+/.exec(text)?.[0] ?? null;
@@ -302,6 +304,7 @@ export async function newestCommit(
 
 /** As it is now where the repository is kept; empty for one without a commit. */
 export async function newestDefaultBranch(source: Source, signal: AbortSignal): Promise<string> {
+  if (source.hosted) return (await branchesOf(source.hosted.folder)).standard ?? "";
   const ask = ["ls-remote", "--symref", "--", source.url, "HEAD"];
   const { text } = await reach(source, tmpdir(), ask, signal);
   return /^ref: refs\/heads\/(\S+)/.exec(text)?.[1] ?? "";
@@ -340,11 +343,12 @@ export async function fetchBranch(
   return commit && commitAt(runFolder, branch);
 }
 
+const commitOf = (repository: string, ref: string): Promise<string> =>
+  gitLine(repository, ["rev-parse", "--verify", "--quiet", ref], { answers: [0, 1] });
+
 /** The branch as it was known last; empty: not at all. */
 export const commitAt = (runFolder: string, branch: string): Promise<string> =>
-  gitLine(copyOf(runFolder), ["rev-parse", "--verify", "--quiet", `refs/heads/${branch}`], {
-    answers: [0, 1],
-  });
+  commitOf(copyOf(runFolder), `refs/heads/${branch}`);
 
 /** A file that the sandbox has put into its folder. A link in its place would lead to a file of this computer. */
 export async function readHandedOut(place: string, mostBytes: number): Promise<Readable> {

@@ -1,5 +1,5 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -66,7 +66,7 @@ export async function workOnRun(
 
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
-  if (isNew) {
+  const fetchFiles = async () => {
     // What is interrupted from here on has to begin anew.
     desk.progress({ isPrepared: false });
     if (environment?.withheld)
@@ -80,7 +80,7 @@ export async function workOnRun(
       fetchRepositories(services, account, workplace, desk.tell, signal),
       outlast(() => noteReaders(services, account, desk.run().id, addresses), signal, OUTAGE_MS),
     ]);
-  }
+  };
   const turnEnd = new AbortController();
   const models = createModelDoor(services, account, desk.run(), spending, (error) => turnEnd.abort(error));
   const open = async (withBuildSecrets: boolean) => {
@@ -92,8 +92,13 @@ export async function workOnRun(
     return sandbox;
   };
 
-  let sandbox = await open(isNew);
+  // The sandbox sees what comes into this folder later on.
+  if (isNew) mkdirSync(copiesIn(folder), { recursive: true, mode: 0o700 });
+  const [opened, fetched] = await Promise.allSettled([open(isNew), isNew && fetchFiles()]);
+  if (opened.status === "rejected") throw opened.reason;
+  let sandbox = opened.value;
   try {
+    if (fetched.status === "rejected") throw fetched.reason;
     let conflicts = isNew ? [] : (desk.run().progress.conflicts ?? []);
     let refusal: Refusal | undefined;
     if (isNew) {
@@ -158,13 +163,15 @@ export async function workOnRun(
         continue;
       }
       await forgetOwnPushes(git, folder);
-      const repositories = await findRepositories(site, Object.keys(desk.run().progress.others ?? {}));
-      const left = await findLeft(site, repositories);
-      const { leftIgnored = [], ground } = desk.run().progress;
+      const { leftIgnored = [], ground, others: known = {} } = desk.run().progress;
+      const repositories = await findRepositories(site, Object.keys(known));
       const written = listWritten(services.db, desk.run().id);
-      const beside = await findBeside(site, written);
-      const ignored = await findIgnored(git, written, ground?.start ?? "");
-      const inLfs = await findInLfs(git, ground?.start ?? "");
+      const [left, beside, ignored, inLfs] = await Promise.all([
+        findLeft(site, repositories),
+        findBeside(site, written),
+        findIgnored(git, written, ground?.start ?? ""),
+        findInLfs(git, ground?.start ?? ""),
+      ]);
       const fresh = (files: readonly string[], where: string) =>
         files.filter((name) => !leftIgnored.includes(name)).map((name) => `${name} (${where})`);
       const names = [

@@ -50,18 +50,19 @@ const press = (name: string) => pressNamed(app.page, name);
 const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
 const shows = (text: string | RegExp) => expect.poll(threadText).toMatch(text);
-/** Shows the session that this file is about. */
-async function openGreeting(): Promise<void> {
+async function openThread(title: string): Promise<void> {
   await app.page.waitForSelector(".sl-open");
   const rows = await app.page.$$(".sl-open");
   const titles = await Promise.all(rows.map((row) => row.evaluate((button) => button.textContent ?? "")));
-  await rows[titles.findIndex((title) => title.includes(GREETING) && !title.includes("(fork)"))]?.click();
+  await rows[titles.findIndex((text) => text.includes(title) && !text.includes("(fork)"))]?.click();
 }
+const changedFiles = () =>
+  app.page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent));
 const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
 const isStopped = () => app.page.$('[aria-label="Stop the agent"]').then((button) => button === null);
 const finished = () => expect.poll(isStopped).toBe(true);
 
-it("leads from a goal to a commit, and is all there after a restart", async () => {
+it("leads from a goal to a commit", async () => {
   const { page } = app;
   const goal = 'replace `a - b` with `a + b` in sum.js then append "two" to a.txt then run `node test.js`';
   await say(`${goal} then ask "Keep both?" with yes or no`);
@@ -72,32 +73,20 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   await finished();
   expect(await threadText()).toMatch(/exit 0|ran without an error/);
 
-  const changed = () => page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent));
   await pressElement(page, ".step-group-head");
   await pressElement(page, ".file-change-toggle");
   await expect.poll(() => page.$eval(".udiff", (diff) => diff.textContent)).toContain("a + b");
   await pressElement(page, ".changed-files-title");
-  expect(await changed()).toEqual(["sum.js", "a.txt"]);
+  expect(await changedFiles()).toEqual(["sum.js", "a.txt"]);
   await press("Undo changes of a.txt");
   await pressElement(page, "[role=alertdialog] .btn.is-danger");
-  await expect.poll(changed).toEqual(["sum.js"]);
+  await expect.poll(changedFiles).toEqual(["sum.js"]);
   expect(git("status", "--short")).toBe(" M sum.js\n");
   await press("More commit actions");
   await pressElement(page, "::-p-text(Commit locally only)");
   await expect.poll(() => git("status", "--short")).toBe("");
   expect(git("show", "--name-only", "--format=")).toBe("sum.js\n");
-
-  const before = await threadText();
-  await app.stop();
-  await start();
-  await app.page.waitForSelector(".thread textarea");
-  await expect.poll(threadText).toContain("You answered: yes");
-  expect((await threadText()).replace(/\s/g, "")).toContain(before.slice(0, 60).replace(/\s/g, ""));
-  await pressElement(app.page, ".changed-files-title");
-  expect(
-    await app.page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent)),
-  ).toEqual(["sum.js"]);
-  await app.page.click(".aw-nav .aw-entry");
+  await pressElement(page, ".aw-nav .aw-entry");
 });
 
 it("waits for the user's approval and answer, and is saved when it is done", async () => {
@@ -181,7 +170,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await say('say "in the copy"');
   await shows(/in the copy[\s\S]*in the copy/);
 
-  await openGreeting();
+  await openThread(GREETING);
   await shows("create b.txt");
   await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
   await pressElement(app.page, "[role=alertdialog] .btn.is-danger");
@@ -192,13 +181,22 @@ it("goes on in a copy from before a message, or back to there with the files", a
 
 it("outlives the window and the whole application", async () => {
   await app.page.reload();
-  await openGreeting();
+  await openThread(GREETING);
   await say('say "after the window"');
   await shows(/after the window[\s\S]*after the window/);
   await finished();
+  await openThread("sum.js");
+  await shows("You answered: yes");
+  const before = await threadText();
   await app.stop();
   await start();
-  await openGreeting();
+  await app.page.waitForSelector(".thread textarea");
+  await shows("You answered: yes");
+  expect((await threadText()).replace(/\s/g, "")).toContain(before.slice(0, 60).replace(/\s/g, ""));
+  await pressElement(app.page, ".changed-files-title");
+  expect(await changedFiles()).toEqual(["sum.js"]);
+
+  await openThread(GREETING);
   await shows("after the window");
   await say('say "after everything"');
   await shows(/after everything[\s\S]*after everything/);

@@ -6,15 +6,15 @@ import type { Tarnwick } from "./harness.ts";
 export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "correct horse" };
 
 /**
- * Types over what a field holds. Puppeteer's own `fill` empties the field unseen by the page, and a page that
- * draws itself again at that moment puts the old text back before the new one.
+ * Writes over what a field holds, all at once, as from the clipboard. Puppeteer's own `fill` empties the field unseen
+ * by the page, and a page that draws itself again at that moment puts the old text back before the new one.
  */
 export async function fillIn(page: Page, selector: string, text: string): Promise<void> {
   await page.locator(selector).click();
   await page.keyboard.down("Control");
   await page.keyboard.press("a");
   await page.keyboard.up("Control");
-  if (text) await page.keyboard.type(text);
+  if (text) await page.keyboard.sendCharacter(text);
   else await page.keyboard.press("Delete");
 }
 
@@ -95,7 +95,7 @@ export async function runCommand(page: Page, words: string): Promise<void> {
   await page.keyboard.press("k");
   await page.keyboard.up("Control");
   await page.waitForSelector(".palette input:focus");
-  await page.keyboard.type(words);
+  await page.keyboard.sendCharacter(words);
   await page.keyboard.press("Enter");
   await page.waitForSelector(".palette", { hidden: true });
 }

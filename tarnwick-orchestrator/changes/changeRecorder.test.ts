@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import {
@@ -182,7 +182,9 @@ describe("what a command has changed when its process is killed", () => {
     notesFile = path.join(base, "indexes", names.find((name) => name.endsWith(owner.name)) ?? "none");
   });
 
-  test("is told once by the next one, without what others did", async () => {
+  test("is told once by the next one, however late, without what others did", async () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+    onTestFinished(() => void vi.useRealTimers());
     const known = readFileSync(notesFile);
     const told: SessionEventFields<"diff">[] = [];
     const tell = () =>

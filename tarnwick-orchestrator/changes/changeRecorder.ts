@@ -153,6 +153,11 @@ interface Unattended {
 const filesBetween = (before: Look, after: Look): string[] =>
   [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
 
+async function areChangedAfter(files: readonly string[], time: number): Promise<boolean> {
+  for (const file of files) if (await isChangedAfter(file, time)) return true;
+  return false;
+}
+
 /** Those in no folder are together as well. */
 function byTopFolder(root: string, files: readonly string[]): string[][] {
   const folders = new Map<string, string[]>();
@@ -468,6 +473,9 @@ export class ChangeRecorder {
     const after = await this.#look(watched, before);
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
+    // All of it together: half of a move would lose the file.
+    const isLate =
+      work.until !== undefined && (await areChangedAfter(filesBetween(before, after), work.until));
     const leftOut = tooMany(folder, before, after);
     const hasUnread = [...after.files].some(
       ([file, { state }]) => state === undefined && !before.files.has(file),
@@ -528,7 +536,6 @@ export class ChangeRecorder {
         !originOf(file, now.state);
       // A new file that wasn't read may be this one, moved: they go together.
       const isHalf = hasUnread && now.state === null && start && isLarge(start);
-      const isLate = work.until !== undefined && (await isChangedAfter(file, work.until));
       const isDisputed = isFound || isHalf || isLate || work.isShared || work.disputed.has(file);
       const last = changes?.pop();
       if (last) {

@@ -1,5 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
+import path from "node:path";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { decodeText } from "../workspace/files.ts";
 import { readCommitted } from "./committedFiles.ts";
@@ -86,10 +87,10 @@ export async function isOlder(file: string, time: number): Promise<boolean> {
   return Math.min(bornAt, stats.ctimeMs) < time - CLOCK_STEP_MS;
 }
 
-/** Also whether it was removed, of which nothing tells the time. */
+/** Of a file that is gone, its folder tells. */
 export async function isChangedAfter(file: string, time: number): Promise<boolean> {
   const stats = await lstat(file).catch(() => null);
-  return (stats?.ctimeMs ?? Date.now()) > time;
+  return stats ? stats.ctimeMs > time : isChangedAfter(path.dirname(file), time);
 }
 
 /** Reads files, but only those again that have changed. */

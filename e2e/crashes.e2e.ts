@@ -1,6 +1,6 @@
 /** Every process is killed in the middle of an agent's run: the thread tells the truth, and goes on without a restart. */
 import { once } from "node:events";
-import { existsSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -153,11 +153,16 @@ it("the shell", async () => {
 });
 
 it("all of them at once, as in a power cut", async () => {
+  const folder = path.join(app.userData, "browser/Default/Local Storage/leveldb");
+  const written = () => {
+    const logs = readdirSync(folder).filter((name) => name.endsWith(".log"));
+    return logs.map((name) => readFileSync(path.join(folder, name), "latin1")).join();
+  };
   // Left to itself, the browser writes the first change down after seconds and the next ones after minutes.
-  await fillIn(app.page, ".thread textarea", "first words");
-  await delay(7000);
-  await fillIn(app.page, ".thread textarea", "not sent yet");
-  await delay(3000);
+  for (const text of ["first words", "not sent yet"]) {
+    await fillIn(app.page, ".thread textarea", text);
+    await expect.poll(written, { timeout: 20_000 }).toContain(text);
+  }
   for (const child of childrenOf(app.shell.pid)) process.kill(child, "SIGKILL");
   app.shell.kill("SIGKILL");
   await once(app.shell, "exit");

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { canClose } from "../tarnwick-control-plane/sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { comeBack, fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -19,10 +19,12 @@ afterAll(async () => {
 
 const press = (name: string) => pressNamed(app.page, name);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
-const shows = (text: string | RegExp) =>
-  expect
-    .poll(() => app.page.$eval(".settings-content", (page) => page.textContent), { timeout: 60_000 })
-    .toMatch(text);
+/** The user looks in now and then; the page itself asks each 15 seconds. */
+async function lookIn(): Promise<string | null> {
+  await comeBack(app.page);
+  return app.page.$eval(".settings-content", (page) => page.textContent);
+}
+const shows = (text: string | RegExp) => expect.poll(lookIn, { interval: 500 }).toMatch(text);
 
 it("is made, given a credential, set up by an agent and prepared", async () => {
   const project = client.folder;

@@ -5,18 +5,21 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import {
-  cpSync,
   createWriteStream,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { createGzip } from "node:zlib";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
 import { bundle, PACKAGES } from "./bundle.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
@@ -27,14 +30,17 @@ const APART = [
   "system/limitedWorkThread.ts",
 ];
 
+const PIECE_BYTES = 8 * 1024 * 1024;
+const PIECES_AT_ONCE = 4;
+
 const [archive] = process.argv.slice(2);
 if (!archive) throw new Error("Name the archive to write.");
 const target = path.resolve(archive);
 const folder = mkdtempSync(`${target}-`);
 try {
   await bundleService();
-  for (const name of PACKAGES) copyPackage(name);
-  cpSync(path.join(ROOT, "node_modules/node/bin/node"), path.join(folder, "node"));
+  for (const name of PACKAGES) addPackage(name);
+  add("node_modules/node/bin/node", "node");
   writeFileSync(path.join(folder, "package.json"), '{"type":"module"}');
   const start = '#!/bin/sh\nfolder=$(dirname "$0")\nexec "$folder/node" "$folder/service.js" "$@"\n';
   writeFileSync(path.join(folder, "tarnwick-orchestratord"), start, { mode: 0o755 });
@@ -57,13 +63,39 @@ async function bundleService(): Promise<void> {
   );
 }
 
-/** Somebody waits for it, and this takes half as long as tar's own compression. */
+/** Somebody waits for it, so several pieces are compressed at once. Behind each other they are one archive. */
+async function* compress(content: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+  const pieces: Promise<Buffer>[] = [];
+  let chunks: Buffer[] = [];
+  let size = 0;
+  const endPiece = () => {
+    pieces.push(promisify(gzip)(Buffer.concat(chunks)));
+    chunks = [];
+    size = 0;
+  };
+  for await (const chunk of content) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size < PIECE_BYTES) continue;
+    endPiece();
+    if (pieces.length === PIECES_AT_ONCE) yield (await pieces.shift()) as Buffer;
+  }
+  endPiece();
+  for (const piece of pieces) yield await piece;
+}
+
 async function pack(archive: string): Promise<void> {
-  const tar = spawn("tar", ["-cf", "-", "-C", folder, "."], { stdio: ["ignore", "pipe", "inherit"] });
+  const tar = spawn("tar", ["-chf", "-", "-C", folder, "."], { stdio: ["ignore", "pipe", "inherit"] });
   const ended = once(tar, "close");
-  await pipeline(tar.stdout, createGzip(), createWriteStream(archive));
+  await pipeline(tar.stdout, compress, createWriteStream(archive));
   const [code] = await ended;
   if (code !== 0) throw new Error(`tar has ended with ${code}.`);
+}
+
+/** As a link, which tar follows. */
+function add(source: string, name: string): void {
+  mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+  symlinkSync(realpathSync(path.join(ROOT, source)), path.join(folder, name));
 }
 
 interface Manifest {
@@ -72,12 +104,11 @@ interface Manifest {
 }
 
 /** With what it needs; of its parts for each kind of computer only those that are installed. */
-function copyPackage(name: string): void {
-  const source = path.join(ROOT, "node_modules", name);
-  const copy = path.join(folder, "node_modules", name);
-  if (existsSync(copy) || !existsSync(source)) return;
-  cpSync(source, copy, { recursive: true, dereference: true });
-  const manifest = JSON.parse(readFileSync(path.join(source, "package.json"), "utf8")) as Manifest;
+function addPackage(name: string): void {
+  const place = `node_modules/${name}`;
+  if (existsSync(path.join(folder, place)) || !existsSync(path.join(ROOT, place))) return;
+  add(place, place);
+  const manifest = JSON.parse(readFileSync(path.join(ROOT, place, "package.json"), "utf8")) as Manifest;
   for (const needed of Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies }))
-    copyPackage(needed);
+    addPackage(needed);
 }

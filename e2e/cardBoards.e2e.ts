@@ -39,6 +39,10 @@ beforeAll(async () => {
       add(`Old ${n}`, "done");
       changeDeal(db, ada.account, createDeal(db, ada.account, `Old ${n}`), { stage: "won" });
     }
+    // Each at a time of its own.
+    for (const table of ["it_issues", "sales_deals"]) {
+      db.run(`UPDATE ${table} SET closed_at = datetime(rank, 'unixepoch') WHERE closed_at IS NOT NULL`);
+    }
     for (let n = 1; n <= 40; n++) add(`Task ${n}`, "in_progress");
     for (const title of ["Check A", "Check B", "Check C"]) add(title, "in_review");
     zoo = `/v1/manage/sales/deals/${createDeal(db, ada.account, "Zoo")}`;

@@ -6,19 +6,22 @@ const MORE = 500;
 /** How many to ask for after so many. */
 export const withEarlier = (newest: number): number => newest + MORE;
 
-/** The part of a long column that a board shows. It begins where it began, whatever is added below. */
+/**
+ * The part of a long column that a board shows: the cards that were closed last, wherever they were put. What others
+ * close later joins it, and nothing leaves it.
+ */
 export interface ColumnPart {
-  /** How many of the last cards, as long as nothing says where it begins. */
+  /** How many cards, as long as nothing says since when. */
   newest: number;
-  /** The rank of the last card above it. */
-  after?: number | undefined;
+  /** The `until` of what isn't in it. */
+  since?: string | undefined;
 }
 
-/** What a board doesn't show of a column: the cards above its part. */
+/** What a board doesn't show of a column. */
 export interface EarlierCards {
   count: number;
-  /** Of the last one. */
-  rank: number;
+  /** Sorts after the closing of each of them, and before that of all others. */
+  until: string;
 }
 
 /** What the button says while so many earlier ones aren't there. */

@@ -1,6 +1,5 @@
 import type { SQLInputValue } from "node:sqlite";
 import { z } from "zod";
-import type { ColumnPart, EarlierCards } from "../../src/lib/newest.ts";
 import { rankAt, type Spot } from "../../src/lib/ranks.ts";
 import type { Database } from "../shared/database.ts";
 
@@ -38,21 +37,10 @@ export const endOf = (db: Database, { table, where, values }: Column): number =>
   (db.get<{ rank: number | null }>(`SELECT max(rank) AS rank FROM ${table} WHERE ${where}`, ...values)
     ?.rank ?? 0);
 
-/** Which of a column's cards stand above the part that a window shows. */
-export function earlierOf(
-  cards: readonly { rank: number }[],
-  { newest, after }: ColumnPart,
-): EarlierCards | undefined {
-  const first = cards.at(-newest)?.rank ?? -Infinity;
-  const last = cards.findLastIndex(({ rank }) => (after === undefined ? rank < first : rank <= after));
-  const card = cards[last];
-  return card && { count: last + 1, rank: card.rank };
-}
-
 /**
  * A card that is put between two others gets the mean of their ranks, which halves the room between them; two people
  * may choose the same place. Only cards below such a spot make room: elsewhere, windows that show the column know its
- * ranks, and say with them where the next card goes, and after which one the part begins that they show.
+ * ranks, and say with them where the next card goes.
  */
 export function keepApart(db: Database, column: Column): void {
   const { table, where, values } = column;

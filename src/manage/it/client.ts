@@ -22,7 +22,7 @@ export const getItBoard = async (projectId: string, onlyRunningSprint: boolean, 
       `/it/projects/${part(projectId)}/board${queryString({
         sprint: onlyRunningSprint ? "active" : undefined,
         done: done?.newest,
-        done_after: done?.after,
+        done_since: done?.since,
       })}`,
     )
   ).columns;

@@ -23,8 +23,8 @@ export const getSalesPipeline = async (mine: boolean, won?: ColumnPart, lost?: C
       `/sales/pipeline${queryString({
         mine: mine ? "true" : undefined,
         closed: won && lost && Math.max(won.newest, lost.newest),
-        won_after: won?.after,
-        lost_after: lost?.after,
+        won_since: won?.since,
+        lost_since: lost?.since,
       })}`,
     )
   ).columns;

@@ -10,7 +10,8 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { earlierOf, endOf } from "../ranks.ts";
+import { type ClosedCard, lastClosed } from "../lastClosed.ts";
+import { endOf } from "../ranks.ts";
 
 export const issueMigrations: Migrations = {
   group: "it-issues",
@@ -99,18 +100,22 @@ export function listColumns(
   { sprintId = null, done }: { sprintId?: string | null | undefined; done: ColumnPart },
 ): (Omit<BoardColumn, "issues"> & { issues: Issue[] })[] {
   return COLUMNS.map((status) => {
-    const read = <T>(select: string, after = -Number.MAX_VALUE) =>
+    const read = <T>(select: string, only?: readonly ClosedCard[]) =>
       db.all<T>(
-        `${select} WHERE i.project_id = ?1 AND i.status = ?2 AND i.rank > ?3 AND (?4 IS NULL OR i.sprint_id = ?4)
+        `${select} WHERE i.project_id = ?1 AND i.status = ?2 AND (?3 IS NULL OR i.sprint_id = ?3)
+           AND (?4 IS NULL OR i.id IN (SELECT value FROM json_each(?4)))
          ORDER BY i.rank, i.id`,
         projectId,
         status,
-        after,
         sprintId,
+        only ? JSON.stringify(only.map(({ id }) => id)) : null,
       );
     if (status !== "done") return { status, issues: read<Issue>(CARD) };
-    const earlier = earlierOf(read("SELECT i.rank FROM it_issues i"), done);
-    return { status, issues: read<Issue>(CARD, earlier?.rank), earlier };
+    const { shown, earlier } = lastClosed(
+      read<ClosedCard>("SELECT i.id, i.closed_at FROM it_issues i"),
+      done,
+    );
+    return { status, issues: read<Issue>(CARD, shown), earlier };
   });
 }
 

@@ -79,10 +79,13 @@ test("a card lands where a window shows the spot, also when others have just mad
   expect(now.slice(5, 8)).toEqual([shown[3], shown.at(-3), shown[4]].map((card) => card?.id));
 });
 
-test("of what is done the board brings the newest, and tells of the others", async () => {
+test("of what is done the board brings what was finished last, wherever it was put", async () => {
   const project = await newProject("DONE");
   for (let n = 0; n < 103; n++) await newIssue(project, `Job ${n}`);
-  cloud.services.db.run("UPDATE it_issues SET status = 'done' WHERE project_id = ?", project);
+  cloud.services.db.run(
+    "UPDATE it_issues SET status = 'done', closed_at = datetime(number, 'unixepoch') WHERE project_id = ?",
+    project,
+  );
   const done = async (query = "") => {
     const { columns } = await ada.json<BoardReply>(`/v1/manage/it/projects/${project}/board${query}`);
     return columns.at(-1);
@@ -95,21 +98,17 @@ test("of what is done the board brings the newest, and tells of the others", asy
   expect([more?.issues[0]?.title, more?.earlier?.count]).toEqual(["Job 1", 1]);
   const whole = await done("?done=600");
   expect([whole?.issues.length, whole?.earlier]).toEqual([103, undefined]);
-  expect(newest?.earlier).toEqual({ count: 3, rank: whole?.issues[2]?.rank });
 
-  // Nothing leaves that part at its top: neither for what is finished, nor for all that is put there.
-  const path = (issue?: Issue) => `/v1/manage/it/issues/${issue?.id}`;
-  const shown = newest?.issues.map(({ id }) => id) ?? [];
-  for (const status of ["todo", "done"]) await ada.json(path(whole?.issues[2]), { status }, "PATCH");
-  let now = await done(`?done_after=${newest?.earlier?.rank}`);
-  expect(now?.issues.map(({ id }) => id)).toEqual([...shown, whole?.issues[2]?.id]);
-  for (let round = 0; round < 30; round++) {
-    const ids = now?.issues.map(({ id }) => id) ?? [];
-    const rank = ((now?.earlier?.rank ?? 0) + (now?.issues[0]?.rank ?? 0)) / 2;
-    await ada.json(`${path(now?.issues.at(-1))}/move`, { status: "done", rank });
-    now = await done(`?done_after=${now?.earlier?.rank}`);
-    expect(now?.issues.map(({ id }) => id)).toEqual([ids.at(-1), ...ids.slice(0, -1)]);
-  }
+  // In the view of a new sprint the column is empty: its first card gets the rank of the very first one.
+  const { id } = await newIssue(project, "Just now");
+  await ada.json(`/v1/manage/it/issues/${id}/move`, { status: "done", rank: 1000 });
+  expect((await done())?.issues[0]?.id).toBe(id);
+  const open = await done(`?done_since=${newest?.earlier?.until}`);
+  expect(open?.issues.map((issue) => issue.id)).toEqual([
+    id,
+    ...(newest?.issues.map((card) => card.id) ?? []),
+  ]);
+  expect(open?.earlier).toEqual(newest?.earlier);
 });
 
 test("a sprint is run by managers, and hands on what is unfinished", async () => {

@@ -50,7 +50,7 @@ const boardView = z.object({
   sprint: z.string().optional(),
   // Windows from before ask for "all".
   done: z.coerce.number().int().positive().default(NEWEST).catch(withEarlier(NEWEST)),
-  done_after: z.coerce.number().optional(),
+  done_since: z.string().optional(),
 });
 const completion = z.object({ move_to: z.string().nullable() });
 
@@ -81,10 +81,10 @@ export const itGroup: Group = {
 
     app.get("/v1/manage/it/projects/:id/board", valid("query", boardView), (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
-      const { sprint, done: newest, done_after: after } = c.req.valid("query");
+      const { sprint, done: newest, done_since: since } = c.req.valid("query");
       const sprintId = sprint === "active" ? (runningSprint(db, id) ?? "") : undefined;
       const slaOf = slaOfProject(db, id);
-      const columns = listColumns(db, id, { sprintId, done: { newest, after } }).map(
+      const columns = listColumns(db, id, { sprintId, done: { newest, since } }).map(
         ({ issues, ...column }) => ({
           ...column,
           issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),

@@ -5,7 +5,8 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { earlierOf, endOf, keepApart, rankIn } from "../ranks.ts";
+import { lastClosed } from "../lastClosed.ts";
+import { endOf, keepApart, rankIn } from "../ranks.ts";
 
 export const dealMigrations: Migrations = {
   group: "sales-deals",
@@ -97,8 +98,8 @@ export function listPipeline(
     const all = byStage.get(stage) ?? [];
     const amount = sum(all.map((deal) => deal.amount));
     const part = parts[stage];
-    const earlier = part && earlierOf(all, part);
-    return { stage, deals: all.slice(earlier?.count), amount, weighted: sum(all.map(weighted)), earlier };
+    const { shown, earlier } = part ? lastClosed(all, part) : { shown: all };
+    return { stage, deals: shown, amount, weighted: sum(all.map(weighted)), earlier };
   });
 }
 

@@ -50,8 +50,8 @@ const capturedEmail = z.object({
 const pipelineView = z.object({
   mine: z.string().optional(),
   closed: z.coerce.number().int().positive().default(NEWEST),
-  won_after: z.coerce.number().optional(),
-  lost_after: z.coerce.number().optional(),
+  won_since: z.string().optional(),
+  lost_since: z.string().optional(),
 });
 const newDeal = z.object({
   title: z.string().trim().min(1, "Give the deal a title.").max(200, "The title is too long."),
@@ -99,8 +99,8 @@ export const salesGroup: Group = {
 function mountDeals(app: App, services: Services): void {
   const { db } = services;
   app.get("/v1/manage/sales/pipeline", valid("query", pipelineView), (c) => {
-    const { mine, closed: newest, won_after, lost_after } = c.req.valid("query");
-    const parts = { won: { newest, after: won_after }, lost: { newest, after: lost_after } };
+    const { mine, closed: newest, won_since, lost_since } = c.req.valid("query");
+    const parts = { won: { newest, since: won_since }, lost: { newest, since: lost_since } };
     const columns = listPipeline(db, c.var.account, { onlyMine: mine === "true", parts });
     return c.json({ columns } satisfies { columns: PipelineColumn[] });
   });

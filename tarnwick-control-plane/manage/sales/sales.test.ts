@@ -74,20 +74,22 @@ test("pipeline and forecast agree with the deals", async () => {
   });
 });
 
-test("of closed deals the pipeline brings the last ones, and counts the others", async () => {
-  for (const title of ["a", "b", "c"]) await change(await newDeal(title), { amount: 5, stage: "lost" });
-  const lost = async (closed: number) => {
-    const path = `/v1/manage/sales/pipeline?closed=${closed}`;
-    const { columns } = await ada.json<{ columns: PipelineColumn[] }>(path);
+test("of closed deals the pipeline brings the last ones, wherever they were put, and counts the others", async () => {
+  for (const title of ["a", "b", "c"]) {
+    const deal = await newDeal(title);
+    const place = { stage: "lost", rank: title === "c" ? -1 : 5000, lost_reason: "Price" };
+    await ada.json(`/v1/manage/sales/deals/${deal.id}/move`, place);
+  }
+  const lost = async (query: string) => {
+    const { columns } = await ada.json<{ columns: PipelineColumn[] }>(`/v1/manage/sales/pipeline?${query}`);
     return columns.find(({ stage }) => stage === "lost");
   };
-  const [short, whole] = [await lost(2), await lost(1000)];
-  const all = whole?.deals ?? [];
-  expect(short).toEqual({
-    ...whole,
-    deals: all.slice(-2),
-    earlier: { count: all.length - 2, rank: all.at(-3)?.rank },
-  });
+  const [short, whole] = [await lost("closed=2"), await lost("closed=1000")];
+  const { deals = [], earlier } = short ?? {};
+  expect(deals.map(({ title }) => title)).toEqual(["c", "b"]);
+  expect(earlier?.count).toBe((whole?.deals.length ?? 0) - 2);
+  expect(short).toEqual({ ...whole, deals, earlier });
+  expect(await lost(`lost_since=${earlier?.until}`)).toEqual(short);
 });
 
 test("an agent who is asked about a deal answers among its activities", async () => {

@@ -201,13 +201,13 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   useEffect(() => {
     if (drawn < cards.length) startTransition(() => setDrawn(drawn + MORE_CARDS));
   }, [drawn, cards.length]);
-  /** As long as those above it are waited for, and nobody has turned to something else. */
-  const formerFirst = useRef<string>(undefined);
+  /** As long as earlier ones are waited for, and nobody has turned to something else. */
+  const former = useRef<{ first: string | undefined; earlier: number }>(undefined);
   useLayoutEffect(() => {
-    if (formerFirst.current === undefined || cards[0]?.id === formerFirst.current) return;
-    const card = elementIn(list.current, formerFirst.current);
+    if (!former.current || earlier?.count === former.current.earlier) return;
+    const card = elementIn(list.current, former.current.first);
     if (!card) return;
-    formerFirst.current = undefined;
+    former.current = undefined;
     card.scrollIntoView({ block: "center" });
     if (document.activeElement === document.body) card.focus({ preventScroll: true });
   });
@@ -225,11 +225,11 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
           type="button"
           className="board-earlier"
           onClick={() => {
-            formerFirst.current = cards[0]?.id;
+            former.current = { first: cards[0]?.id, earlier: earlier.count };
             onShowEarlier?.(id);
           }}
           onBlur={() => {
-            formerFirst.current = undefined;
+            former.current = undefined;
           }}
         >
           {earlierText(earlier.count)}

@@ -3,6 +3,7 @@ import { act, cleanup, render, screen, waitFor, within } from "@testing-library/
 import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { EarlierCards } from "../../../lib/newest.ts";
 import { toasts } from "../../notices/notices.ts";
 import { type BoardColumn, CardBoard } from "./CardBoard.tsx";
 import { type BoardCard, spotAt, withCardAt } from "./places.ts";
@@ -119,6 +120,25 @@ test("a held card keeps the focus and stays in sight, down a long column and bac
   expect(document.activeElement?.textContent).toBe("Issue 0");
   expect(scrollIntoView).toHaveBeenCalledTimes(cards.length);
   expect(scrollIntoView.mock.contexts.at(-1)).toBe(document.activeElement);
+});
+
+test("whoever asks for earlier cards by key goes on at the first card, also when it stays the first", async () => {
+  const boardOf = (ids: string[], earlier?: EarlierCards) => (
+    <CardBoard
+      label="Issues"
+      columns={[{ id: "done", name: "Done", cards: ids.map(card), earlier }]}
+      nameOf={({ id }) => id}
+      onOpen={() => {}}
+      onMove={async () => true}
+    >
+      {({ id }) => id}
+    </CardBoard>
+  );
+  const { rerender } = render(boardOf(["new"], { count: 2, until: "Monday" }));
+  await userEvent.setup().tab();
+  await userEvent.setup().keyboard("{Enter}");
+  rerender(boardOf(["new", "old", "older"]));
+  expect(document.activeElement?.textContent).toBe("new");
 });
 
 /** As the window shows it each time it has asked again what everybody did. */

@@ -53,8 +53,7 @@ export function spotAt<Card extends BoardCard>(
   const others = othersIn(columns, column, moved);
   const above = others[index - 1];
   const below = others[index];
-  const before = above ?? columns.find(({ id }) => id === column)?.earlier;
-  return { column, rank: rankBetween(before?.rank, below?.rank), above: above?.id, below: below?.id };
+  return { column, rank: rankBetween(above?.rank, below?.rank), above: above?.id, below: below?.id };
 }
 
 /** The columns as they are once the card has been put there. */

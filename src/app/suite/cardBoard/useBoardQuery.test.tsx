@@ -15,12 +15,12 @@ test("each long column goes on from where it began, until it has grown for weeks
   const column = (id: string, count: number) => ({
     id,
     cards: Array.from({ length: count }),
-    earlier: { count: 900, rank: 7 },
+    earlier: { count: 900, until: "Monday" },
   });
   const load = vi.fn(async (_parts: Parts) => ({ columns: [column("won", won), column("lost", 100)] }));
   const { result } = renderHook(() => useBoardQuery(["deals"], load), { wrapper });
   await waitFor(() => expect(result.current.data).toBeDefined());
-  const lost = { newest: 100, after: 7 };
+  const lost = { newest: 100, since: "Monday" };
   const asked = async (ask: () => unknown) => {
     await act(async () => void (await ask()));
     return load.mock.lastCall?.[0];
@@ -35,6 +35,6 @@ test("each long column goes on from where it began, until it has grown for weeks
   expect(await asked(() => result.current.reload())).toEqual(more);
 
   won = 1200;
-  expect(await asked(() => result.current.reload())).toEqual({ won: { newest: 600, after: 7 }, lost });
+  expect(await asked(() => result.current.reload())).toEqual({ won: { newest: 600, since: "Monday" }, lost });
   expect(await asked(() => result.current.reload())).toEqual(more);
 });

@@ -2,6 +2,9 @@ import type { QueryKey } from "@tanstack/react-query";
 import { type ColumnPart, type EarlierCards, NEWEST, withEarlier } from "../../../lib/newest.ts";
 import { useCloudQuery } from "../../useCloudQuery.ts";
 
+/** Sorts before every closing. */
+const EVER = "0";
+
 /** By column; at first there are none. */
 export type Parts = Partial<Record<string, ColumnPart>>;
 
@@ -12,8 +15,8 @@ interface LoadedColumn {
 }
 
 /**
- * A board whose long columns come with their newest cards. From then on their parts begin where they began, so that
- * nothing leaves the board or moves on it because of what others finish.
+ * A board whose long columns come with their newest cards. From then on these parts only grow, so that nothing leaves
+ * the board or moves on it because of what others finish.
  */
 export function useBoardQuery<Board extends { columns: readonly LoadedColumn[] }>(
   key: QueryKey,
@@ -40,5 +43,5 @@ export function useBoardQuery<Board extends { columns: readonly LoadedColumn[] }
 function nextPart({ cards, earlier }: LoadedColumn, { newest } = { newest: NEWEST }): ColumnPart {
   // In a window that is open for weeks.
   const hasGrownLong = cards.length > withEarlier(newest);
-  return hasGrownLong ? { newest } : { newest, after: earlier?.rank ?? -Number.MAX_VALUE };
+  return hasGrownLong ? { newest } : { newest, since: earlier?.until ?? EVER };
 }

@@ -47,6 +47,10 @@ beforeAll(async () => {
     for (const title of ["Check A", "Check B", "Check C"]) add(title, "in_review");
     zoo = `/v1/manage/sales/deals/${createDeal(db, ada.account, "Zoo")}`;
     changeDeal(db, ada.account, createDeal(db, ada.account, "Museum"), { stage: "negotiation" });
+    for (const title of ["Circus", "Fair"]) {
+      const why = { stage: "lost", lost_reason: `No ${title}` } as const;
+      changeDeal(db, ada.account, createDeal(db, ada.account, title), why);
+    }
   });
   app = await startTarnwick({ controlPlaneUrl: cloud.url });
   page = app.page;
@@ -100,6 +104,15 @@ test.each([
   await expect.poll(() => firstIn(column)).toContain("Old 1");
   await expect.poll(focused).toEqual(isFirst);
   await expect.poll(() => cardsIn(column)).toHaveLength(FINISHED + 2);
+});
+
+test("lost deals are put in order without a question, and keep their reasons", async () => {
+  await openSuite("Sales");
+  await page.$eval(".board ::-p-text(Fair)", (text) => text.closest("button")?.focus());
+  for (const key of ["Space", "ArrowUp", "Space"] as const) await page.keyboard.press(key);
+  const reasons = () =>
+    cloud.services.db.all("SELECT lost_reason FROM sales_deals WHERE stage = 'lost' ORDER BY rank");
+  await expect.poll(reasons).toEqual([{ lost_reason: "No Fair" }, { lost_reason: "No Circus" }]);
 });
 
 test("a card that is dropped beside the others lands at the height of the pointer", async () => {

@@ -24,6 +24,7 @@ export interface DealSummary {
   rank: number;
   close_date?: string | null;
   account_name?: string | null;
+  lost_reason?: string;
 }
 
 export interface SalesContact {
@@ -49,7 +50,6 @@ export interface Deal extends DealSummary {
   probability: number;
   stage: DealStage;
   contact?: Omit<SalesContact, "id"> | null;
-  lost_reason?: string;
   /** Newest first. */
   activity: DealActivity[];
 }

@@ -26,7 +26,10 @@ export function PipelineView() {
     { keepsAnswer: true },
   );
   const move = async (deal: DealSummary, { column: stage, ...spot }: BoardSpot) => {
-    if (stage !== "lost") return act(() => moveDeal(deal.id, stage, spot));
+    // A lost deal that only gets another place has its reason.
+    if (stage !== "lost" || deal.lost_reason) {
+      return act(() => moveDeal(deal.id, stage, spot, deal.lost_reason));
+    }
     const reason = await askWhyLost(deal.id, (why) => moveDeal(deal.id, stage, spot, why).then(reload));
     return Boolean(reason);
   };

@@ -18,7 +18,15 @@ import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
 import { ownPrograms } from "./ownPrograms.ts";
 import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
-import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
+import {
+  canClose,
+  compiledVariables,
+  INSIDE,
+  OWN_FOLDERS,
+  ownNodeFolder,
+  startLibrary,
+  wallArguments,
+} from "./walls.ts";
 
 export { canClose, canLimit };
 
@@ -180,7 +188,11 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     };
     const run: Sandbox["run"] = (program, args, { cwd = work, environment: own, ...others } = {}) =>
       programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
-    return { isClosed, home, work, tmp, doors: inner, compiled, run, close };
+    const ownVariables = {
+      ...compiled,
+      ...(isClosed && startLibrary.file && { LD_PRELOAD: startLibrary.file }),
+    };
+    return { isClosed, home, work, tmp, doors: inner, compiled: ownVariables, run, close };
   } catch (error) {
     await close();
     throw error;

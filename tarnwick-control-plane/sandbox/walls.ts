@@ -42,6 +42,9 @@ export function ownNodeFolder(): string | null {
   return top && !isSystem && existsSync(path.join(top, "lib/node_modules/npm")) ? top : null;
 }
 
+/** Lets our own programs inside start others sooner. Only tests have one, which start thousands. */
+export const startLibrary = { file: "" };
+
 /**
  * For our own programs inside: compiling is half of each start of Node.js, so they read what was compiled before. Nothing
  * can be added there, which others' sandboxes would run.
@@ -97,6 +100,8 @@ export function wallArguments({ folder, doors, readable, hidden }: Walls): strin
       OWN_FOLDERS.flatMap((name) => ["--bind", path.join(folder, name), INSIDE[name]]),
       ["--ro-bind", doors, INSIDE.doors],
       compiledCode(),
+      // Only for the keeper: bubblewrap itself doesn't bear it.
+      startLibrary.file ? [...seen(startLibrary.file), "--setenv", "LD_PRELOAD", startLibrary.file] : [],
       // Last: they may lie below one of the others.
       [...ownPrograms, ...readable].flatMap(seen),
       ["--chdir", INSIDE.work],

@@ -5,6 +5,7 @@ import { createInterface } from "node:readline";
 import { onTestFinished } from "vitest";
 
 const PROGRAM = path.join(import.meta.dirname, "../main.ts");
+const QUICK_SANDBOXES = path.join(import.meta.dirname, "quickSandboxes.ts");
 
 export async function spawnControlPlane(
   dataFolder: string,
@@ -16,7 +17,10 @@ export async function spawnControlPlane(
     TARNWICK_CLOUD_DATA: dataFolder,
     TARNWICK_MODELS_URL: modelsUrl,
   };
-  const child = spawn(process.execPath, [PROGRAM], { env, stdio: ["ignore", "pipe", "inherit"] });
+  const child = spawn(process.execPath, ["--import", QUICK_SANDBOXES, PROGRAM], {
+    env,
+    stdio: ["ignore", "pipe", "inherit"],
+  });
   onTestFinished(() => void child.kill("SIGKILL"));
   for await (const line of createInterface({ input: child.stdout })) {
     const url = /listening on (\S+)/.exec(line)?.[1];

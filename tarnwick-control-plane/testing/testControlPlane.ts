@@ -1,19 +1,13 @@
-import { existsSync } from "node:fs";
-import { QUICK_FORK } from "../../scripts/quickFork.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
-import { cpuShare } from "../sandbox/machine.ts";
-import { startLibrary } from "../sandbox/walls.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 import { passwordCost } from "../shared/passwordHash.ts";
+import "./quickSandboxes.ts";
 import { allowOpenSandboxes, connectComputer, cookieOf, submit } from "./visitor.ts";
 
 // Their passwords are no secrets, and there are hundreds.
 passwordCost.N = 2;
-// Nobody sits at this computer but the tests, which wait for what their sandboxes do.
-cpuShare.percent = 100;
-if (existsSync(QUICK_FORK)) startLibrary.file = QUICK_FORK;
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 

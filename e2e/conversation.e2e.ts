@@ -54,7 +54,12 @@ async function openThread(title: string): Promise<void> {
   await app.page.waitForSelector(".sl-open");
   const rows = await app.page.$$(".sl-open");
   const titles = await Promise.all(rows.map((row) => row.evaluate((button) => button.textContent ?? "")));
-  await rows[titles.findIndex((text) => text.includes(title) && !text.includes("(fork)"))]?.click();
+  const row = rows[titles.findIndex((text) => text.includes(title) && !text.includes("(fork)"))];
+  await row?.evaluate((button) => (button as HTMLElement).click());
+}
+async function pressLast(name: string): Promise<void> {
+  const buttons = await app.page.$$(`aria/${name}`);
+  await buttons.at(-1)?.evaluate((button) => (button as HTMLElement).click());
 }
 const changedFiles = () =>
   app.page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent));
@@ -155,7 +160,7 @@ it("takes further messages while it works: at once, afterwards, or none any more
 
 it("goes on in a copy from before a message, or back to there with the files", async () => {
   const made = () => existsSync(path.join(project, "b.txt"));
-  await app.page.click(".aw-nav .aw-entry");
+  await pressElement(app.page, ".aw-nav .aw-entry");
   await say(GREETING);
   // In the title, the message and the answer.
   await shows(/(hello[\s\S]*){3}/);
@@ -164,7 +169,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await expect.poll(made).toBe(true);
   await finished();
 
-  await (await app.page.$$("aria/Fork")).at(-1)?.click();
+  await pressLast("Fork");
   await shows("(fork)");
   expect(await threadText()).not.toContain("create b.txt");
   await say('say "in the copy"');
@@ -172,7 +177,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
 
   await openThread(GREETING);
   await shows("create b.txt");
-  await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
+  await pressLast("Restore Checkpoint");
   await pressElement(app.page, "[role=alertdialog] .btn.is-danger");
   await expect.poll(threadText).not.toContain("create b.txt");
   expect(made()).toBe(false);

@@ -8,7 +8,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { commandLines } from "../system/testing/commandLines.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, pressNamed, sayTo, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, sayTo, signIn } from "./userSteps.ts";
 
 let home: string;
 let project: string;
@@ -42,7 +42,7 @@ const answers = (text: string) => shows(new RegExp(`${text}[\\s\\S]*${text}`));
 
 /** A run that takes long enough to be cut; it begins a thread of its own. */
 async function begin(name: string): Promise<void> {
-  await app.page.click(".aw-nav .aw-entry");
+  await pressElement(app.page, ".aw-nav .aw-entry");
   await say(
     `create ${name}-1.txt with "a" then wait 5 seconds then create ${name}-2.txt with "b" then say "${name} done"`,
   );

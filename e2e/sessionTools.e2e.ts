@@ -69,11 +69,13 @@ afterAll(() => app?.stop());
 
 async function openFolder(name: string): Promise<void> {
   const { page } = app;
-  await page.locator('aria/File[role="menuitem"]').click();
-  await page.locator('aria/Open Folder…[role="menuitem"]').click();
+  await pressNamed(page, "File", "menuitem");
+  await pressNamed(page, "Open Folder…", "menuitem");
   await chooseFolder(page, at(name));
   const opened = () => page.$eval(".aw-folder", (line) => line.getAttribute("data-tip"));
   await expect.poll(opened).toBe(at(name));
+  // Also where it was open before: the window shows its first page.
+  await page.waitForSelector(".composer textarea:focus");
 }
 
 /** Where the commands of the terminal run that is shown. */
@@ -101,23 +103,23 @@ it("terminal and changes", async () => {
       ["In a copy", WORKTREE],
       ["In the shop", "shop"],
     ] as const) {
-      await page.locator(`.sl-open ::-p-text(${title})`).click();
+      await pressElement(page, `.sl-open ::-p-text(${title})`);
       await page.waitForSelector(`.thread[aria-label="${title}"]`);
       await page.mouse.move(600, 300);
       await page.locator(`.sl-open ::-p-text(${title})`).hover();
       const card = await page.waitForSelector(".sl-card", { timeout: 10_000 });
       const told = await card?.evaluate((element) => element.textContent);
       if (!told?.includes(at(folder))) wrong.push(`${open}: ${title}: the list tells ${told}`);
-      await page.locator(".run-footer-item ::-p-text(Terminal)").click();
+      await pressElement(page, ".run-footer-item ::-p-text(Terminal)");
       const terminal = await terminalFolder();
       if (terminal !== at(folder)) wrong.push(`${open}: ${title}: terminal in ${terminal}`);
-      await page.locator("aria/View All Edits[role='button']").click();
+      await pressElement(page, "aria/View All Edits[role='button']");
       await page.waitForSelector(".dock-column .scm");
       const changes = await page.$eval(".dock-column .scm", (panel) =>
         panel.querySelector(".scm-worktree")?.getAttribute("data-tip"),
       );
       if ((changes ?? at("shop")) !== at(folder)) wrong.push(`${open}: ${title}: changes of ${changes}`);
-      await page.locator("aria/Toggle side panel[role='button']").click();
+      await pressElement(page, "aria/Toggle side panel[role='button']");
     }
   }
   expect(wrong).toEqual([]);
@@ -125,7 +127,7 @@ it("terminal and changes", async () => {
 
 async function archiveTheCopy(): Promise<void> {
   const { page } = app;
-  await page.locator(".sl-open ::-p-text(In a copy)").click();
+  await pressElement(page, ".sl-open ::-p-text(In a copy)");
   await page.waitForSelector('.thread[aria-label="In a copy"]');
   await pressNamed(page, "More actions");
   await pressElement(page, '[role="menuitem"] ::-p-text(Archive)');
@@ -144,6 +146,6 @@ it("whoever writes to an archived conversation has it back, with its folder", as
 
 it("the terminal of an archived conversation has its folder back", async () => {
   await archiveTheCopy();
-  await app.page.locator(".run-footer-item ::-p-text(Terminal)").click();
+  await pressElement(app.page, ".run-footer-item ::-p-text(Terminal)");
   await expect.poll(() => existsSync(at(`${WORKTREE}/a.txt`))).toBe(true);
 });

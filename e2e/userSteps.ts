@@ -42,9 +42,10 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
     body: new URLSearchParams({ ...user, code, decision: "approve" }),
     redirect: "manual",
   });
-  await page.waitForSelector(".aw");
   const cookie = cookieOf(reply);
+  // The window asks only now and then whether it may enter.
   await allowOpenSandboxes(controlPlaneUrl, cookie);
+  await page.waitForSelector(".aw");
   return cookie;
 }
 

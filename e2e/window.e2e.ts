@@ -207,6 +207,18 @@ it("is neither loaded anew nor signed out of over a running program without a qu
     await runCommand(page, command);
     await pressNamed(page, "Keep Running");
   }
+  await runCommand(page, "reload window");
+  await page.waitForSelector('aria/Keep Running[role="button"]');
+  // Only a key that the browser may act on is followed by this event.
+  await page.evaluate(() => addEventListener("keypress", ({ key }) => Object.assign(window, { left: key })));
+  const left = () => page.evaluate("left");
+  await page.keyboard.press("x", { text: "x" });
+  expect(await left()).toBe("x");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("r", { text: "r" });
+  await page.keyboard.up("Control");
+  expect(await left(), "pressed once more, the key is not the browser's").toBe("x");
+  await pressNamed(page, "Keep Running");
   await page.click(".pm-avatar");
   await page.locator('aria/Sign out[role="menuitem"]').click();
   await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 600” in the middle of the work.)");

@@ -7,6 +7,7 @@
 import type { bridgeTable } from "../../../src/lib/bridge.ts";
 import { takeRightClick } from "../drawn/contextMenu.ts";
 import type { KeyInput } from "../types.ts";
+import { isBrowserCommand, isHiddenCommand } from "./browserKeys.ts";
 
 /** A key as pages report it; `code` tells the key where Alt changed the character. */
 export interface PageKey extends KeyInput {
@@ -55,23 +56,13 @@ export interface PageConfig {
 type Post = (message: PageMessage) => void;
 type Ask = (call: BlockingCall) => BlockingAnswer;
 
-/** Near to keys of editing, but they open the browser's tools, its tasks, or its page for deleting all data. */
-const isHiddenCommand = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
-  shiftKey && (key === "Escape" || ((ctrlKey || metaKey) && /^(c|delete|backspace)$/i.test(key)));
-
 /** Keeps the browser's own shortcuts away and tells the shell of keys that the page left unused. */
-function watchKeys(post: Post, ask: Ask | null, isHidden: typeof isHiddenCommand): void {
-  // In a browser these open windows, print, search and the like. Editing keys are not among them, which on
-  // macOS are spread over Control and Option.
-  const isMac = navigator.platform.startsWith("Mac");
-  const commands = isMac
-    ? /^([dfgjlnopqrstuw0-9+=_-]|tab)$/i
-    : /^([dfghjlnopqrstuw0-9+=_-]|tab|pageup|pagedown)$/i;
-  const isBrowserCommand = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-    /^F\d+$/.test(key) ||
-    ((isMac ? metaKey : ctrlKey) && commands.test(key)) ||
-    (!isMac && altKey && /^(arrowleft|arrowright|home)$/i.test(key));
-
+function watchKeys(
+  post: Post,
+  ask: Ask | null,
+  isBrowsers: typeof isBrowserCommand,
+  isHidden: typeof isHiddenCommand,
+): void {
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!event.isTrusted || /^(Control|Meta|Alt|AltGraph|Shift|Dead)$/.test(key)) return;
@@ -86,7 +77,7 @@ function watchKeys(post: Post, ask: Ask | null, isHidden: typeof isHiddenCommand
         return;
       }
     }
-    if (isBrowserCommand(event) || isHidden(event)) {
+    if (isBrowsers(event) || isHidden(event)) {
       // The browser must not act even when the page stops the event on its way. The page still sees an
       // event that nobody has handled.
       event.preventDefault();
@@ -302,6 +293,7 @@ function installPage(
   longTextKey: string,
   parts: {
     watchKeys: typeof watchKeys;
+    isBrowserCommand: typeof isBrowserCommand;
     isHiddenCommand: typeof isHiddenCommand;
     refuseNewWindows: typeof refuseNewWindows;
     installBridge: typeof installBridge;
@@ -320,13 +312,13 @@ function installPage(
     return JSON.parse(request.responseText) as BlockingAnswer;
   };
   const hasBridge = config.bridgeOrigin !== "" && window.location.origin === config.bridgeOrigin;
-  parts.watchKeys(post, hasBridge ? ask : null, parts.isHiddenCommand);
+  parts.watchKeys(post, hasBridge ? ask : null, parts.isBrowserCommand, parts.isHiddenCommand);
   parts.refuseNewWindows(post);
   if (hasBridge) parts.installBridge(table, config.receiver, longTextKey, post, ask);
 }
 
 export function pageScript(config: PageConfig, table: typeof bridgeTable): string {
-  const parts = `{ watchKeys: ${watchKeys}, isHiddenCommand: ${isHiddenCommand}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
+  const parts = `{ watchKeys: ${watchKeys}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
   return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${JSON.stringify(LONG_TEXT_KEY)}, ${parts});`;
 }
 

@@ -5,6 +5,7 @@
  * can neither read nor press anything in it.
  */
 import { FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
+import { isBrowserCommand, isHiddenCommand } from "../chromium/browserKeys.ts";
 import { createContextMenu, takeRightClick } from "./contextMenu.ts";
 import { createFilesDialog, createMessageDialog, type FilesDialog } from "./dialogs.ts";
 import { type CreateElement, element, type Layer, type Post } from "./layer.ts";
@@ -19,6 +20,8 @@ interface Parts {
   takeRightClick: typeof takeRightClick;
   createMessageDialog: typeof createMessageDialog;
   createFilesDialog: typeof createFilesDialog;
+  isBrowserCommand: typeof isBrowserCommand;
+  isHiddenCommand: typeof isHiddenCommand;
 }
 
 interface SurfaceConfig {
@@ -95,6 +98,8 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     if (!event.isTrusted) return;
     const inDialog = !menus.isOpen() && root.querySelector("dialog[open]") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
+    // The page keeps the browser from acting on the keys that reach it.
+    if (inDialog && (parts.isBrowserCommand(event) || parts.isHiddenCommand(event))) event.preventDefault();
     if (inDialog || menus.onKey(event)) event.stopImmediatePropagation();
   };
   window.addEventListener("keydown", onKey, true);
@@ -123,6 +128,6 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
 }
 
 export function surfaceScript(config: { binding: string; receiver: string }): string {
-  const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog} }`;
+  const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand} }`;
   return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE, frameCommands: FRAME_COMMANDS })}, ${parts});`;
 }

@@ -19,6 +19,8 @@ export interface ControlPlaneOptions {
   address: ControlPlanePlace;
   instance: string;
   root: string;
+  /** Of the packed services. */
+  programs: string | undefined;
   userDataFolder: string;
   expectedBuild: string;
   onTrouble?: ServiceSpec["onTrouble"];
@@ -63,9 +65,10 @@ export async function findControlPlane(search: ControlPlaneSearch): Promise<Cont
 
 /** null where it is elsewhere. */
 export function createControlPlane(options: ControlPlaneOptions): ServiceSupervisor | null {
-  const { address, instance, root, userDataFolder, expectedBuild } = options;
+  const { address, instance, root, programs, userDataFolder, expectedBuild } = options;
   if (!address.isOwn) return null;
-  const program = programOf(root);
+  const source = programOf(root);
+  const program = programs ? path.join(programs, "tarnwick-control-plane.js") : source;
   return createServiceSupervisor({
     name: "control-plane",
     address,
@@ -74,7 +77,7 @@ export function createControlPlane(options: ControlPlaneOptions): ServiceSupervi
     resolveLaunch: () => ({
       cmd: process.execPath,
       args: ["--use-system-ca", program],
-      cwd: path.dirname(program),
+      cwd: path.dirname(source),
     }),
     environment: () => ({
       TARNWICK_CLOUD_PORT: new URL(address.base).port || "80",

@@ -5,6 +5,12 @@
  */
 import { enableCompileCache } from "node:module";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 
 enableCompileCache(path.join(import.meta.dirname, "../.cache/compiled"));
-await import("./main.ts");
+// Named by whoever has just seen to it that the build is no older than the sources. It counts for this start only.
+const programs = process.env.TARNWICK_PROGRAMS;
+delete process.env.TARNWICK_PROGRAMS;
+const shell = programs ? pathToFileURL(path.join(programs, "desktop.js")).href : "./main.ts";
+const { start } = await import(shell);
+await start(programs);

@@ -75,6 +75,8 @@ export interface OrchestratorOptions {
   instance: string;
   /** Folder of the application, or of the source checkout. */
   root: string;
+  /** Of the packed services. */
+  programs?: string | undefined;
   resourcesFolder: string;
   userDataFolder: string;
   homeFolder: string;
@@ -93,7 +95,7 @@ export interface Orchestrator {
 }
 
 export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
-  const { address, instance, root, expectedBuild, userDataFolder } = options;
+  const { address, instance, root, programs, expectedBuild, userDataFolder } = options;
   let modelAuthToken: string | null = null;
   let spawnedWithToken: string | null = null;
   const signedIn = Promise.withResolvers<void>();
@@ -105,6 +107,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
       TARNWICK_WORKSPACE_ROOT: process.env.TARNWICK_WORKSPACE_ROOT || options.homeFolder,
       TARNWICK_SECRETS_FILE: path.join(userDataFolder, "secrets.json"),
       ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
+      ...(programs && { TARNWICK_ORCH_PROGRAM: path.join(programs, "tarnwick-orchestrator.js") }),
       TARNWICK_CLOUD_URL: options.settings.controlPlaneBase,
       TARNWICK_CLOUD_TOKEN: modelAuthToken ?? "",
       ...resolveModelEnv({

@@ -36,8 +36,11 @@ const DEV_URL = "http://localhost:5180";
 const BUNDLE_URL = "app://bundle/index.html";
 const UPDATE_CHECK_MS = 60_000;
 
-/** `root` is the folder that holds the UI bundle `dist` and, in a source checkout, the services. */
-export async function startShell(platform: Platform, root: string): Promise<void> {
+/**
+ * `root` is the folder that holds the UI bundle `dist` and, in a source checkout, the services; `programs` that of the
+ * packed services.
+ */
+export async function startShell(platform: Platform, root: string, programs?: string): Promise<void> {
   const { app } = platform;
   const isMac = process.platform === "darwin";
   app.setName("Tarnwick");
@@ -71,11 +74,13 @@ export async function startShell(platform: Platform, root: string): Promise<void
   });
   if (!isFirst) return app.quit();
   await app.whenReady();
-  const surroundings = await findSurroundings(root, app);
+  const surroundings = await findSurroundings(root, app, programs);
   ({ main, lookForUpdate } = runShell(platform, root, surroundings, requests.takePending));
 }
 
 interface Surroundings {
+  /** The folder of the packed services. */
+  programs: string | undefined;
   /** As it was built: updates come from there, whatever server the user has chosen. */
   build: BuildSettings;
   /** The same object for as long as the shell runs. */
@@ -87,7 +92,7 @@ interface Surroundings {
   isSafe: Promise<boolean>;
 }
 
-async function findSurroundings(root: string, app: HostApp): Promise<Surroundings> {
+async function findSurroundings(root: string, app: HostApp, programs?: string): Promise<Surroundings> {
   const { isPackaged } = app;
   const instance = instanceOf(app.folder("userData"));
   const claimingOrchestrator = claimOrchestratorAddress(instance);
@@ -104,6 +109,7 @@ async function findSurroundings(root: string, app: HostApp): Promise<Surrounding
   ]);
   const ports = [orchestrator.port, controlPlane.port];
   return {
+    programs,
     instance,
     orchestrator,
     controlPlane,
@@ -255,6 +261,7 @@ function createServices(platform: Platform, root: string, surroundings: Surround
   const { settings, instance } = surroundings;
   const common = {
     root,
+    programs: surroundings.programs,
     instance,
     userDataFolder: app.folder("userData"),
     expectedBuild: settings.buildTime,

@@ -1,10 +1,11 @@
 /** Starts the real application for a test: its own home, data, ports and services, no display. */
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { promisify } from "node:util";
 import puppeteer, { type Browser, type Page, TimeoutError } from "puppeteer-core";
 import { freePort } from "../system/testing/freePort.ts";
 
@@ -47,6 +48,13 @@ export interface Tarnwick {
   stop(): Promise<void>;
 }
 
+/** As `./tarnwick` does it before each start; here once for each file. */
+let building: Promise<unknown> | undefined;
+function buildChanges(): Promise<unknown> {
+  building ??= promisify(execFile)(path.join(ROOT, "scripts/build.sh"), ["--if-changed"]);
+  return building;
+}
+
 /** One look that fails, as the page changes just then, ends Puppeteer's own waiting for an element without a word. */
 function lookAgainAndAgain(page: Page): void {
   const look = page.waitForSelector.bind(page) as Page["waitForSelector"];
@@ -62,6 +70,7 @@ function lookAgainAndAgain(page: Page): void {
 }
 
 export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
+  if (!options.entry) await buildChanges();
   const home = options.home ?? (await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-")));
   const userData = path.join(home, "data");
   await mkdir(userData, { recursive: true });
@@ -84,6 +93,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     TARNWICK_DEBUG_PORT: String(debugPort),
     TARNWICK_ORCHESTRATOR_URL: orchestratorUrl,
     TARNWICK_CONTROL_PLANE_URL: controlPlaneUrl,
+    ...(!options.entry && { TARNWICK_PROGRAMS: path.join(ROOT, ".cache/application") }),
     ...(options.controlPlaneUrl && { TARNWICK_NO_CLOUD_SPAWN: "1" }),
     ...options.env,
   };

@@ -1,5 +1,5 @@
 /** Puts programs of this repository and the libraries that they need into few files. */
-import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
+import { type InputOptions, type OutputOptions, type RolldownPluginOption, rolldown } from "rolldown";
 
 /** Their programs and native code are found beside their own files, so they stay packages. */
 export const PACKAGES = [
@@ -15,9 +15,11 @@ export const PACKAGES = [
 export async function bundle(
   input: NonNullable<InputOptions["input"]>,
   output: OutputOptions,
+  plugins: RolldownPluginOption = [],
 ): Promise<void> {
   const made = await rolldown({
     input,
+    plugins,
     platform: "node",
     // Packages' builds for CommonJS may hide from the bundler what they load.
     resolve: { mainFields: ["module", "main"] },

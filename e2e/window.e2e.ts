@@ -57,6 +57,20 @@ it("changes settings from the palette and keeps them over a reload", async () =>
   await runCommand(page, "reset zoom");
 });
 
+it("still asks after the page was loaded anew", async () => {
+  const { page } = app;
+  await runCommand(page, "open folder");
+  await page.waitForSelector('aria/Folder[role="textbox"]');
+  // What the shell says is there before the document has its first element.
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    for (const end = Date.now() + 300; Date.now() < end; );
+  });
+  await page.reload();
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  await pressNamed(page, "Cancel");
+  await page.waitForSelector('aria/Folder[role="textbox"]', { hidden: true });
+});
+
 it("leads by keys from module to module, and to where the user can write", async () => {
   const { page } = app;
   const pressModuleKey = async (place: number) => {

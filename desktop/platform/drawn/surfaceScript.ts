@@ -43,6 +43,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   const menus = parts.createMenus(layer);
   const contextMenu = parts.createContextMenu(layer, menus, config.frameCommands);
   let hasBar = false;
+  let isReady = false;
   const dialogs = new Map<number, FilesDialog>();
 
   const attach = () => {
@@ -52,6 +53,10 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     const style = new CSSStyleSheet();
     style.replaceSync(config.style);
     root.adoptedStyleSheets = [style];
+    if (isReady) return;
+    // No dialog could be shown before.
+    isReady = true;
+    post({ type: "ready" });
   };
 
   /** The bar takes its room from the page: the body fills what is left below it. */
@@ -113,7 +118,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   root.addEventListener("contextmenu", onRightClick as EventListener);
   window.addEventListener("contextmenu", onRightClick);
   new MutationObserver(attach).observe(document, { childList: true });
-  post({ type: "ready" });
+  attach();
 
   let focused = false;
   const reportFocus = () => {

@@ -77,9 +77,12 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
         // A new agent would do again what this one has done.
         if (failed && hasWorkedAlone(failed))
           return continueOrResume(failed, goal, root, { model, message, again: true });
-        const rules = await loadPermissionRules({ root, force: true });
-        for (const folder of [root, ...extraRoots]) await registerRoot(folder);
-        const asked = turnOptions(options, model, options.images, await loadCloudNotes(root));
+        const [rules, notes] = await Promise.all([
+          loadPermissionRules({ root, force: true }),
+          loadCloudNotes(root),
+          ...[root, ...extraRoots].map(registerRoot),
+        ]);
+        const asked = turnOptions(options, model, options.images, notes);
         const { session_id } = await createSession({
           ...sessionSpec(goal, { root, extraRoots }, asked, rules, options),
           id: message,
@@ -188,9 +191,12 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     root: string,
     { model, message, images, unheard, again }: Attempt,
   ): Promise<string> {
-    const options = turnOptions(session, model, images, await loadCloudNotes(root));
+    const [rules, notes] = await Promise.all([
+      loadPermissionRules({ root, force: true }),
+      loadCloudNotes(root),
+    ]);
+    const options = turnOptions(session, model, images, notes);
     const mode = modeForService(session);
-    const rules = await loadPermissionRules({ root, force: true });
     const known = nextSession(session);
     if (known) {
       try {

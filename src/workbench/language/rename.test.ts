@@ -51,6 +51,10 @@ it("renames in files that another program has changed behind the open ones", asy
   await expect(to("torch")).rejects.toThrow("b.txt can’t be written");
   save.mockRestore();
   await expect(to("my lamp")).rejects.toThrow("my lamp");
+  edits["old.txt"] = [0, 0];
+  writeFileSync(at("old.txt"), "glow, gl\xfchend", "latin1");
+  await expect(to("torch")).rejects.toThrow("old.txt isn’t UTF-8 text");
+  delete edits["old.txt"];
   // Nor when a file of the name would stay behind.
   moved = [{ kind: "rename", oldUri: `file://${at("glow.txt")}`, newUri: `file://${at("torch.txt")}` }];
   await expect(to("torch")).rejects.toThrow("“glow” is also the name of a file");

@@ -2,9 +2,11 @@ import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { holdDocuments, openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
-import type { TextDocument } from "../../app/documents/textDocument.ts";
+import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
+import { isNoText } from "../../services/orchestrator/workspace.ts";
 import { editorRange, lspPlace } from "./places.ts";
 import { changeTogether, type Way } from "./undoTogether.ts";
 
@@ -32,6 +34,15 @@ const mayLeaveSome = (name = "") =>
     message: `Too many files outside this project hold “${name}” to look into all of them. Some may keep the old name.`,
     confirmLabel: "Rename Anyway",
   });
+
+async function openToRename(place: FilePlace): Promise<TextDocument> {
+  try {
+    return await openDocument(place);
+  } catch (error) {
+    if (!isNoText(messageOf(error))) throw error;
+    throw new Error(`Nothing is renamed: ${place.path} isn’t UTF-8 text.`);
+  }
+}
 
 /** In all languages that have a server; some mark certain names in front. */
 const NAME = /^(?:r?#)?[\p{ID_Start}$_][\p{ID_Continue}$]*$/u;
@@ -61,7 +72,7 @@ export async function rename(
   const places = files.map(({ uri }) => placeOfFile(Uri.parse(uri).path, place.root));
   letGo();
   letGo = holdDocuments(places);
-  const documents = await Promise.all(places.map(openDocument));
+  const documents = await Promise.all(places.map(openToRename));
   // Those that are open but not in view may have changed on disk, which the language server has seen.
   await Promise.all(documents.map((document) => document.checkDisk()));
   const contested = documents.filter(({ state }) => state.onDisk !== "as-known");

@@ -1,5 +1,5 @@
 import type { BigIntStats } from "node:fs";
-import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { chmod, lstat, mkdir, readFile, readlink, rm, symlink } from "node:fs/promises";
 import path from "node:path";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { decodeText } from "../workspace/files.ts";
@@ -131,7 +131,10 @@ export async function writeState(file: string, state: FileState | null): Promise
   const sign = state && signOf(state.name);
   if (!state || sign === "l") await rm(file, { force: true });
   if (!state) return;
-  if (sign === "l") return symlink(state.content, file);
+  if (sign === "l") {
+    await mkdir(path.dirname(file), { recursive: true });
+    return symlink(state.content, file);
+  }
   const before = await lstat(file).catch(() => null);
   if (before?.isSymbolicLink()) await rm(file);
   await writeFileAtomic(file, state.content);

@@ -99,9 +99,10 @@ function byFile(steps: readonly Step[]): ChangesOfFile[] {
   const files = new Map<string, ChangesOfFile>();
   for (const { path, change, movedFrom } of steps) {
     const { changes, origins } = files.get(path) ?? { path, changes: [] };
-    const before = movedFrom
-      ? originsAt(files.get(movedFrom) ?? { path: movedFrom, changes: [] })
-      : origins?.map((origin) => ({ ...origin, changes: [...origin.changes, change] }));
+    const earlier = movedFrom ? originsAt(files.get(movedFrom) ?? { path: movedFrom, changes: [] }) : origins;
+    // How it was moved tells a link from the file that it leads to.
+    const made = movedFrom && "after" in change ? { before: change.after, after: change.after } : change;
+    const before = earlier?.map((origin) => ({ ...origin, changes: [...origin.changes, made] }));
     files.set(path, { path, changes: [...changes, change], ...(before && { origins: before }) });
   }
   return [...files.values()];

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, readlinkSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
@@ -42,6 +42,21 @@ it("takes back an edit of lines that others had written since the snapshot", asy
   const result = await undoEdits({ root, snapshot: "HEAD", events: [diff], title: "Before" });
   expect(result).toMatchObject({ undone: ["a.txt"], failed: [] });
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(text("mine", "too"));
+});
+
+it("puts back a link that was renamed, and leaves the file that it leads to", async () => {
+  const root = createRepository(workspace, "links", { "a.txt": "mine\n" });
+  symlinkSync("a.txt", path.join(root, "link"));
+  git(root, "add", "link");
+  git(root, "commit", "-qm", "link");
+  const command = "mv link renamed; mkdir new; ln -s ../a.txt new/other";
+  const events = await eventsOfCommand(workspace, root, command);
+  const linkAt = (name: string) => readlinkSync(path.join(root, name));
+  const done = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(git(root, "status", "--porcelain", "-uall")).toBe("");
+  await done?.takeBack();
+  expect([linkAt("renamed"), linkAt("new/other")]).toEqual(["a.txt", "../a.txt"]);
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
 });
 
 it("doesn't claim to have undone what was renamed meanwhile", async () => {

@@ -118,7 +118,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   }
   if (servers.length === 0) throw new Error("None of the addresses to listen on exists on this computer.");
   const removeOldFiles = () =>
-    kept.removeOld().catch((error: unknown) => console.warn("Old files could not be removed.", error));
+    changes.removeOld().catch((error: unknown) => console.warn("Old files could not be removed.", error));
   void removeOldFiles();
   // Some computers are never switched off.
   const cleaning = setInterval(removeOldFiles, DAY_MS).unref();

@@ -377,11 +377,16 @@ test("what a command changes in the repository, but beside the folder, is named"
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {
-  const id = await kept.keep(Buffer.from("old"));
-  const place = path.join(base, "kept", id.slice(0, 2), id.slice(2));
-  await kept.removeOld();
-  expect(existsSync(place)).toBe(true);
-  execFileSync("touch", ["-d", "70 days ago", place]);
-  await kept.removeOld();
-  expect(await kept.read(id)).toBeNull();
+  await recorder.during(root, AGENT, takeNotes(), () => sh("echo 1 > a.txt"));
+  const filesIn = (name: string) =>
+    readdirSync(path.join(base, name), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => path.join(entry.parentPath, entry.name));
+  const files = [...filesIn("kept"), ...filesIn("indexes")];
+  await recorder.removeOld();
+  expect(files.filter((place) => !existsSync(place))).toEqual([]);
+  execFileSync("touch", ["-d", "70 days ago", ...files]);
+  await recorder.removeOld();
+  expect([...filesIn("kept"), ...filesIn("indexes")]).toEqual([]);
+  expect((await changesOf(() => sh("echo 2 > a.txt"))).changes).toEqual({ "a.txt": ["1\n", "2\n"] });
 });

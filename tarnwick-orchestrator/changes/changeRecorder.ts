@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { isUnfinished } from "../../system/atomicFile.ts";
@@ -21,7 +22,7 @@ import {
 } from "./fileState.ts";
 import { broughtByGit, type GitStep, gitStepsBetween } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
-import type { KeptFiles } from "./keptFiles.ts";
+import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
 import { WorkNotes } from "./workNotes.ts";
 import { type Merging, WorkTree } from "./workTree.ts";
@@ -37,6 +38,8 @@ const MAX_DIFF = 50_000;
 const FORGET_MS = 5 * 60_000;
 /** Of files that were changed already when a command began. With more, the notes would slow it down. */
 const MAX_NOTED_BYTES = 10 * 1024 * 1024;
+/** Between the name of a folder and that of whoever works there. */
+const NOTES = ".work.";
 /** The application starts a service again within seconds. What changes later may be the user's. */
 const LEFT_ALONE_MS = 10_000;
 
@@ -86,7 +89,7 @@ type Noted = Pick<Work, "isShared" | "writes" | "disputed"> & {
 
 function notesOf({ tree, notes }: Watched, owner: Owner): WorkNotes<Noted> | null {
   if (owner.name === undefined) return null;
-  const known = notes.get(owner) ?? new WorkNotes<Noted>(`${tree.index}.${owner.name}`);
+  const known = notes.get(owner) ?? new WorkNotes<Noted>(`${tree.index}${NOTES}${owner.name}`);
   notes.set(owner, known);
   return known;
 }
@@ -194,6 +197,17 @@ export class ChangeRecorder {
         for (const { known } of unattended.values()) known.add(write.file);
       }
     });
+  }
+
+  /** Whose commands were at work when an earlier process was killed. */
+  get cutOwners(): string[] {
+    const names = existsSync(this.#indexes) ? readdirSync(this.#indexes) : [];
+    return names.flatMap((name) => name.split(NOTES)[1] ?? []);
+  }
+
+  async removeOld(): Promise<void> {
+    await this.#kept.removeOld();
+    await removeOldFiles(this.#indexes);
   }
 
   /** Makes an edit and tells of it. `write` learns what will be told, so that it can be noted before the file changes. */

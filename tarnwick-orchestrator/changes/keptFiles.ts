@@ -15,6 +15,23 @@ const MAX_BYTES = 4 * 1024 ** 3;
 /** Names a content: equal contents have equal ids. */
 export const idOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
+/** What nobody has needed for long; and the oldest, where all together are too much. */
+export async function removeOldFiles(folder: string): Promise<void> {
+  const names = await readdir(folder, { recursive: true }).catch(() => []);
+  const files = [];
+  for (const name of names) {
+    const file = path.join(folder, name);
+    const stats = await stat(file).catch(() => null);
+    if (stats?.isFile()) files.push({ file, usedAt: stats.mtimeMs, size: stats.size });
+  }
+  const oldest = Date.now() - KEPT_DAYS * 24 * 60 * 60_000;
+  let bytes = 0;
+  for (const { file, usedAt, size } of files.sort((a, b) => b.usedAt - a.usedAt)) {
+    bytes += size;
+    if (usedAt < oldest || bytes > MAX_BYTES) await rm(file, { force: true });
+  }
+}
+
 /** What files held before and after agents changed them, in the data folder: the user's repository stays as it is. */
 export class KeptFiles {
   readonly #folder: string;
@@ -43,21 +60,8 @@ export class KeptFiles {
     }
   }
 
-  /** What nobody has needed for long; and the oldest, where all together are too much. */
-  async removeOld(): Promise<void> {
-    const names = await readdir(this.#folder, { recursive: true }).catch(() => []);
-    const files = [];
-    for (const name of names) {
-      const file = path.join(this.#folder, name);
-      const stats = await stat(file).catch(() => null);
-      if (stats?.isFile()) files.push({ file, usedAt: stats.mtimeMs, size: stats.size });
-    }
-    const oldest = Date.now() - KEPT_DAYS * 24 * 60 * 60_000;
-    let bytes = 0;
-    for (const { file, usedAt, size } of files.sort((a, b) => b.usedAt - a.usedAt)) {
-      bytes += size;
-      if (usedAt < oldest || bytes > MAX_BYTES) await rm(file, { force: true });
-    }
+  removeOld(): Promise<void> {
+    return removeOldFiles(this.#folder);
   }
 
   #place(id: string): string {

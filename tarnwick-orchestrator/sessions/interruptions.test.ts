@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test } from "vitest";
@@ -163,4 +164,24 @@ test("an edit of a helper that the service was killed right behind counts as don
   });
   await expect.poll(() => model.requests.length).toBeGreaterThan(before);
   expect(JSON.stringify(model.requests[before]?.messages)).toContain("[result] Edited log.");
+});
+
+test("what others save right after a kill isn't taken for the cut command's", async () => {
+  folders = testFolders();
+  const { root } = folders;
+  const made = path.join(root, "made");
+  execFileSync("git", ["init", "-q", "--template="], { cwd: root });
+  model = await startScriptedModel(() => ({ calls: [["shell", { command: "echo 1 > made; sleep 600" }]] }));
+  const env = { OSTREL_MODELS_URL: model.url };
+  let service = await startServiceProcess(folders, env);
+  const id = await service.client.createSession("Make it", root, { permission: "full-auto" });
+  await expect.poll(() => existsSync(made) && readFileSync(made, "utf8")).toBe("1\n");
+  await killProcess(service.child, "SIGKILL");
+  service = await startServiceProcess(folders, env);
+  const mine = { root, path: "mine", content: "mine\n" };
+  expect((await service.client.send("/v1/workspace/file", mine, { method: "PUT" })).ok).toBe(true);
+  const told = (await service.client.finish(id)).flatMap((event) =>
+    event.type === "diff" ? event.path : event.type === "unclear_changes" ? event.paths : [],
+  );
+  expect(told).toEqual(["made"]);
 });

@@ -25,6 +25,8 @@ export class SessionStore {
     this.#services = services;
     this.#roots = roots;
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // What commands had done when they were cut off is told before anybody else can change files.
+    for (const id of services.changes.cutOwners) this.#find(id);
   }
 
   async create(spec: SessionSpec): Promise<Session> {

@@ -485,6 +485,9 @@ export class ChangeRecorder {
     listener: ChangeListener,
   ): Promise<Look> {
     const after = await this.#look(watched, before);
+    const written = writtenAndGone(folder, before, work);
+    for (const file of written.keys())
+      if (!after.files.has(file)) after.files.set(file, { stamp: "", state: null, order: nextOrder() });
     for (const { look } of watched.userActions)
       if (look) for (const file of filesBetween(look, after)) work.disputed.add(file);
     // All of it together: half of a move would lose the file.
@@ -495,7 +498,9 @@ export class ChangeRecorder {
       ([file, { state }]) => state === undefined && !before.files.has(file),
     );
     const unchanged = await this.#unchangedGone(folder, before, after);
-    const originOf = findOrigins([...goneBetween(before, after), ...unchanged]);
+    const gone = new Map([...goneBetween(before, after), ...unchanged]);
+    for (const [file, content] of written) gone.set(file, stateBeside(content, gone.get(file) ?? null));
+    const originOf = findOrigins([...gone]);
     // Say the lock file of the whole repository. It can be told, but neither taken back nor committed from here.
     const unclear = [...after.beside].flatMap(([file, stamp]) =>
       before.beside.get(file) === stamp ? [] : [file],
@@ -513,8 +518,7 @@ export class ChangeRecorder {
     });
     await inTurns(after.files, async ([file, now]) => {
       const known = before.files.get(file);
-      const written = (work.writes.size > 0 && work.writes.get(realPlace(file))) || [];
-      const others = written.filter(({ order }) => order > (known?.order ?? 0) && order < now.order);
+      const others = writesSince(before, work, file).filter(({ order }) => order < now.order);
       if (known && known.stamp === now.stamp && others.length === 0) return;
       if (now.state === null && leftOut.has(file)) {
         unclear.push(file);
@@ -523,13 +527,15 @@ export class ChangeRecorder {
       // Git takes a moment for each question, and a command may bring thousands of files.
       const isNewToGit = after.head === before.head && after.news.has(file);
       const readCommitted = async () => (isNewToGit ? null : committedState(folder, before.head, file));
+      // Git would have named it before.
+      const isKnownToGit = after.listed.has(file) || after.steps.some(({ files }) => files.has(file));
       // What git wrote at a conflict isn't the agent's: without it the other side would be lost.
       const isGits = ended.has(file) || begun.has(file);
       const found = isGits
         ? await committedState(folder, after.merging?.tree ?? after.head, file)
         : known
           ? known.state
-          : stateBefore(await readCommitted(), others);
+          : stateBefore(await readCommitted(), isKnownToGit ? [] : others);
       const moves = after.steps.filter(({ kind, files }) => kind !== "commit" && files.has(file));
       const { state: start, commit = before.head } =
         moves.length === 0
@@ -608,6 +614,27 @@ export class ChangeRecorder {
 function conflictsOnlyOf({ merging }: Look, other: Look): ReadonlySet<string> {
   const isSame = merging?.tree === other.merging?.tree;
   return merging && !isSame ? merging.conflicts : new Set();
+}
+
+/** What the service itself has written to a file since a look. */
+const writesSince = ({ files, time }: Look, { writes }: Work, file: string): readonly FileWrite[] =>
+  writes.size === 0
+    ? []
+    : (writes.get(realPlace(file)) ?? []).filter(
+        ({ order }) => order > (files.get(file)?.order ?? time * 1000),
+      );
+
+/** What the service has written meanwhile and is there no longer. Of new files, git knows nothing. */
+function writtenAndGone(folder: string, before: Look, work: Work): Map<string, Uint8Array> {
+  const gone = new Map<string, Uint8Array>();
+  const place = realPlace(folder);
+  for (const real of work.writes.keys()) {
+    if (!isInside(place, real) || existsSync(real)) continue;
+    const file = path.join(folder, path.relative(place, real));
+    const content = writesSince(before, work, file).at(-1)?.after;
+    if (content?.length) gone.set(file, content);
+  }
+  return gone;
 }
 
 /** What others had changed, and is there no longer. */
@@ -702,7 +729,7 @@ function tellUnattended(
   if (changed.length > 0) onUnclear(namesOf(changed.map(nameOf)));
 }
 
-/** Of a file that wasn't among the changed ones: as it was committed, or as the first who wrote it has found it. */
+/** Of a file that wasn't among the changed ones: as it was committed, or, if git ignores it, as the first who wrote it has found it. */
 const stateBefore = (committed: MaybeState, [first]: readonly FileWrite[]): MaybeState =>
   committed ?? (first ? first.before && stateBeside(first.before, null) : committed);
 

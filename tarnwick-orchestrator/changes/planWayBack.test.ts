@@ -1,9 +1,21 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { idOf } from "./keptFiles.ts";
 import { planWayBack } from "./takeBack.ts";
-import { agentRuns, file, git, kept, sh, takeNotes, withFolder } from "./testing/folder.ts";
+import {
+  AGENT,
+  agentRuns,
+  file,
+  git,
+  kept,
+  recorder,
+  root,
+  save,
+  sh,
+  takeNotes,
+  withFolder,
+} from "./testing/folder.ts";
 
 withFolder();
 
@@ -57,4 +69,29 @@ test("what made a file a program is undone beside what others wrote in it, and t
   await agentRuns(notes, "echo 6 >> a.txt");
   await sh("sed -i 1s/0/zero/ a.txt; chmod +x a.txt");
   expect(await stateWithout()).toMatch(/x$/);
+});
+
+test("what the editor saves while a command runs stays the user's when the command moves it", async () => {
+  const lines = "1\n2\n3\n4\n5\n";
+  mkdirSync(file("old"));
+  writeFileSync(file("old/a.txt"), lines);
+  writeFileSync(file("old/dirty.txt"), lines);
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  writeFileSync(file("old/dirty.txt"), `0\n${lines}`);
+  const notes = takeNotes();
+  await recorder.during(root, AGENT, notes, async () => {
+    await save("old/a.txt", `${lines}mine\n`);
+    await save("old/dirty.txt", `0\n${lines}mine, too\n`);
+    await save("old/new.txt", "my new one\n");
+    await sh("mv old new; mv b.txt new");
+    await save("new/b.txt", "b\nmine\n");
+  });
+  const moves = notes.events.flatMap((event) =>
+    event.type === "diff" && event.after ? [[event.movedFrom, event.path]] : [],
+  );
+  expect(moves.sort()).toEqual([
+    ["b.txt", "new/b.txt"],
+    ...["a.txt", "dirty.txt", "new.txt"].map((name) => [`old/${name}`, `new/${name}`]),
+  ]);
 });

@@ -75,8 +75,11 @@ interface Report {
 const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
-/** An interpreter that a new environment of the project brings along. */
-const INTERPRETER = /\/bin\/python3$/;
+/**
+ * An interpreter that a new environment of the project brings along, and settings that come before those of
+ * pyproject.toml. Whoever has found others looks for them again only when the editor's own settings are new.
+ */
+const FOUND_AT_START = /\/(?:bin\/python3|pyrightconfig\.json)$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const REPORT_PATIENCE_MS = 10_000;
@@ -320,7 +323,7 @@ export class LanguageServer {
       await this.#ready;
       if (!(await this.#events.mayRead())) return;
       await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
-      if (changes.some(({ uri }) => INTERPRETER.test(uri)))
+      if (changes.some(({ uri }) => FOUND_AT_START.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
       await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});

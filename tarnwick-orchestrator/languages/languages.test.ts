@@ -256,6 +256,7 @@ process.stdin.on("data", (data) => {
     }
     for (const { uri } of params?.changes ?? [])
       if (!uri.includes("/target")) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
+    if (method === "workspace/didChangeConfiguration") appendFileSync(process.env.HEARD, "settings ");
     if (method === "textDocument/didClose")
       appendFileSync(process.env.HEARD, "read:" + params.textDocument.uri.split("/").at(-1) + " ");
     if (method === "textDocument/didSave") build();
@@ -298,7 +299,7 @@ test("a server that builds the project hears nothing of a stranger's branch", as
   expect(heard()).toBe("start own.rs start ");
 });
 
-test("a checker for Python hears also of modules that its settings leave out", async () => {
+test("a checker for Python hears of modules that its settings leave out, and looks for new settings", async () => {
   const [project, tools, heardFile] = ["narrow", "narrow-tools", "narrow-heard"].map((name) =>
     path.join(folders.base, name),
   ) as [string, string, string];
@@ -320,6 +321,8 @@ test("a checker for Python hears also of modules that its settings leave out", a
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml ");
   write("lamp.py", "lit = True");
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml lamp.py read:lamp.py ");
+  write("pyrightconfig.json", "{}");
+  await expect.poll(heard).toContain("pyrightconfig.json settings ");
 });
 
 test("what a server finds by building the project counts beside its answers, whoever has changed the files", async () => {

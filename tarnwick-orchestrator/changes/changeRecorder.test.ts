@@ -232,6 +232,17 @@ test("what the editor saves while a command runs is the user's", async () => {
   expect(changes).toEqual({ "a.txt": ["a\n", "a\n1\n", "a\n1\nmine\n", "a\n1\nmine\n2\n"] });
 });
 
+test("however often the editor saves while a command runs, little is noted", async () => {
+  const text = "mine\n".repeat(2000);
+  let noted = 0;
+  await recorder.during(root, { name: "typing" }, takeNotes(), async () => {
+    for (let count = 0; count < 50; count++) await save("b.txt", `${text}${count}\n`);
+    const names = readdirSync(path.join(base, "indexes")).filter((name) => name.endsWith("typing"));
+    noted = statSync(path.join(base, "indexes", names[0] ?? "")).size;
+  });
+  expect(noted).toBeLessThan(3 * text.length);
+});
+
 test("what the user does to files while a command runs is in doubt, and nothing else", async () => {
   writeFileSync(file("b.txt"), "half\n");
   const { changes, unclear } = await changesOf(async () => {

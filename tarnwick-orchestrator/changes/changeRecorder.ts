@@ -115,6 +115,10 @@ interface Watched {
   /** By whose commands go on while nobody waits for them. */
   unattended: Map<Owner, Unattended>;
   notes: Map<Owner, WorkNotes<Noted>>;
+  /** How many are going on. */
+  looks: number;
+  /** Places that the service has written to since the last look. */
+  written: Set<string>;
   forgetting?: NodeJS.Timeout;
 }
 
@@ -191,9 +195,11 @@ export class ChangeRecorder {
       for (const watched of this.#folders.values()) {
         const { work, unattended } = watched;
         for (const each of work) {
-          each.writes.set(write.file, [...(each.writes.get(write.file) ?? []), write]);
+          const earlier = each.writes.get(write.file) ?? [];
+          each.writes.set(write.file, withWrite(earlier, write, watched.written.has(write.file)));
           note(watched, each);
         }
+        if (watched.looks === 0) watched.written.add(write.file);
         for (const { known } of unattended.values()) known.add(write.file);
       }
     });
@@ -413,6 +419,8 @@ export class ChangeRecorder {
       endedActions: 0,
       unattended: new Map<Owner, Unattended>(),
       notes: new Map<Owner, WorkNotes<Noted>>(),
+      looks: 0,
+      written: new Set<string>(),
     };
     this.#folders.set(folder, watched);
     return watched;
@@ -428,7 +436,17 @@ export class ChangeRecorder {
   }
 
   /** `before`: an earlier look, whose files are looked at again. */
-  async #look({ tree, reader, edited }: Watched, before: Look | null): Promise<Look> {
+  async #look(watched: Watched, before: Look | null): Promise<Look> {
+    watched.looks++;
+    watched.written.clear();
+    try {
+      return await this.#lookAt(watched, before);
+    } finally {
+      watched.looks--;
+    }
+  }
+
+  async #lookAt({ tree, reader, edited }: Watched, before: Look | null): Promise<Look> {
     const time = Date.now();
     const listing = await tree.list();
     const listed = new Set(listing?.files);
@@ -614,6 +632,15 @@ export class ChangeRecorder {
 function conflictsOnlyOf({ merging }: Look, other: Look): ReadonlySet<string> {
   const isSame = merging?.tree === other.merging?.tree;
   return merging && !isSame ? merging.conflicts : new Set();
+}
+
+/** Somebody who types saves a file hundreds of times: as long as nobody has looked between, that is one write. */
+function withWrite(earlier: readonly FileWrite[], write: FileWrite, isUnseen: boolean): FileWrite[] {
+  const last = earlier.at(-1);
+  const goesOn = isUnseen && last?.after && write.before && Buffer.compare(last.after, write.before) === 0;
+  return goesOn
+    ? [...earlier.slice(0, -1), { ...write, before: last.before, order: last.order }]
+    : [...earlier, write];
 }
 
 /** What the service itself has written to a file since a look. */

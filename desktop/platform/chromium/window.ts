@@ -152,11 +152,8 @@ export function createChromiumWindow(
   let connected: Connection | null = null;
   let devTools: string | null = null;
   let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
-  /**
-   * How the page is about to make room for another one. The browser reloads it unasked when a key reaches none of our
-   * own filters, as while it asks for the password of a web page.
-   */
-  let departure: "agreed" | "unasked" | null = null;
+  /** The page is about to make room for another one. */
+  let isLeaving = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
@@ -215,35 +212,30 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-      if (frameId === targetId) departure = "agreed";
-    });
-    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
-      if (frameId === targetId) departure ??= navigationType.startsWith("reload") ? "unasked" : "agreed";
-    });
+    const begun = ({ frameId }: { frameId: string }) => {
+      if (frameId === targetId) isLeaving = true;
+    };
+    session.on("Page.frameRequestedNavigation", begun);
+    session.on("Page.frameStartedNavigating", begun);
     session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       const isWebPage = frameId !== targetId;
-      const isLeaving = departure === "agreed";
       if (isWebPage) clearTimeout(leaving?.patience);
       if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
       const answered = session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
-      if (isLeaving) return;
-      const isReload = departure === "unasked";
-      const go = (): Promise<unknown> => (isReload ? host.reload() : leave());
-      void answered.then(() => mayClose(isReload)).then((yes) => yes && go());
+      if (!isLeaving) void answered.then(() => mayClose(false)).then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
-      departure = null;
+      isLeaving = false;
       endLeaving(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
-      departure = null;
+      isLeaving = false;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
@@ -356,7 +348,7 @@ export function createChromiumWindow(
     const { promise } = leaving.answer;
     const { session } = connected;
     void guardPage().then(() => {
-      departure = "agreed";
+      isLeaving = true;
       session.send("Page.close").catch(() => {});
     });
     return promise;
@@ -389,7 +381,6 @@ export function createChromiumWindow(
     },
     async reload({ ignoreCache = false } = {}) {
       const { session } = await connection;
-      departure = "agreed";
       await session.send("Page.reload", { ignoreCache });
     },
     mayReload: () => mayClose(true),

@@ -3,7 +3,7 @@ import type { RunningWork } from "../src/lib/bridgeTypes.ts";
 import { nameCommands } from "../src/lib/format/runningCommands.ts";
 import { listen } from "./bridge.ts";
 import type { Terminals } from "./ipc/pty.ts";
-import type { HostWindow, Platform } from "./platform/types.ts";
+import type { CloseGuard, HostWindow, Platform } from "./platform/types.ts";
 
 const counted = (count: number, name: string) =>
   count > 0 ? [count === 1 ? `one ${name}` : `${count} ${name}s`] : [];
@@ -16,12 +16,7 @@ export function registerWorkGuard(
   let work: RunningWork = { agents: 0, commands: 0 };
   let question: Promise<boolean> | null = null;
 
-  async function ask(isReload: boolean): Promise<boolean> {
-    const inTerminals = nameCommands(await terminals.running());
-    // Agents and the window's own commands go on while it is loaded anew.
-    const others = isReload ? [] : [...counted(work.agents, "agent"), ...counted(work.commands, "command")];
-    const ended = [...others, ...inTerminals];
-    if (ended.length === 0) return true;
+  async function ask(isReload: boolean, ended: string[]): Promise<boolean> {
     const running = new Intl.ListFormat("en").format(ended);
     const window = getWindow();
     window?.show();
@@ -36,17 +31,24 @@ export function registerWorkGuard(
     });
     return answer === 1;
   }
-  const mayClose = (isReload: boolean) => {
-    question ??= ask(isReload).finally(() => {
-      question = null;
-    });
-    return question;
+  const guard: CloseGuard = async (isReload) => {
+    const inTerminals = nameCommands(await terminals.running());
+    // Agents and the window's own commands go on while it is loaded anew.
+    const others = isReload ? [] : [...counted(work.agents, "agent"), ...counted(work.commands, "command")];
+    const ended = [...others, ...inTerminals];
+    if (ended.length === 0) return null;
+    return () => {
+      question ??= ask(isReload, ended).finally(() => {
+        question = null;
+      });
+      return question;
+    };
   };
 
   // Each page tells of its work as soon as it is there.
   listen(platform.ipc, "window:setWork", (_event, sent) => {
     const { agents, commands } = (sent ?? {}) as Partial<RunningWork>;
     work = { agents: Number(agents) || 0, commands: Number(commands) || 0 };
-    getWindow()?.setCloseGuard(mayClose);
+    getWindow()?.setCloseGuard(guard);
   });
 }

@@ -150,6 +150,9 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.press("Escape");
   await page.waitForSelector("::-p-text(A program is still running in this terminal)", { hidden: true });
   expect(await page.$(`${shown} .xterm-rows`)).not.toBeNull();
+  await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  await page.locator('aria/Stop and Close[role="button"]').click();
+  await page.waitForSelector(`${shown} .xterm-rows`, { hidden: true });
 });
 
 it("opens a file of a conversation in the editor, and saves what is typed", async () => {

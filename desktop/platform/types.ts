@@ -117,6 +117,12 @@ export interface WindowEvents {
   "page-title": (title: string) => void;
 }
 
+/**
+ * Answers what the user has to be asked before the window goes, null where nothing would be lost. The question answers
+ * whether it may go; the window's page has to be able to show it.
+ */
+export type CloseGuard = (isReload: boolean) => Promise<(() => Promise<boolean>) | null>;
+
 /** A window with its page; created hidden. */
 export interface HostWindow {
   readonly id: number;
@@ -134,8 +140,8 @@ export interface HostWindow {
     /** Called for each refused navigation and for every refused new window. New windows never open. */
     refused(url: string): void;
   }): void;
-  /** Asked before the user closes or reloads the window, or quits; answer whether it may go. null: it always may. */
-  setCloseGuard(mayClose: ((isReload: boolean) => Promise<boolean>) | null): void;
+  /** Asked before the user closes or reloads the window, or quits. null: it always may go. */
+  setCloseGuard(guard: CloseGuard | null): void;
   /** Sees keys pressed with Control, Command or Alt before the page does; answer true to consume one. */
   setKeyFilter(filter: (input: KeyInput) => boolean): void;
 

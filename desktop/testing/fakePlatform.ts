@@ -3,6 +3,7 @@ import path from "node:path";
 import { createClosedKeychain } from "../../system/testing/fakeKeychain.ts";
 import type {
   AppEvents,
+  CloseGuard,
   HostWindow,
   IpcEvent,
   KeyInput,
@@ -61,7 +62,8 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   const sent: unknown[][] = [];
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
-  let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
+  let closeGuard: CloseGuard | null = null;
+  const mayClose = async (isReload: boolean) => (await (await closeGuard?.(isReload))?.()) ?? true;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };
@@ -102,7 +104,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     press: (key) => keyFilter({ key: "", control: false, meta: false, alt: false, shift: false, ...key }),
     load: async (url) => void loads.push(url),
     reload: async () => void loads.push(loads.at(-1) ?? ""),
-    mayReload: async () => (await closeGuard?.(true)) ?? true,
+    mayReload: () => mayClose(true),
     setNavigationPolicy: (next) => {
       policy = next;
     },
@@ -110,7 +112,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
       closeGuard = guard;
     },
     async closeByHand() {
-      if ((await closeGuard?.(false)) ?? true) close();
+      if (await mayClose(false)) close();
       return destroyed;
     },
     setKeyFilter: (filter) => {

@@ -6,6 +6,7 @@ import { createSurface, type Surface } from "../drawn/surface.ts";
 import { createEvents } from "../events.ts";
 import type { DesktopWindow } from "../system/x11Desktop.ts";
 import type {
+  CloseGuard,
   HostWindow,
   IpcEvent,
   KeyInput,
@@ -151,9 +152,12 @@ export function createChromiumWindow(
   let loading: PromiseWithResolvers<void> | null = null;
   let connected: Connection | null = null;
   let devTools: string | null = null;
-  let closeGuard: ((isReload: boolean) => Promise<boolean>) | null = null;
-  /** The page is about to make room for another one. */
-  let isLeaving = false;
+  let closeGuard: CloseGuard | null = null;
+  /**
+   * How the page is about to make room for another one. The browser reloads it by itself when a key reaches none of our
+   * filters, as while it asks for the password of a web page.
+   */
+  let departure: "agreed" | "unasked" | null = null;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
@@ -212,30 +216,37 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    const begun = ({ frameId }: { frameId: string }) => {
-      if (frameId === targetId) isLeaving = true;
-    };
-    session.on("Page.frameRequestedNavigation", begun);
-    session.on("Page.frameStartedNavigating", begun);
+    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      if (frameId === targetId) departure = "agreed";
+    });
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      if (frameId === targetId) departure ??= navigationType.startsWith("reload") ? "unasked" : "agreed";
+    });
     session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       const isWebPage = frameId !== targetId;
       if (isWebPage) clearTimeout(leaving?.patience);
-      if (isWebPage && (isLeaving || pages.isLeaving(frameId) || !closeGuard)) return;
-      const answered = session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
-      if (!isLeaving) void answered.then(() => mayClose(false)).then((yes) => yes && leave());
+      if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
+      const answer = (accept: boolean) =>
+        session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      if (departure === "agreed") void answer(true);
+      else if (departure === "unasked") void askToReload(answer);
+      else
+        void answer(false)
+          .then(() => mayClose(false))
+          .then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result) return;
-      isLeaving = false;
+      departure = null;
       endLeaving(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
-      isLeaving = false;
+      departure = null;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
@@ -307,7 +318,13 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  const mayClose = async (isReload: boolean) => closeGuard?.(isReload) ?? true;
+  const mayClose = async (isReload: boolean) => (await (await closeGuard?.(isReload))?.()) ?? true;
+  /** The page waits for the answer, and can show no question until it has one. */
+  async function askToReload(answer: (accept: boolean) => Promise<unknown>): Promise<void> {
+    const question = await closeGuard?.(true);
+    await answer(!question);
+    if (await question?.()) await host.reload();
+  }
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.
@@ -348,7 +365,7 @@ export function createChromiumWindow(
     const { promise } = leaving.answer;
     const { session } = connected;
     void guardPage().then(() => {
-      isLeaving = true;
+      departure = "agreed";
       session.send("Page.close").catch(() => {});
     });
     return promise;
@@ -381,6 +398,7 @@ export function createChromiumWindow(
     },
     async reload({ ignoreCache = false } = {}) {
       const { session } = await connection;
+      departure = "agreed";
       await session.send("Page.reload", { ignoreCache });
     },
     mayReload: () => mayClose(true),

@@ -74,15 +74,16 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+/** For all letters typed so far: earlier offers give way, with what was chosen of them. */
+async function offeredFor(letters: string): Promise<void> {
+  const row = `.suggest-widget.visible .monaco-list-row .highlight ::-p-text(${letters})`;
+  // Offers that take long are given up, and come again when they are asked for.
+  while (!(await app.page.waitForSelector(row, { timeout: 5000 }).catch(() => null)))
+    await keys("Control", "Space");
+}
+
 it("ends a line of prose with the word as it was typed, unless another is chosen", async () => {
   const readme = path.join(project, "README.md");
-  /** For all letters typed so far: earlier offers give way, with what was chosen of them. */
-  const offeredFor = async (letters: string) => {
-    const row = `.suggest-widget.visible .monaco-list-row .highlight ::-p-text(${letters})`;
-    // Offers that take long are given up, and come again when they are asked for.
-    while (!(await app.page.waitForSelector(row, { timeout: 5000 }).catch(() => null)))
-      await keys("Control", "Space");
-  };
   await inEditor();
   await keys("Control", "End");
   await type("Light");
@@ -96,6 +97,29 @@ it("ends a line of prose with the word as it was typed, unless another is chosen
   await keys("Control", "s");
   await soon(() => readFile(readme, "utf8")).toBe("# Lighthouse\n\nLight\nLighthouse\n");
   git("checkout", "-q", "README.md");
+});
+
+it("ends a line after a word that is whole already", async () => {
+  const page = path.join(project, "page.html");
+  await writeFile(page, "");
+  // The palette knows a new file a moment later.
+  await keys("Control", "p");
+  await type("page.html");
+  await app.page.waitForSelector(".palette-row ::-p-text(page.html)");
+  await keys("Enter");
+  await inEditor();
+  await type("<input req");
+  await offeredFor("req");
+  await keys("Escape");
+  // What comes unasked is no answer to a question: Enter still means the line.
+  await type(" required");
+  await app.page.waitForSelector(".suggest-widget.visible .highlight ::-p-text(required)");
+  await keys("Enter");
+  await keys("Control", "s");
+  await soon(() => readFile(page, "utf8")).toMatch(/^<input req required\n/);
+  await keys("Control", "w");
+  await rm(page);
+  await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
@@ -287,7 +311,10 @@ it("takes an editor's keys, and closes no window with a command at work", async 
 it("starts again with the files that were open, and with what was not saved", async () => {
   const settings = JSON.stringify({ autoSave: "off" });
   await app.page.evaluate((value) => localStorage.setItem("tarnwick.editor", value), settings);
-  await app.page.reload();
+  // The command is still at work.
+  const reloaded = app.page.reload();
+  await press("Stop and Reload");
+  await reloaded;
   await inView("lamp.ts");
   await app.page.locator(".epane .view-lines").click();
   await keys("Control", "End");

@@ -26,6 +26,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
   keepWordsOfProse(editor);
+  leaveWholeWords(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -57,6 +58,29 @@ function keepWordsOfProse({ editor }: CodeEditor): void {
     widget.onDidChangeModel(follow);
     widget.onDidChangeModelLanguage(follow);
   });
+}
+
+/**
+ * An offer that is there already leaves Enter to the text, unless it has places to fill in. Some languages say that of
+ * each of theirs, also of a plain word.
+ */
+function leaveWholeWords({ languages }: CodeEditor): void {
+  const { InsertAsSnippet } = languages.CompletionItemInsertTextRule;
+  const register = languages.registerCompletionItemProvider;
+  const registerWhole: typeof register = (selector, provider) => {
+    const provideCompletionItems: typeof provider.provideCompletionItems = async (...args) => {
+      const offered = await provider.provideCompletionItems(...args);
+      for (const offer of offered?.suggestions ?? [])
+        if (!/[$\\}]/.test(offer.insertText) && offer.insertTextRules)
+          offer.insertTextRules &= ~InsertAsSnippet;
+      return offered;
+    };
+    return register(
+      selector,
+      Object.create(provider, { provideCompletionItems: { value: provideCompletionItems } }),
+    );
+  };
+  Object.assign(languages, { registerCompletionItemProvider: registerWhole });
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

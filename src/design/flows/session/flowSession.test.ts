@@ -123,9 +123,16 @@ test("a node that was deleted by a slip comes back with its text and links, and 
   const { links } = graphOf(session);
   graph.removeNode("n2");
   graph.setData("n1", { text: "Calm sea" });
+  graph.addNode("prompt");
+  graph.setData("n4", { text: "A storm" });
   bringBack();
   expect(graphOf(session)).toMatchObject({
-    nodes: [{ data: { text: "Calm sea" } }, { data: { text: "A lighthouse" } }, { id: "n3" }],
+    nodes: [
+      { data: { text: "Calm sea" } },
+      { data: { text: "A lighthouse" } },
+      { id: "n3" },
+      { data: { text: "A storm" } },
+    ],
     links,
   });
 

@@ -60,6 +60,8 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   let live: LiveEditing<FlowContent> | null = null;
   /** Two people who add a node at once must not give it the same id. */
   let ownSuffix = "";
+  /** A node that is brought back, or somebody's change that is on its way, must not meet another one. */
+  let formerIds = new Set<string>();
   /** Ends with the flow that is open: a late answer must not change the next one. */
   let opened = new AbortController();
 
@@ -88,6 +90,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     close();
     opened = new AbortController();
     asked = null;
+    formerIds = new Set();
     stored = base;
     const view = flow.is_app ? "app" : "edit";
     const openings = get().openings + 1;
@@ -186,6 +189,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     report,
     onSelect: (selected) => live?.point({ selected }),
     ownSuffix: () => ownSuffix,
+    formerIds: () => formerIds,
   });
 
   function removeNode(id: string): void {

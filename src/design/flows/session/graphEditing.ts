@@ -17,10 +17,19 @@ interface GraphEditingOptions {
   onSelect(id: string | null): void;
   /** Goes into the ids of new nodes. */
   ownSuffix(): string;
+  /** Of all nodes that were there when the user changed something. */
+  formerIds(): Set<string>;
 }
 
 /** What the user does on the canvas. */
-export function createGraphEditing({ state, change, report, onSelect, ownSuffix }: GraphEditingOptions) {
+export function createGraphEditing({
+  state,
+  change,
+  report,
+  onSelect,
+  ownSuffix,
+  formerIds,
+}: GraphEditingOptions) {
   const { get, set } = state;
 
   /** Refuses what couldn't be saved. */
@@ -32,6 +41,7 @@ export function createGraphEditing({ state, change, report, onSelect, ownSuffix 
     } else if (next.edges.length > Math.max(MAX_FLOW_EDGES, graph.edges.length)) {
       report(`A flow holds at most ${MAX_FLOW_EDGES} links.`);
     } else {
+      for (const { id } of graph.nodes) formerIds().add(id);
       if (next !== graph) change(next);
       return true;
     }
@@ -56,7 +66,7 @@ export function createGraphEditing({ state, change, report, onSelect, ownSuffix 
     addNode(type: string) {
       const { graph } = get().flow;
       const count = graph.nodes.length;
-      const id = nextFlowNodeId(graph, ownSuffix());
+      const id = nextFlowNodeId(graph, ownSuffix(), formerIds());
       const place = { x: 40 + (count % 4) * 290, y: 40 + Math.floor(count / 4) * 170 };
       const node: FlowNode = { id, type, ...place, data: {} };
       if (edit(({ nodes, edges }) => ({ nodes: [...nodes, node], edges }))) select(id);

@@ -80,9 +80,13 @@ const closeGaps = (edges: readonly FlowEdge[]): FlowEdge[] =>
 export const linksInto = (edges: readonly FlowEdge[], target: string): FlowEdge[] =>
   edges.filter(({ to }) => to === target).sort((a, b) => a.slot - b.slot);
 
-/** The suffix keeps ids apart that two people make at the same time. */
-export function nextFlowNodeId({ nodes }: FlowGraph, suffix = ""): string {
-  const used = new Set(nodes.map(({ id }) => id));
+/** The suffix keeps ids apart that two people make at the same time. `former`: of nodes that are gone. */
+export function nextFlowNodeId(
+  { nodes }: FlowGraph,
+  suffix = "",
+  former: ReadonlySet<string> = new Set(),
+): string {
+  const used = new Set([...former, ...nodes.map(({ id }) => id)]);
   let number = nodes.length + 1;
   while (used.has(`n${number}${suffix}`)) number += 1;
   return `n${number}${suffix}`;

@@ -36,6 +36,10 @@ const NO_ROOM = 4874;
 const CLOSED = [8, 14];
 /** In SQLite's own 2 MB, each list of a large company drives out the next. Small data never fill this. */
 const CACHE_KB = 64 * 1024;
+const BUSY = 5;
+/** Other processes hold the file for moments only. */
+const PATIENCE_MS = 5000;
+const LOOK_AGAIN_MS = 20;
 const copyOf = (file: string): string => `${file}.before-update`;
 
 interface OpenOptions {
@@ -77,11 +81,24 @@ const addFunctions = (connection: DatabaseSync) =>
 /** A second connection that only reads, for another thread. */
 export function openReader(file: string): Pick<Database, "all"> {
   const connection = new DatabaseSync(file, { readOnly: true });
-  connection.exec("PRAGMA busy_timeout = 5000;");
+  connection.exec(`PRAGMA busy_timeout = ${PATIENCE_MS};`);
   addFunctions(connection);
   return {
     all: <T>(sql: string, ...values: SQLInputValue[]) => connection.prepare(sql).all(...values) as T[],
   };
+}
+
+const waitSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+
+/** SQLite waits for other processes, but not here. */
+function writeAhead(connection: DatabaseSync): void {
+  for (const deadline = Date.now() + PATIENCE_MS; ; waitSync(LOOK_AGAIN_MS))
+    try {
+      connection.exec("PRAGMA journal_mode = WAL");
+      return;
+    } catch (error) {
+      if ((error as { errcode?: number }).errcode !== BUSY || Date.now() > deadline) throw error;
+    }
 }
 
 interface Prepared {
@@ -105,7 +122,8 @@ function open(
 ): Database {
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
-  connection.exec("PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;");
+  connection.exec(`PRAGMA busy_timeout = ${PATIENCE_MS}; PRAGMA foreign_keys = ON;`);
+  writeAhead(connection);
   connection.exec(`PRAGMA cache_size = -${CACHE_KB}`);
   addFunctions(connection);
   const statements = new Map<string, Prepared>();

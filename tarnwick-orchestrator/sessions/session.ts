@@ -304,7 +304,8 @@ export class Session {
     turn.emit(null, "session_started", { goal }, name || undefined);
     turn.prepare(goal, name, again);
     const saved = this.#file.save(record);
-    this.#finished = this.#run(turn);
+    // Whoever sends a prompt does so again until it is noted here: nothing may have been done for it by then.
+    this.#finished = saved.then(() => this.#run(turn));
     return saved;
   }
 

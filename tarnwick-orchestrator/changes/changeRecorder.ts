@@ -1,38 +1,33 @@
 import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
-import { isUnfinished } from "../../system/atomicFile.ts";
 import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
-import { aloneWith, type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
-import { isBehindLink, isInside, realPlace } from "../workspace/roots.ts";
+import { type FileWrite, fileWrites, nextOrder } from "../workspace/files.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 import {
-  FileReader,
   type FileState,
-  type Glimpse,
   isChangedAfter,
   isLarge,
   isOlder,
   type MaybeState,
-  readStamp,
   readState,
   stateBeside,
   stateInCommit,
   textOf,
 } from "./fileState.ts";
-import { broughtByGit, type GitStep, gitStepsBetween } from "./gitSteps.ts";
+import { byTopFolder, FolderLooks, filesBetween, type Look } from "./folderLooks.ts";
+import { broughtByGit } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
+import { findOrigins, splitMove } from "./movedFiles.ts";
 import { type Change, WorkAside } from "./workAside.ts";
 import { WorkNotes } from "./workNotes.ts";
-import { type Merging, WorkTree } from "./workTree.ts";
+import { WorkTree } from "./workTree.ts";
 
-const MAX_READ = 2000;
 /** More than these in one folder are dependencies or build output that nobody has ignored yet. */
 const MAX_NEW = 500;
 const MAX_NAMED = 50;
-const MAX_SEEN = 10_000;
-const MAX_BYTES = 100 * 1024 * 1024;
 /** A longer diff tells nobody anything, and would fill the thread's record. */
 const MAX_DIFF = 50_000;
 const FORGET_MS = 5 * 60_000;
@@ -105,43 +100,15 @@ function note(watched: Watched, { owner, look, isShared, writes, disputed }: Wor
 /** One folder in which agents work. */
 interface Watched {
   tree: WorkTree;
-  reader: FileReader;
+  looks: FolderLooks;
   work: Set<Work>;
-  /** Files that agents have edited, git may ignore them; and whether they did so through a linked folder. */
-  edited: Map<string, boolean>;
   aside: WorkAside;
   userActions: Set<UserAction>;
   endedActions: number;
   /** By whose commands go on while nobody waits for them. */
   unattended: Map<Owner, Unattended>;
   notes: Map<Owner, WorkNotes<Noted>>;
-  /** How many are going on. */
-  looks: number;
-  /** Places that the service has written to since the last look. */
-  written: Set<string>;
   forgetting?: NodeJS.Timeout;
-}
-
-/** A file as it was with all that the service had written until then, which has lower orders. */
-interface Seen extends Glimpse {
-  order: number;
-}
-
-interface Look {
-  /** When it began. */
-  time: number;
-  /** "" before the first commit, undefined without git. */
-  head: string | undefined;
-  merging?: Merging | undefined;
-  /** What git itself has done since the earlier look. */
-  steps: readonly GitStep[];
-  /** All that git has named, which may be more than was looked at. */
-  listed: ReadonlySet<string>;
-  /** Files that the head doesn't have. */
-  news: ReadonlySet<string>;
-  files: Map<string, Seen>;
-  /** The stamps of changed files that lie in the same repository, but not in the folder. */
-  beside: Map<string, string>;
 }
 
 /** Something that the user is doing in a folder. */
@@ -157,24 +124,9 @@ interface Unattended {
   known: Set<string>;
 }
 
-const filesBetween = (before: Look, after: Look): string[] =>
-  [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
-
 async function areChangedAfter(files: readonly string[], time: number): Promise<boolean> {
   for (const file of files) if (await isChangedAfter(file, time)) return true;
   return false;
-}
-
-/** Those in no folder are together as well. */
-function byTopFolder(root: string, files: readonly string[]): string[][] {
-  const folders = new Map<string, string[]>();
-  for (const file of files) {
-    const [top = ""] = /^[^/]+\//.exec(path.relative(root, file)) ?? [];
-    const others = folders.get(top);
-    if (others) others.push(file);
-    else folders.set(top, [file]);
-  }
-  return [...folders.values()];
 }
 
 /** Knows what each edit and each command of an agent has changed, by looking before and after. */
@@ -184,22 +136,20 @@ export class ChangeRecorder {
   readonly #folders = new Map<string, Watched>();
   /** Two commands that end at once would tell the same. */
   readonly #inOrder = createSerial();
-  #writeCount = 0;
 
   /** `indexes`: a folder for what may be lost at any time. */
   constructor(kept: KeptFiles, indexes: string) {
     this.#kept = kept;
     this.#indexes = indexes;
     fileWrites.add((write) => {
-      this.#writeCount++;
       for (const watched of this.#folders.values()) {
-        const { work, unattended } = watched;
+        const { work, unattended, looks } = watched;
+        const isUnseen = looks.noteWrite(write.file);
         for (const each of work) {
           const earlier = each.writes.get(write.file) ?? [];
-          each.writes.set(write.file, withWrite(earlier, write, watched.written.has(write.file)));
+          each.writes.set(write.file, withWrite(earlier, write, isUnseen));
           note(watched, each);
         }
-        if (watched.looks === 0) watched.written.add(write.file);
         for (const { known } of unattended.values()) known.add(write.file);
       }
     });
@@ -224,8 +174,8 @@ export class ChangeRecorder {
     listener: ChangeListener,
     write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
-    const { edited, aside } = this.#watched(folder);
-    edited.set(file, isBehindLink(folder, file));
+    const { looks, aside } = this.#watched(folder);
+    looks.include(file);
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
       before: before === null ? null : stateBeside(Buffer.from(before), beside),
@@ -263,7 +213,7 @@ export class ChangeRecorder {
       work.running--;
       if (work.running === 0) watched.work.delete(work);
       clearTimeout(watched.forgetting);
-      watched.forgetting = setTimeout(() => watched.reader.forget(), FORGET_MS).unref();
+      watched.forgetting = setTimeout(() => watched.looks.forget(), FORGET_MS).unref();
     }
   }
 
@@ -281,7 +231,7 @@ export class ChangeRecorder {
       // What the user has done meanwhile may be seen in one file and not in another.
       do {
         ended = watched.endedActions;
-        before = await this.#look(watched, null);
+        before = await watched.looks.look();
       } while (ended !== watched.endedActions);
       tellUnattended(watched, owner, before, listener);
       for (const started of watched.userActions) started.look ??= before;
@@ -364,7 +314,7 @@ export class ChangeRecorder {
     action: () => Promise<T>,
   ): Promise<T> {
     const watched = this.#watched(folder);
-    const look = () => this.#look(watched, null);
+    const look = () => watched.looks.look();
     if (owner.isBusy) watched.unattended.set(owner, { look: await look(), known: new Set() });
     try {
       return await action();
@@ -387,7 +337,7 @@ export class ChangeRecorder {
       const start: UserAction = {};
       starts.set(watched, start);
       watched.userActions.add(start);
-      if (watched.work.size > 0) start.look = await this.#look(watched, null);
+      if (watched.work.size > 0) start.look = await watched.looks.look();
     }
     try {
       return await action();
@@ -395,7 +345,7 @@ export class ChangeRecorder {
       for (const watched of concerned) watched.endedActions++;
       for (const [watched, { look }] of starts)
         if (look && watched.work.size > 0) {
-          const changed = filesBetween(look, await this.#look(watched, look));
+          const changed = filesBetween(look, await watched.looks.look(look));
           for (const work of watched.work) {
             for (const file of changed) work.disputed.add(file);
             note(watched, work);
@@ -411,88 +361,16 @@ export class ChangeRecorder {
     const tree = new WorkTree(folder, this.#indexes);
     const watched: Watched = {
       tree,
-      reader: new FileReader(),
+      looks: new FolderLooks(tree),
       work: new Set<Work>(),
-      edited: new Map<string, boolean>(),
       aside: new WorkAside(this.#kept, `${tree.index}.aside`),
       userActions: new Set<UserAction>(),
       endedActions: 0,
       unattended: new Map<Owner, Unattended>(),
       notes: new Map<Owner, WorkNotes<Noted>>(),
-      looks: 0,
-      written: new Set<string>(),
     };
     this.#folders.set(folder, watched);
     return watched;
-  }
-
-  async #see(reader: FileReader, file: string, reads: boolean): Promise<Seen> {
-    const [order, writeCount] = [nextOrder(), this.#writeCount];
-    const known = await reader.lookAgain(file);
-    if (known && writeCount === this.#writeCount) return { ...known, order };
-    if (!known && !reads) return { ...(await reader.look(file, false)), order };
-    // Whoever writes it has to wait.
-    return aloneWith(file, async () => ({ order: nextOrder(), ...(await reader.look(file, true)) }));
-  }
-
-  /** `before`: an earlier look, whose files are looked at again. */
-  async #look(watched: Watched, before: Look | null): Promise<Look> {
-    watched.looks++;
-    watched.written.clear();
-    try {
-      return await this.#lookAt(watched, before);
-    } finally {
-      watched.looks--;
-    }
-  }
-
-  async #lookAt({ tree, reader, edited }: Watched, before: Look | null): Promise<Look> {
-    const time = Date.now();
-    const listing = await tree.list();
-    const listed = new Set(listing?.files);
-    const { head } = before ?? {};
-    const steps =
-      listing && before && head !== undefined
-        ? await gitStepsBetween(tree.folder, { ...before, head }, listing).catch(() => [])
-        : [];
-    const committed = steps.flatMap(({ kind, files }) => (kind === "commit" ? [...files] : []));
-    // However much lies there already: what has come since is looked at.
-    const all = [...new Set([...listed, ...committed])];
-    const unseen = all.filter((file) => !before?.listed.has(file) && !isUnfinished(file));
-    // A folder with thousands must not hide the others.
-    const fresh = byTopFolder(tree.folder, unseen)
-      .sort((a, b) => a.length - b.length)
-      .flat()
-      .slice(0, MAX_SEEN);
-    const files = new Map<string, Seen>();
-    let count = 0;
-    let bytes = 0;
-    await inTurns(new Set([...edited.keys(), ...(before?.files.keys() ?? []), ...fresh]), async (file) => {
-      const known = before?.files.get(file);
-      // Without the state before, that afterwards tells nothing.
-      const reads = known ? known.state !== undefined : count < MAX_READ && bytes < MAX_BYTES;
-      const seen = await this.#see(reader, file, reads);
-      if (!known) {
-        count++;
-        bytes += seen.state?.content.length ?? 0;
-      }
-      const isGone = seen.stamp && !edited.get(file) && isBehindLink(tree.folder, file);
-      files.set(file, isGone ? { stamp: "", state: null, order: seen.order } : seen);
-    });
-    const beside = new Map<string, string>();
-    await inTurns(listing?.beside.slice(0, MAX_READ) ?? [], async (file) => {
-      beside.set(file, await readStamp(file));
-    });
-    return {
-      time,
-      head: listing?.head,
-      merging: listing?.merging,
-      steps,
-      listed,
-      news: listing?.news ?? new Set(),
-      files,
-      beside,
-    };
   }
 
   async #compare(
@@ -502,7 +380,7 @@ export class ChangeRecorder {
     before: Look,
     listener: ChangeListener,
   ): Promise<Look> {
-    const after = await this.#look(watched, before);
+    const after = await watched.looks.look(before);
     const written = writtenAndGone(folder, before, work);
     for (const file of written.keys())
       if (!after.files.has(file)) after.files.set(file, { stamp: "", state: null, order: nextOrder() });
@@ -670,55 +548,6 @@ function goneBetween(before: Look, after: Look): Map<string, FileState> {
   for (const [file, { state }] of before.files)
     if (state && state.content.length > 0 && after.files.get(file)?.state === null) gone.set(file, state);
   return gone;
-}
-
-type Gone = readonly [place: string, state: FileState];
-
-const linesWithText = (state: FileState) =>
-  new Set((textOf(state) ?? "").split("\n").filter((line) => line.trim()));
-
-/** Finds which of the files that are gone a new one was made of, by lines that no other of them has. */
-function findAlike(gone: readonly Gone[]): (made: FileState) => Gone | undefined {
-  const owners = new Map<string, Gone | null>();
-  const sizes = new Map<Gone, number>();
-  for (const file of gone) {
-    const lines = linesWithText(file[1]);
-    sizes.set(file, lines.size);
-    for (const line of lines) owners.set(line, owners.has(line) ? null : file);
-  }
-  return (made) => {
-    const lines = linesWithText(made);
-    const shared = new Map<Gone, number>();
-    for (const line of lines) {
-      const owner = owners.get(line);
-      if (owner) shared.set(owner, (shared.get(owner) ?? 0) + 1);
-    }
-    const [alike, count] = [...shared].sort((a, b) => b[1] - a[1])[0] ?? [];
-    return alike && Number(count) * 2 >= Math.min(lines.size, sizes.get(alike) ?? 0) ? alike : undefined;
-  };
-}
-
-/** Finds where a new file lay before. */
-function findOrigins(gone: readonly Gone[]): (file: string, made: FileState) => Gone | undefined {
-  let alikeOf: ReturnType<typeof findAlike> | undefined;
-  return (file, made) => {
-    const others = gone.filter(([place]) => place !== file);
-    const same = others.find(([, { name }]) => name === made.name);
-    const edited = same ?? others.find(([place]) => path.basename(place) === path.basename(file));
-    alikeOf ??= findAlike(gone);
-    return edited ?? alikeOf(made);
-  };
-}
-
-/** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
-function splitMove(file: string, changes: Change[], originOf: ReturnType<typeof findOrigins>): void {
-  const [made] = changes;
-  if (!made?.after || made.before) return;
-  const { after, order } = made;
-  const [movedFrom, state] = originOf(file, after) ?? [];
-  if (movedFrom === undefined || !state || movedFrom === file) return;
-  changes.splice(0, 1, { ...made, after: state, order: order - 0.25, movedFrom });
-  if (state.name !== after.name) changes.splice(1, 0, { before: state, after, order });
 }
 
 /** New files that nobody wants to be told of one by one. Where they may have been moved, the old ones go with them. */

@@ -13,6 +13,9 @@ const PATIENCE = {
 /** Whose modules keep nothing between two tests. Loading them anew for each file would take longer than many tests. */
 const SERVICES = "{desktop,system,src/lib,tarnwick-orchestrator,tarnwick-control-plane}/**/*.test.ts";
 
+/** The application's tests keep many programs at work beside their worker, and those get in each other's way. */
+const WITH_APPLICATION = { maxWorkers: "50%", sequence: { groupOrder: 1 } };
+
 const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
 
 const UNIT = {
@@ -29,8 +32,6 @@ export default defineConfig({
   test: {
     // Most of a file's time goes into loading the modules that it needs.
     experimental: { fsModuleCache: true },
-    // Most tests keep programs of their own at work beside their worker, and those get in each other's way.
-    maxWorkers: "50%",
     sequence: { sequencer: TestOrder },
     // What a view has begun may end after its test, when the document has gone.
     onUnhandledError: ({ message }) => message !== "window is not defined",
@@ -47,11 +48,13 @@ export default defineConfig({
             "--localstorage-file=:memory:",
             "--disable-warning=ExperimentalWarning",
           ],
+          ...WITH_APPLICATION,
           ...UNIT,
         },
       },
       {
-        test: { name: "services", include: [SERVICES], isolate: false, ...UNIT },
+        // These mostly wait.
+        test: { name: "services", include: [SERVICES], isolate: false, maxWorkers: "100%", ...UNIT },
       },
       {
         // The real application with real services; each file starts its own.
@@ -60,6 +63,7 @@ export default defineConfig({
           include: ["e2e/**/*.e2e.ts"],
           setupFiles: "scripts/testSetup.ts",
           env: ENVIRONMENT,
+          ...WITH_APPLICATION,
           ...PATIENCE,
         },
       },

@@ -130,6 +130,13 @@ it("says why a text can't be formatted, and why a name can't be changed", async 
   await keys("Shift", "Alt", "f");
   await app.page.locator("::-p-text(npx prettier --write 'src/coast.ts')").wait();
   await rm(settings);
+  const config = path.join(project, ".editorconfig");
+  await writeFile(config, "[*]\nend_of_line = crlf\n");
+  await keys("Shift", "Alt", "f");
+  await keys("Control", "s");
+  const coast = () => readFile(path.join(project, "src", "coast.ts"), "utf8");
+  await soon(coast).toBe('import { lamp } from "./lamp.ts";\r\n\r\nlamp(3);\r\n');
+  await rm(config);
   await keys("Control", "End");
   await keys("ArrowUp");
   await keys("F2");
@@ -139,6 +146,7 @@ it("says why a text can't be formatted, and why a name can't be changed", async 
   await keys("Enter");
   await app.page.locator("::-p-text(“my lamp” can’t be a name.)").wait();
   await keys("Control", "w");
+  git("checkout", "-q", "src/coast.ts");
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 

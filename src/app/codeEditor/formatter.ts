@@ -65,7 +65,7 @@ const PARSERS_BY_NAME: [RegExp, string][] = [
 ];
 
 export function registerDocumentFormatter(editor: CodeEditor): void {
-  const { languages } = editor;
+  const { languages, editor: widgets } = editor;
   leaveFormattingToUs(editor);
   for (const [language, usual] of Object.entries(FORMATTER_PARSERS))
     languages.registerDocumentFormattingEditProvider(language, {
@@ -77,9 +77,12 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
           if (await isInConflict(place.path, place.root).catch(() => false))
             throw new Error("Solve the conflict first: formatting would break git’s marks.");
           // Somebody else's rules, which this one doesn't know, are better left alone than broken.
-          const style = await projectStyle(place, formatterOptions(indentation));
+          const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
+          const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
           const text = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
-          return text === code ? [] : [{ range: model.getFullModelRange(), text }];
+          // The widget keeps the ends of lines apart from the text.
+          const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];
+          return text === code ? [] : [{ range: model.getFullModelRange(), text, eol }];
         } catch (error) {
           if (!beingSaved.has(model)) showToast(messageOf(error));
           return [];
@@ -100,7 +103,7 @@ function leaveFormattingToUs({ json, css, html }: CodeEditor): void {
     defaults.setModeConfiguration({ ...defaults.modeConfiguration, documentFormattingEdits: false });
 }
 
-/** Where the project says nothing, a file keeps the indentation that it has. */
+/** Where the project says nothing, a file keeps the indentation and the ends of lines that it has. */
 const formatterOptions = ({ tabSize, insertSpaces }: languages.FormattingOptions): FormatterOptions => ({
   semi: true,
   singleQuote: false,
@@ -108,7 +111,6 @@ const formatterOptions = ({ tabSize, insertSpaces }: languages.FormattingOptions
   printWidth: 80,
   tabWidth: tabSize,
   useTabs: !insertSpaces,
-  endOfLine: "lf",
 });
 
 const formatInWorker = createWorkerClient<FormatterRequest, string>(

@@ -44,6 +44,13 @@ it("takes a change to three files back in all of them, and does it again", async
   const changed = ["lantern lamp", "lantern lamp", "lantern // lamp"];
   await expect.poll(onDisk).toEqual(changed);
   expect(shown()).toEqual(changed);
+  // Nobody waits until a step has been saved.
+  const isSaving = new Promise<void>((resolve) => void b.subscribe(() => b.state.saving && resolve()));
+  await a.model.undo();
+  await isSaving;
+  expect(shown()).toEqual(plain);
+  await b.model.redo();
+  await expect.poll(() => [onDisk(), shown()]).toEqual([changed, changed]);
   expect(mayGoAlone).not.toHaveBeenCalled();
 
   // Another program has written to one of them: all stay, unless the user wants it only here.

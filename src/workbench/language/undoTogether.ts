@@ -37,7 +37,8 @@ export async function changeTogether(
     return { document, before, after: model.getAlternativeVersionId() };
   });
   let isGoing = false;
-  let isFollowing = false;
+  /** Where all are on their way to, until they are saved there. */
+  let heading: Side | null = null;
   let isOver = false;
 
   const go = (going: readonly Step[], side: Side) => {
@@ -71,15 +72,16 @@ export async function changeTogether(
     // None goes before it is known that all can. The code editor first has to end what it is doing.
     await Promise.resolve();
     go([own], otherThan(side));
-    if (isFollowing) return;
-    isFollowing = true;
+    // The same key once more. The other one turns all round, also while they are being saved.
+    if (heading === side) return;
+    heading = side;
     const others = await goTogether(side);
     if (others.length > 0 && (await mayGoAlone(WAY_TO[side], own.document, others))) {
       isOver = true;
       go([own], side);
       await own.document.save();
     }
-    isFollowing = false;
+    if (heading === side) heading = null;
   };
 
   for (const step of steps) {

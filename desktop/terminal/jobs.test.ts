@@ -1,12 +1,12 @@
 /** With the shells that people have: what is named ends with the terminal, and nothing else does. */
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { startTerminal } from "./terminal.ts";
 
-const PATIENCE = { timeout: 15_000, interval: 50 };
+const OFTEN = { interval: 50 };
 /** Names no process but those of this run. */
 const sleep = (number: number) => `sleep 60${number}.${process.pid}`;
 
@@ -23,6 +23,9 @@ async function openShell(program: string, host?: string) {
   const home = tempFolder();
   // Prompts keep programs of their own.
   for (const file of [".bashrc", ".zshrc"]) writeFileSync(path.join(home, file), "exec {fd}< <(sleep 60)\n");
+  // Each reads the manuals when it is new in a home, for as long as that takes.
+  mkdirSync(path.join(home, "fish"));
+  writeFileSync(path.join(home, "fish/config.fish"), "sleep 60 &\n");
   vi.stubEnv("HOME", home);
   vi.stubEnv("XDG_CONFIG_HOME", home);
   let output = "";
@@ -40,10 +43,7 @@ async function openShell(program: string, host?: string) {
     for (const { id } of sleeping()) process.kill(id);
   });
   const runs = (...commands: string[]) =>
-    vi.waitFor(
-      async () => expect((await terminal.running()).toSorted()).toEqual(commands.toSorted()),
-      PATIENCE,
-    );
+    vi.waitFor(async () => expect((await terminal.running()).toSorted()).toEqual(commands.toSorted()), OFTEN);
   let done = 0;
   return {
     terminal,
@@ -53,7 +53,7 @@ async function openShell(program: string, host?: string) {
     async enter(line: string) {
       terminal.write(`${line}\r`);
       terminal.write(`echo do''ne${++done}\r`);
-      await vi.waitFor(() => expect(output).toContain(`done${done}`), PATIENCE);
+      await vi.waitFor(() => expect(output).toContain(`done${done}`), OFTEN);
     },
   };
 }
@@ -66,7 +66,7 @@ it.each(["bash", "zsh", "fish"])(
     await runs();
     const detached = [`nohup ${sleep(1)} > out &`, `setsid ${sleep(2)} &`];
     for (const line of detached) await enter(line);
-    await vi.waitFor(() => expect(sleeping()).toHaveLength(2), PATIENCE);
+    await vi.waitFor(() => expect(sleeping()).toHaveLength(2), OFTEN);
     await runs();
 
     await enter(`${sleep(3)} > out 2>&1 < /dev/null &`);
@@ -79,6 +79,8 @@ it.each(["bash", "zsh", "fish"])(
     // Whoever works in a shell within the shell is told of what runs there.
     terminal.write(`${program}\r`);
     await runs(program, sleep(3), sleep(4));
+    await enter("");
+    await runs(program, sleep(3), sleep(4));
     await enter(`cd / && ${sleep(5)} &`);
     await runs(sleep(3), sleep(4), sleep(5));
 
@@ -86,7 +88,7 @@ it.each(["bash", "zsh", "fish"])(
     await ended;
     await vi.waitFor(
       () => expect(sleeping().map(({ command }) => command)).toEqual([sleep(1), sleep(2)]),
-      PATIENCE,
+      OFTEN,
     );
   },
 );

@@ -1,6 +1,7 @@
 /** What the user runs in a shell, in front or behind: all that a hangup of its terminal would end. */
 import { execFile } from "node:child_process";
 import { lstatSync, readdirSync, readlinkSync } from "node:fs";
+import { constants } from "node:os";
 import { promisify } from "node:util";
 import { withFixedPlaces } from "../../system/childEnv.ts";
 
@@ -11,6 +12,8 @@ interface Process {
   groupInFront: number;
   terminal: string;
   outlivesHangup: boolean;
+  /** A shell at work with the user may write to its terminal whatever runs in front. Its copies may not. */
+  hasPrompt: boolean;
   command: string;
 }
 
@@ -33,9 +36,11 @@ function parseProcess(line: string): Process | null {
   if (!found) return null;
   const [, numbers = "", terminal = "", ignored = "", command = ""] = found;
   const [id = 0, parent = 0, group = 0, groupInFront = 0] = numbers.trim().split(/\s+/).map(Number);
-  // The hangup is the first of the signals.
-  const outlivesHangup = Number.parseInt(ignored.slice(-1), 16) % 2 === 1;
-  return { id, parent, group, groupInFront, terminal, outlivesHangup, command };
+  // A bit for each signal.
+  const ignores = (signal: number) => Boolean(Number.parseInt(ignored.slice(-8), 16) & (1 << (signal - 1)));
+  const outlivesHangup = ignores(constants.signals.SIGHUP);
+  const hasPrompt = ignores(constants.signals.SIGTTOU);
+  return { id, parent, group, groupInFront, terminal, outlivesHangup, hasPrompt, command };
 }
 
 /** A shell gives each job a process group of its own. */
@@ -80,6 +85,6 @@ function pipesOf(id: number): Map<string, number> {
 /** `cd web && npm start &` runs in a copy of the shell, which says nothing of what it has come to. */
 function commandOf(job: Process, shell: Process, all: readonly Process[]): string {
   const isStep = (each: Process) => each.parent === job.id && each.group === job.group && !tells(each, job);
-  const step = job.command === shell.command && all.find(isStep);
+  const step = job.command === shell.command && !job.hasPrompt && all.find(isStep);
   return step ? commandOf(step, shell, all) : job.command;
 }

@@ -33,8 +33,14 @@ export function registerWorkGuard(
   }
   const guard: CloseGuard = async (isReload) => {
     const inTerminals = nameCommands(await terminals.running());
-    // Agents and the window's own commands go on while it is loaded anew.
-    const others = isReload ? [] : [...counted(work.agents, "agent"), ...counted(work.commands, "command")];
+    // All else goes on while the window is loaded anew.
+    const others = isReload
+      ? []
+      : [
+          ...counted(work.agents, "agent"),
+          ...counted(work.commands, "command"),
+          ...counted(platform.downloads(), "download"),
+        ];
     const ended = [...others, ...inTerminals];
     if (ended.length === 0) return null;
     return () => {

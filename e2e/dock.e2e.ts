@@ -53,6 +53,7 @@ const session = (root: string) => ({
 });
 
 let hasBrokenOff = false;
+let endDownload: (() => void) | undefined;
 const site = createServer(({ url }, response) => {
   if (url === "/prices.csv") {
     response.setHeader("content-disposition", "attachment");
@@ -64,6 +65,12 @@ const site = createServer(({ url }, response) => {
       response.destroy();
       hasBrokenOff = true;
     });
+  }
+  if (url === "/long.csv") {
+    response.writeHead(200, { "content-disposition": "attachment", "content-type": "text/csv" });
+    response.write("lamp,");
+    endDownload = () => void response.end("5");
+    return;
   }
   response.setHeader("content-type", "text/html");
   if (url === "/comment")
@@ -214,6 +221,14 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.keyboard.press("Enter");
   await expect.poll(() => hasBrokenOff).toBe(true);
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  await fillIn(page, 'aria/Address[role="textbox"]', `${url}long.csv`);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => endDownload).toBeDefined();
+  await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  await page.close({ runBeforeUnload: true });
+  await pressNamed(page, "Keep Running");
+  endDownload?.();
+  await expect.poll(() => readFile(path.join(app.home, "Downloads", "long.csv"), "utf8")).toBe("lamp,5");
   await fillIn(page, 'aria/Address[role="textbox"]', url);
   await page.keyboard.press("Enter");
 

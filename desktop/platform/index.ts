@@ -182,6 +182,7 @@ export function createPlatform(): Platform {
     },
     openPath,
     revealFile: (file) => void revealFile(file),
+    downloads: windows.downloads,
     keepAwake() {
       const running = companion();
       if (!running) return null;

@@ -292,6 +292,8 @@ export interface Platform {
   /** As the menu's "Quit" does. Whether it quits: the user may want to keep something. */
   askToQuit(): Promise<boolean>;
   createWindow(options: WindowOptions): HostWindow;
+  /** How many files web pages in the windows are putting into the user's folder just now. */
+  downloads(): number;
   serveScheme(
     scheme: "app" | "artifact",
     handler: (url: string) => Promise<SchemeResponse | null> | SchemeResponse | null,

@@ -280,6 +280,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     openExternal: async (url) => void host.openedUrls.push(url),
     openPath: async () => "",
     revealFile: () => {},
+    downloads: () => 0,
     keepAwake: () => () => {},
     recordTrace: async () => {},
   };

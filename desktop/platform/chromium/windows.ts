@@ -43,6 +43,8 @@ export interface Windows {
   all(): ChromiumWindow[];
   /** The one that the user works in, else the oldest. */
   current(): ChromiumWindow | null;
+  /** How many files web pages in the windows are putting into the user's folder just now. */
+  downloads(): number;
   /** The running browser; null without any. */
   browser(): Promise<{ browser: Browser; companion: Promise<Companion> }> | null;
   close(): Promise<void>;
@@ -63,6 +65,7 @@ export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: ReturnType<typeof start> | null = null;
   const storage = createStorageKeeper();
+  const downloads = new Set<string>();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
 
@@ -77,6 +80,7 @@ export function createWindows(options: WindowsOptions): Windows {
       position: x === undefined || y === undefined ? undefined : { x, y },
       closed(crash) {
         running = null;
+        downloads.clear();
         const lost = windows;
         if (crash) windows = [];
         for (const window of lost) window.browserClosed();
@@ -117,11 +121,13 @@ export function createWindows(options: WindowsOptions): Windows {
       session.send("Target.closeTarget", { targetId }).catch(() => {});
       if (!isOwnPage) current()?.newWindowAsked(url);
     };
-    session.on("Browser.downloadWillBegin", ({ frameId }) => {
+    session.on("Browser.downloadWillBegin", ({ frameId, guid }) => {
+      downloads.add(guid);
       if (pages.hasOpened(frameId)) void closeIfEmpty(session, frameId).catch(() => {});
       else tellAll((window) => window.frameStayed(frameId));
     });
-    session.on("Browser.downloadProgress", ({ state, filePath }) => {
+    session.on("Browser.downloadProgress", ({ state, filePath, guid }) => {
+      if (state !== "inProgress") downloads.delete(guid);
       if (state === "completed" && filePath) options.downloaded(filePath);
     });
     session.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }).catch(() => {});
@@ -219,6 +225,7 @@ export function createWindows(options: WindowsOptions): Windows {
     },
     all: () => windows,
     current,
+    downloads: () => downloads.size,
     browser: () => running,
     async close() {
       const closing = await running?.catch(() => null);

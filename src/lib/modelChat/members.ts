@@ -1,11 +1,10 @@
+import { isRecord } from "../isRecord.ts";
+
 /** Members of messages and calls that only their server understands, gathered from pieces. */
 export type Members = Record<string, unknown>;
 
 /** These come letter by letter; all other texts come whole, some of them again and again. */
 const GROWS = /^(text|summary|data|thinking|reasoning.*)$/;
-
-const isRecord = (value: unknown): value is Members =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 export function mergeMembers(target: Members, piece: Members): void {
   for (const [name, value] of Object.entries(piece)) {

@@ -1,8 +1,5 @@
 /** What model servers say when they can't answer, in all the forms that they use. */
-
-type Fields = Record<string, unknown>;
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
+import { isRecord } from "../isRecord.ts";
 
 /** The sentence in an error's record; "" when there is none. */
 export function serverErrorText(value: unknown): string {
@@ -30,9 +27,9 @@ export function reasonInBody(body: string): string {
 }
 
 /** The failure that a piece of an answer tells of, as the record to read it from. */
-export function errorInReply(reply: Fields): unknown {
+export function errorInReply(reply: Record<string, unknown>): unknown {
   if (reply.error) return reply.error;
-  const [choice] = Array.isArray(reply.choices) ? (reply.choices as Fields[]) : [];
+  const [choice] = Array.isArray(reply.choices) ? (reply.choices as Record<string, unknown>[]) : [];
   if (choice?.error) return choice.error;
   const { base_resp: state } = reply;
   if (isRecord(state) && state.status_code) return state;

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { freePort } from "../system/testing/freePort.ts";
 import { createInvitation } from "../tarnwick-control-plane/accounts/invitations.ts";
 import { type ControlPlane, startControlPlane } from "../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../tarnwick-control-plane/settings.ts";
@@ -20,9 +21,6 @@ export interface TwoPeople {
   restartCloud(whileDown?: () => Promise<void>): Promise<void>;
   stop(): Promise<void>;
 }
-
-/** No system gives these to outgoing connections, so the port is still free when the control plane comes back. */
-const PORT = 20_000 + (process.pid % 2000) * 5;
 
 interface Line {
   /** Each piece waits for so long, there and back. */
@@ -50,8 +48,9 @@ async function startBadLine(port: number, line: Line): Promise<{ url: string; cl
 /** `bad`: Ada's way to the control plane has these faults, as they are at the time. */
 export async function startTwoPeople(bad?: Line): Promise<TwoPeople> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-two-e2e-"));
+  const port = await freePort();
   const startCloud = () =>
-    startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port: PORT }));
+    startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port }));
   const cloud = await startCloud();
   const signUp = (user: typeof ADA, invitation = "") =>
     fetch(`${cloud.url}/auth/sign-up`, {
@@ -64,7 +63,7 @@ export async function startTwoPeople(bad?: Line): Promise<TwoPeople> {
   const { db } = cloud.services;
   const workspace = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
   await signUp(BOB, createInvitation(db, workspace, BOB.email));
-  const line = bad ? await startBadLine(PORT, bad) : null;
+  const line = bad ? await startBadLine(port, bad) : null;
   const start = (controlPlaneUrl = cloud.url) => startTarnwick({ controlPlaneUrl });
   const [ada, bob] = await Promise.all([start(line?.url), start()]);
   await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);

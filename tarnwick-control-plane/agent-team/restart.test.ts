@@ -4,6 +4,7 @@ import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { freePort } from "../../system/testing/freePort.ts";
 import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { branch, hire } from "../testing/team.ts";
@@ -87,12 +88,12 @@ test("of ten running tasks none is lost and none is billed twice when the proces
 });
 
 test("a workflow goes on through restarts: work, a wait, an approval, a branch", async () => {
-  const open = (port = 0) => startTestControlPlane({}, { dataFolder: folder, port });
+  const port = await freePort();
+  const open = () => startTestControlPlane({}, { dataFolder: folder, port });
   let cloud = await open();
-  const port = Number(new URL(cloud.url).port);
   const restart = async () => {
     await cloud.close();
-    cloud = await open(port);
+    cloud = await open();
     // The first call may find a connection to the old process.
     await vi.waitFor(() => fetch(`${cloud.url}/health`));
   };

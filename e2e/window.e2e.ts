@@ -233,6 +233,18 @@ it("is neither loaded anew nor signed out of over a running program without a qu
   await page.keyboard.up("Control");
   expect(await left(), "pressed once more, the key is not the browser's").toBe("x");
   await pressNamed(page, "Keep Running");
+  // While a dialog of a page is open, the browser has the keys, and asks no page before it reloads it.
+  const said = new Promise((resolve) => page.once("dialog", resolve));
+  page.evaluate(() => alert("Lamps")).catch(() => {});
+  await said;
+  const browser = await page.createCDPSession();
+  await browser.send("Page.reload");
+  await pressNamed(page, "Keep Running");
+  const refused = new Promise((resolve) => page.once("requestfailed", resolve));
+  await page.evaluate(() => location.assign("http://localhost:1"));
+  await refused;
+  await page.close({ runBeforeUnload: true });
+  await pressNamed(page, "Keep Running");
   await page.click(".pm-avatar");
   await page.locator('aria/Sign out[role="menuitem"]').click();
   await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 600” in the middle of the work.)");

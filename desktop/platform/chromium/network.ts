@@ -16,7 +16,7 @@ export const BLOCKING_PATH = "/.tarnwick-blocking";
 /** What the network needs to know of the window in whose page or frame a request began. */
 export interface RequestingWindow {
   /** Answers whether the page may go there; asked for navigations of the whole window. */
-  mayNavigate(url: string): boolean;
+  mayNavigate(url: string): Promise<boolean>;
   answerBlocking(call: BlockingCall): Promise<BlockingAnswer>;
   embeddedViews: boolean;
 }
@@ -91,7 +91,7 @@ export function createNetwork(): Network {
     } as const;
   }
 
-  function decideRequest(paused: Paused, owner: RequestingWindow | null, isOthers: boolean) {
+  async function decideRequest(paused: Paused, owner: RequestingWindow | null, isOthers: boolean) {
     const { url, method } = paused.request;
     const { pathname, origin } = new URL(url);
     if (owner) {
@@ -100,7 +100,7 @@ export function createNetwork(): Network {
       if (pathname === BLOCKING_PATH && method === "POST" && sender === origin) {
         return answerBlocking(paused, owner);
       }
-      if (paused.resourceType === "Document" && !owner.mayNavigate(url)) {
+      if (paused.resourceType === "Document" && !(await owner.mayNavigate(url))) {
         return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
       }
     }

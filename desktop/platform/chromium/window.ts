@@ -154,10 +154,12 @@ export function createChromiumWindow(
   let devTools: string | null = null;
   let closeGuard: CloseGuard | null = null;
   /**
-   * How the page is about to make room for another one. The browser reloads it by itself when a key reaches none of our
-   * filters, as while it asks for the password of a web page.
+   * How the page is about to make room for another one, until that is requested. The browser reloads it by itself when a
+   * key reaches none of our filters, as while it asks for the password of a web page.
    */
   let departure: "agreed" | "unasked" | null = null;
+  /** Whether the dialog that the browser shows is about that. */
+  let isAskedToLeave = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
@@ -180,7 +182,15 @@ export function createChromiumWindow(
 
   const requesting: RequestingWindow = {
     embeddedViews: options.embeddedViews ?? false,
-    mayNavigate(target) {
+    async mayNavigate(target) {
+      const isUnasked = departure === "unasked";
+      departure = null;
+      // The browser asks no page that may wait for the answer to a dialog, so that only here nothing gets past.
+      const question = isUnasked ? await closeGuard?.(true) : null;
+      if (question) {
+        void question().then(async (yes) => yes && (await host.reload()));
+        return false;
+      }
       if (!policy || target === expectedUrl.replace(/#.*/, "")) return true;
       const address = toProductUrl(target);
       if (policy.allowNavigation(address)) return true;
@@ -223,7 +233,8 @@ export function createChromiumWindow(
       if (frameId === targetId) departure ??= navigationType.startsWith("reload") ? "unasked" : "agreed";
     });
     session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
-      if (type !== "beforeunload") return;
+      isAskedToLeave = type === "beforeunload";
+      if (!isAskedToLeave) return;
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       const isWebPage = frameId !== targetId;
@@ -231,15 +242,14 @@ export function createChromiumWindow(
       if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
       const answer = (accept: boolean) =>
         session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-      if (departure === "agreed") void answer(true);
-      else if (departure === "unasked") void askToReload(answer);
+      if (departure) void answer(true);
       else
         void answer(false)
           .then(() => mayClose(false))
           .then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
-      if (result) return;
+      if (result || !isAskedToLeave) return;
       departure = null;
       endLeaving(false);
       endLoading(session, frameId).catch(() => {});
@@ -319,12 +329,6 @@ export function createChromiumWindow(
   }
 
   const mayClose = async (isReload: boolean) => (await (await closeGuard?.(isReload))?.()) ?? true;
-  /** The page waits for the answer, and can show no question until it has one. */
-  async function askToReload(answer: (accept: boolean) => Promise<unknown>): Promise<void> {
-    const question = await closeGuard?.(true);
-    await answer(!question);
-    if (await question?.()) await host.reload();
-  }
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.

@@ -6,6 +6,7 @@ import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languag
 import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
+import { packagedSettings } from "./packagedSettings.ts";
 
 const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   create: FileChangeType.Created,
@@ -68,6 +69,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const importing = new Set<string>();
   /** As they were after the last installation. */
   let linked = new Map<string, string>();
+  let settings: string[] = [];
   const ends: (() => void)[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
   const toPresence = (file: string) =>
@@ -80,7 +82,11 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
   const tellInstalled = () => {
     const folders = [...installed].filter((place) => path.basename(place) === "node_modules");
-    tell([...installed, ...folders.flatMap(manifestsIn)].map(toPresence));
+    // No server has asked for settings that weren't there yet.
+    const before = settings;
+    settings = packagedSettings(importing);
+    const named = new Set([...installed, ...folders.flatMap(manifestsIn), ...before, ...settings]);
+    tell([...named].map(toPresence));
     installed.clear();
     watchLinked();
   };

@@ -468,6 +468,48 @@ function projectWithCompiler(name: string): string {
 test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
+])("$compiler compiler goes by settings that a package brings", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`settings-${isTrusted}`);
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+    writeFileSync(path.join(project, name), text);
+  };
+  const install = (compilerOptions: object) => {
+    write("node_modules/@lamps/settings/package.json", '{ "name": "@lamps/settings", "version": "1.0.0" }');
+    write("node_modules/@lamps/settings/base.json", JSON.stringify({ compilerOptions }));
+    write("node_modules/@lamps/settings/lamps.json", '{ "extends": "./base.json" }');
+    write("node_modules/.package-lock.json", JSON.stringify(compilerOptions));
+  };
+  const text = "export const lamp = (power) => power;\n";
+  write(
+    "tsconfig.json",
+    '{ "extends": "@lamps/settings/lamps.json", "compilerOptions": { "strict": false } }',
+  );
+  write("lamp.ts", text);
+  const servers = new LanguageServers(made());
+  const place = { file: path.join(project, "lamp.ts"), text, line: 0, character: 0 };
+  const server = () => servers.get("typescript", project, isTrusted);
+  const codes = async () =>
+    (await server()?.diagnostics(place))?.filter(({ severity }) => severity === 1).map(({ code }) => code);
+  const soon = () => expect.poll(codes);
+  try {
+    expect(await codes()).toEqual([]);
+    install({ noImplicitAny: true });
+    await soon().toEqual([7006]);
+    install({ noImplicitAny: false });
+    await soon().toEqual([]);
+    install({ noImplicitAny: true });
+    await soon().toEqual([7006]);
+    rmSync(path.join(project, "node_modules/@lamps"), { recursive: true });
+    await soon().toEqual([]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
 ])("$compiler compiler hears of what lies beside the folder in its repository", async ({ isTrusted }) => {
   const project = projectWithCompiler(`repository-${isTrusted}/shop`);
   const above = path.dirname(project);

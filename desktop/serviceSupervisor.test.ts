@@ -155,7 +155,7 @@ describe("a service", () => {
         vi.advanceTimersByTime(20_000);
         expect(console.error).toHaveBeenCalledWith(expect.stringContaining("stays away"));
       },
-      { timeout: 15_000, interval: 20 },
+      { interval: 20 },
     );
     expect(launches).toBe(8);
     await expect(fetch(base)).rejects.toThrow();

@@ -73,10 +73,7 @@ test("a newer build is downloaded, and installed when the application quits", as
   await host.invoke(null, "update:install");
   expect(host.hasQuit).toBe(true);
   await updater.installOnQuit();
-  await vi.waitFor(
-    () => expect(readFileSync(marker, "utf8")).toBe("latest 2.70.0 --silent --restart\n"),
-    5000,
-  );
+  await vi.waitFor(() => expect(readFileSync(marker, "utf8")).toBe("latest 2.70.0 --silent --restart\n"));
 });
 
 test("an installer changed after its download is not run", async () => {

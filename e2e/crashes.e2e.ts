@@ -161,7 +161,7 @@ it("all of them at once, as in a power cut", async () => {
   // Left to itself, the browser writes the first change down after seconds and the next ones after minutes.
   for (const text of ["first words", "not sent yet"]) {
     await fillIn(app.page, ".thread textarea", text);
-    await expect.poll(written, { timeout: 20_000 }).toContain(text);
+    await expect.poll(written).toContain(text);
   }
   for (const child of childrenOf(app.shell.pid)) process.kill(child, "SIGKILL");
   app.shell.kill("SIGKILL");

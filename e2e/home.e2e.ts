@@ -57,8 +57,8 @@ async function followUp(text: string): Promise<void> {
 }
 const textOf = (selector: string) =>
   app.page.$$eval(selector, (all) => all.map((e) => e.textContent).join("\n"));
-const waitForText = (selector: string, text: string | RegExp, timeout = 30_000) =>
-  expect.poll(() => textOf(selector), { timeout }).toMatch(text);
+const waitForText = (selector: string, text: string | RegExp) =>
+  expect.poll(() => textOf(selector)).toMatch(text);
 const projectFile = (name: string) => readFile(path.join(project, name), "utf8");
 
 async function openToSide(title: string): Promise<void> {
@@ -165,5 +165,5 @@ it("repeats a message also after a restart of the window", async () => {
   await waitForText(".thread", /every 1m/);
   await app.page.reload();
   await waitForText(".thread", /every 1m/);
-  await waitForText(".thread", /again and again[\s\S]*again and again/, 30_000);
+  await waitForText(".thread", /again and again[\s\S]*again and again/);
 });

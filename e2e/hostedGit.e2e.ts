@@ -42,7 +42,7 @@ afterAll(async () => {
 const press = (name: string) => pressNamed(app.page, name);
 const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const choose = (selector: string, text: string) => pressElement(app.page, `${selector} ::-p-text(${text})`);
-const shows = (text: string | RegExp, timeout = 30_000) =>
+const shows = (text: string | RegExp, timeout = 60_000) =>
   expect.poll(() => app.page.$eval(".core", (page) => page.textContent), { timeout }).toMatch(text);
 
 /** What a button copies; the browser of a test has no clipboard. */

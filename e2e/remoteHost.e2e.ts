@@ -47,8 +47,8 @@ afterAll(async () => {
 });
 
 const press = (name: string) => pressNamed(app.page, name);
-const shows = (text: string | RegExp, timeout = 30_000) =>
-  expect.poll(() => app.page.$eval("body", (body) => body.textContent), { timeout }).toMatch(text);
+const shows = (text: string | RegExp) =>
+  expect.poll(() => app.page.$eval("body", (body) => body.textContent)).toMatch(text);
 const read = (name: string) => readFile(path.join(project, name), "utf8").catch(() => null);
 
 async function disappear(): Promise<void> {
@@ -102,7 +102,7 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
   await writeFile(path.join(project, "gone"), "");
   await expect.poll(() => read("ended.txt")).toBe("autumn\n");
   await reappear();
-  await shows(/exit 0|ran without an error/, 60_000);
+  await shows(/exit 0|ran without an error/);
   await page.waitForFunction(() => !document.querySelector('[aria-label="Stop the agent"]'), {
     timeout: 60_000,
   });

@@ -107,7 +107,7 @@ it("terminal and changes", async () => {
       await page.waitForSelector(`.thread[aria-label="${title}"]`);
       await page.mouse.move(600, 300);
       await page.locator(`.sl-open ::-p-text(${title})`).hover();
-      const card = await page.waitForSelector(".sl-card", { timeout: 10_000 });
+      const card = await page.waitForSelector(".sl-card");
       const told = await card?.evaluate((element) => element.textContent);
       if (!told?.includes(at(folder))) wrong.push(`${open}: ${title}: the list tells ${told}`);
       await pressElement(page, ".run-footer-item ::-p-text(Terminal)");

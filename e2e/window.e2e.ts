@@ -92,7 +92,7 @@ it("leads by keys from module to module, and to where the user can write", async
   await page.locator(".composer textarea").wait();
   await page.waitForSelector(".palette");
   await nextFrame(page);
-  await page.waitForSelector(".palette input:focus", { timeout: 1000 });
+  await page.waitForSelector(".palette input:focus");
   await page.keyboard.press("Escape");
   await page.waitForSelector(".palette", { hidden: true });
 

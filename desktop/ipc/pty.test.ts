@@ -48,8 +48,8 @@ function openWindow({ busyMs = 0, keep = true } = {}) {
       return call("pty:spawn", { cwd: userData, ...options });
     },
     shows: (id: string, text: string | RegExp) =>
-      vi.waitFor(() => expect(output(id)).toMatch(text), { timeout: 15_000, interval: 10 }),
-    ended: (id: string, timeout = 15_000) =>
+      vi.waitFor(() => expect(output(id)).toMatch(text), { interval: 10 }),
+    ended: (id: string, timeout = 60_000) =>
       vi.waitFor(() => expect(exits(id)).toBe(1), { timeout, interval: 10 }),
   };
 }
@@ -97,7 +97,7 @@ describe("terminals", () => {
     const sizes = Array.from({ length: 16 }, (_, index) => 280_000 + index * 2000);
     const ended = sizes.map(async (size) => {
       await window.spawn(shell(`${size}`, `head -c ${size} /dev/zero | tr '\\0' x; printf end`));
-      await window.ended(`${size}`, 10_000);
+      await window.ended(`${size}`);
     });
     await Promise.all(ended);
     for (const size of sizes) expect(window.output(`${size}`)).toBe(`${"x".repeat(size)}end`);

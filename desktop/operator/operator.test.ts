@@ -79,7 +79,6 @@ async function openOperator(replies: Reply[], changes: Partial<ComputerControl> 
     decide: (choice: unknown) => host.invoke(main, "operator:decide", choice),
     reaches: async (status: OperatorState["status"]) => {
       await vi.waitFor(async () => expect((await state()).status).toBe(status), {
-        timeout: 15_000,
         interval: 5,
       });
       return state();

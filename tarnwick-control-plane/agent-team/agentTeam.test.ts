@@ -218,15 +218,13 @@ test("answers on their way count as well, so that work at the same time keeps to
       .map(({ status, progress }) => (progress.at(-1)?.stage === "waiting" ? "waiting" : status))
       .sort();
   };
-  await vi.waitFor(
-    async () => expect(await endsOf()).toEqual(["running", "running", "waiting", "waiting", "waiting"]),
-    10_000,
+  await vi.waitFor(async () =>
+    expect(await endsOf()).toEqual(["running", "running", "waiting", "waiting", "waiting"]),
   );
   await vi.waitFor(() => expect(held).toHaveLength(2));
   for (const reply of held) streamText(reply, "Done.");
-  await vi.waitFor(
-    async () => expect(await endsOf()).toEqual(["done", "done", "failed", "failed", "failed"]),
-    15_000,
+  await vi.waitFor(async () =>
+    expect(await endsOf()).toEqual(["done", "done", "failed", "failed", "failed"]),
   );
   expect(upstream.requests).toHaveLength(2);
 });

@@ -62,7 +62,7 @@ test("of ten running tasks none is lost and none is billed twice when the proces
         expect(tasks.filter(({ status }) => status === "done")).toHaveLength(4);
         expect(tasks.filter(({ partial_result }) => partial_result === "Half")).toHaveLength(3);
       },
-      { timeout: 30_000, interval: 50 },
+      { interval: 50 },
     );
     const gone = new Promise((resolve) => child.once("exit", resolve));
     child.kill("SIGKILL");
@@ -76,7 +76,7 @@ test("of ten running tasks none is lost and none is billed twice when the proces
         expect(list.map(({ status }) => status)).toEqual(Array(10).fill("done"));
         return list;
       },
-      { timeout: 30_000, interval: 50 },
+      { interval: 50 },
     );
     expect(tasks.map(({ result, cost_usd }) => [result, cost_usd])).toEqual(Array(10).fill(["All done.", 2]));
     const { pools } = await call<{ pools: { used_usd: number }[] }>(second.url, "/v1/billing/pools");
@@ -136,7 +136,7 @@ test("a workflow goes on through restarts: work, a wait, an approval, a branch",
           expect(runs).toMatchObject([{ status, current_step: step }]);
           return runs[0] as Run;
         },
-        { timeout: 20_000, interval: 50 },
+        { interval: 50 },
       );
     await runAt("waiting", "wait_1");
     await restart();

@@ -147,13 +147,13 @@ test("who booked gets the invitation and the cancellation as calendar files", as
     const mine = smtp.received.filter(({ to }) => to.includes("grace@visitor.example"));
     return Promise.all(mine.map(({ raw }) => simpleParser(raw)));
   };
-  await vi.waitFor(async () => expect(await letters()).toHaveLength(1), 10_000);
+  await vi.waitFor(async () => expect(await letters()).toHaveLength(1));
   const { events } = await ada.json<{ events: { id: string; title: string }[] }>(
     `/v1/calendar/events?start=${slot}&end=${new Date(at(slot) + 1000).toISOString()}`,
   );
   expect(events).toMatchObject([{ title: "Intro <call>: Grace and Ada" }]);
   await ada.json(`/v1/calendar/events/${events[0]?.id}`, undefined, "DELETE");
-  await vi.waitFor(async () => expect(await letters()).toHaveLength(2), 10_000);
+  await vi.waitFor(async () => expect(await letters()).toHaveLength(2));
   const sent = (await letters()).map(({ replyTo, attachments }) => [
     replyTo?.text,
     /METHOD:\w+/.exec(attachments[0]?.content.toString() ?? "")?.[0],
@@ -172,14 +172,14 @@ test("an invitation that was late doesn't follow the cancellation", async () => 
   const [slot = ""] = await openSlots(url);
   smtp.refusals.push(451);
   expect((await book(id, slot, "Lena")).status).toBe(303);
-  await vi.waitFor(() => expect(smtp.refusals).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(smtp.refusals).toEqual([]));
   const { events } = await ada.json<{ events: { id: string; title: string }[] }>(
     `/v1/calendar/events?start=${slot}&end=${new Date(at(slot) + 1000).toISOString()}`,
   );
   const meeting = events.find(({ title }) => title.includes("Lena"));
   await ada.json(`/v1/calendar/events/${meeting?.id}`, undefined, "DELETE");
   const open = () => cloud.services.db.all("SELECT 1 FROM jobs WHERE status IN ('queued', 'running')");
-  await vi.waitFor(() => expect(open()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(open()).toEqual([]));
   const letters = smtp.received.filter(({ to }) => to.includes("lena@visitor.example"));
   expect(letters.map(({ raw }) => /METHOD:\w+/i.exec(raw.toString())?.[0].toUpperCase())).toEqual([
     "METHOD:CANCEL",
@@ -191,7 +191,7 @@ test("an invitation that may have arrived is sent again as the same letter", asy
   const times = { starts_at: "2030-05-06T09:00:00Z", ends_at: "2030-05-06T10:00:00Z", tz: "UTC" };
   await ada.json("/v1/calendar/events", { ...times, title: "Plan", attendees: ["mona@visitor.example"] });
   const letters = () => smtp.received.filter(({ to }) => to.includes("mona@visitor.example"));
-  await vi.waitFor(() => expect(letters()).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(letters()).toHaveLength(2));
   const [first, second] = await Promise.all(letters().map(({ raw }) => simpleParser(raw)));
   expect(first?.messageId).toBe(second?.messageId);
 });

@@ -200,10 +200,10 @@ describe("an upload that isn't what was announced leaves nothing behind", () => 
     sending.write(
       `${field}--x\r\ncontent-disposition: form-data; name="file"; filename="a"\r\n\r\n${"a".repeat(100_000)}`,
     );
-    await vi.waitFor(() => expect(filesOnDisk()).toContain(ticket.file.id), 10_000);
+    await vi.waitFor(() => expect(filesOnDisk()).toContain(ticket.file.id));
     expect((await ada.request(`/v1/files/${ticket.file.id}/complete`, undefined, "POST")).status).toBe(409);
     sending.destroy();
-    await vi.waitFor(async () => expect(await exists(ticket.file.id)).toBe(false), 10_000);
+    await vi.waitFor(async () => expect(await exists(ticket.file.id)).toBe(false));
     expect(filesOnDisk()).not.toContain(ticket.file.id);
   });
 

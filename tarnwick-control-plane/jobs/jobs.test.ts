@@ -10,7 +10,7 @@ import { makeSettings } from "../settings.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 
 const ada = { name: "Ada", email: "ada@example.com", password: "correct horse" };
-const WAIT = { timeout: 10_000, interval: 20 };
+const WAIT = { interval: 20 };
 
 describe("in one process", () => {
   let cloud: ControlPlane;

@@ -140,11 +140,7 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
   await look();
   await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away", "later"]));
   expect(offered).toEqual(subjects());
-  await vi.waitFor(
-    () =>
-      expect(readdirSync(path.join(imap.maildir, "cur")).filter((name) => /:2,.*S/.test(name))).toHaveLength(
-        3,
-      ),
-    10_000,
+  await vi.waitFor(() =>
+    expect(readdirSync(path.join(imap.maildir, "cur")).filter((name) => /:2,.*S/.test(name))).toHaveLength(3),
   );
 });

@@ -378,7 +378,7 @@ test("with a real model: passages go in as data, are found by their meaning, and
           text: "Hounds stay outside [1].",
           titles: ["House rules"],
         }),
-      { timeout: 20_000, interval: 200 },
+      { interval: 200 },
     );
     expect(asked).toHaveLength(1);
     const prompt = String(asked[0]?.messages.at(-1)?.content);

@@ -93,7 +93,7 @@ test("what the user does to a repository is done to its end without its window, 
   const stopped = await begin("stopped");
   await client.send("/v1/workspace/exec/stop", { action: "stopped" });
   await vi.waitFor(() => expect(isAlive(stopped)).toBe(false));
-  await vi.waitFor(() => expect(existsSync(file("whole.done"))).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(file("whole.done"))).toBe(true));
   expect(existsSync(file("stopped.done"))).toBe(false);
 });
 
@@ -135,7 +135,7 @@ test("output can be read as it comes, and the command ends with its reader", asy
   const pid = Number(/\d+/.exec(told)?.[0]);
   expect(isAlive(pid)).toBe(true);
   reader.abort();
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
 });
 
 test.each([

@@ -98,7 +98,7 @@ test.runIf(hasDaemon)("a panel that starts later, or again, gets the icon too", 
     });
     panel.exportInterface(watcher.impl, "/StatusNotifierWatcher", watcher.descriptor);
     await panel.requestName("org.kde.StatusNotifierWatcher", 0);
-    await vi.waitFor(() => expect(registered).toHaveBeenCalledOnce(), 5000);
+    await vi.waitFor(() => expect(registered).toHaveBeenCalledOnce());
     await panel.releaseName("org.kde.StatusNotifierWatcher");
   }
 });

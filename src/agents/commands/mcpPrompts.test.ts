@@ -48,7 +48,7 @@ test("prompts of a running server become commands, with its answer to edit", asy
     setOrchestratorOverride(client.base);
     await vi.waitFor(
       async () => expect(await listMcpServers(folders.root)).toMatchObject([{ state: "ready" }]),
-      { timeout: 15_000, interval: 100 },
+      { interval: 100 },
     );
     expect(getMcpToolTitle("My Server!__greet")).toBe("Greet somebody");
 

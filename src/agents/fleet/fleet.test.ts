@@ -176,7 +176,7 @@ test("a message sent at once ends what the agent does, which nobody would see an
     { text: "Blue." },
   ];
   const id = await launch("work");
-  await vi.waitFor(() => expect(existsSync(file("log"))).toBe(true), 5000);
+  await vi.waitFor(() => expect(existsSync(file("log"))).toBe(true));
   await fleet.followUp(id, "make it blue");
   await finished(id);
   await new Promise((resolve) => setTimeout(resolve, 1200));

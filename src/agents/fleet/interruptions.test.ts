@@ -76,9 +76,8 @@ const launch = (goal: string, options: AgentLaunchOptions = {}) =>
     ...options,
   });
 const idle = (id: string) =>
-  vi.waitFor(
-    () => expect(get(id)).toMatchObject({ status: expect.stringMatching(/completed|failed/), queued: [] }),
-    40_000,
+  vi.waitFor(() =>
+    expect(get(id)).toMatchObject({ status: expect.stringMatching(/completed|failed/), queued: [] }),
   );
 
 /** The next window knows no more than what lay on the disk when this one went. */
@@ -127,11 +126,11 @@ test("what is queued behind a team's work waits for the user when that was cut o
   const id = await launch("Both sides", { agents, maxConcurrency: 2 });
   fleet.enqueueFollowUp(id, "note a");
   const calls = () => get(id).events.filter(({ type }) => type === "tool_call");
-  await vi.waitFor(() => expect(calls()).toHaveLength(2), 40_000);
+  await vi.waitFor(() => expect(calls()).toHaveLength(2));
   await service.stop();
   await startService();
   await replaceWindow();
-  await vi.waitFor(() => expect(get(id).status).toBe("failed"), 40_000);
+  await vi.waitFor(() => expect(get(id).status).toBe("failed"));
   expect(get(id).queued).toEqual(["note a"]);
   await fleet.followUp(id, "note first");
   await idle(id);

@@ -221,11 +221,10 @@ it("shows a file on GitHub once an outage is over", async () => {
   try {
     const place = { root: openGitHubRemote("acme", "web"), path: "a.txt" };
     const { result } = renderHook(() => useDocument(place));
-    const patience = { timeout: 10_000 };
-    await vi.waitFor(() => expect(result.current.error).toMatch(/GitHub has trouble/), patience);
+    await vi.waitFor(() => expect(result.current.error).toMatch(/GitHub has trouble/));
     github.override = undefined;
     vi.advanceTimersByTime(60_000);
-    await vi.waitFor(() => expect(result.current.document?.text).toBe("one\n"), patience);
+    await vi.waitFor(() => expect(result.current.document?.text).toBe("one\n"));
   } finally {
     vi.useRealTimers();
     await github.close();

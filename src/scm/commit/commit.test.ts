@@ -83,7 +83,7 @@ it("commits after an agent that commits at the same time, whose hook may have li
   await repository.refresh();
   repository.setDraft({ message: "Mine" });
   const agent = commitOwnWork(session, events, root, "commit");
-  await vi.waitFor(() => expect(existsSync(`${root}/.git/at-work`)).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(`${root}/.git/at-work`)).toBe(true));
   await commitHere(repository);
   expect((await agent)?.result).toMatchObject({ ok: true });
   expect(git(root, "log", "--format=%s", "--name-only", "-2").trim().split(/\n+/)).toEqual([

@@ -18,23 +18,21 @@ import { getRepository } from "./repository.ts";
 
 const workspace = await openTestWorkspace();
 
-const WAIT = { timeout: 15_000 };
-
 it("follows what others do, while somebody looks", async () => {
   const root = createRepository(workspace, "followed", { "a.txt": "a\n" });
   const repository = getRepository(root);
   const stops = [repository.watch(), repository.watch()];
   const seen = () => repository.get().status?.changes.map(({ status, path: name }) => `${status} ${name}`);
-  await vi.waitFor(() => expect(seen()).toEqual([]), WAIT);
+  await vi.waitFor(() => expect(seen()).toEqual([]));
   writeFiles(root, { "a.txt": "b\n" });
-  await vi.waitFor(() => expect(seen()).toEqual([" M a.txt"]), WAIT);
+  await vi.waitFor(() => expect(seen()).toEqual([" M a.txt"]));
   const { revision } = repository.get();
   writeFiles(root, { "a.txt": "c\n" });
   notifyWorkspaceChanged();
-  await vi.waitFor(() => expect(repository.get().revision).toBeGreaterThan(revision), WAIT);
+  await vi.waitFor(() => expect(repository.get().revision).toBeGreaterThan(revision));
   stops[0]?.();
   git(root, "checkout", "-qb", "other");
-  await vi.waitFor(() => expect(repository.get().status?.branch).toBe("other"), WAIT);
+  await vi.waitFor(() => expect(repository.get().status?.branch).toBe("other"));
   stops[1]?.();
   git(root, "checkout", "-q", "main");
   notifyWorkspaceChanged();
@@ -104,13 +102,10 @@ it("forgets why a merge stopped when somebody has ended it in a terminal", async
   const stop = repository.watch();
   await repository.run(() => mergeBranch("other", root));
   writeFiles(root, { "new.txt": "new\n" });
-  await vi.waitFor(() => expect(repository.get().status?.changes).toHaveLength(2), WAIT);
+  await vi.waitFor(() => expect(repository.get().status?.changes).toHaveLength(2));
   expect(repository.get().note?.kind).toBe("error");
   git(root, "merge", "--abort");
-  await vi.waitFor(
-    () => expect(repository.get()).toMatchObject({ status: { operation: null }, note: null }),
-    WAIT,
-  );
+  await vi.waitFor(() => expect(repository.get()).toMatchObject({ status: { operation: null }, note: null }));
   stop();
 });
 
@@ -133,7 +128,7 @@ it("stops waiting for a remote that never answers", async () => {
   git(root, "remote", "add", "origin", `${silent.url}/x.git`);
   const repository = getRepository(root);
   const pushing = repository.run(() => pushCurrentBranch(root), { files: [] });
-  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("remote"), WAIT);
+  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("remote"));
   stopGitWait(root);
   expect(await pushing).toMatchObject({ ok: false, output: expect.stringContaining("Stopped") });
   expect(repository.get()).toMatchObject({ busy: false, waitsFor: null });
@@ -151,12 +146,12 @@ it("stops a commit whose hook never ends, and leaves all as it was", async () =>
   const repository = getRepository(root);
   trustRoot(root);
   const committing = repository.run(() => commitAll("Never", root), { files: [] });
-  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("commit"), WAIT);
+  await vi.waitFor(() => expect(repository.get().waitsFor).toBe("commit"));
   stopGitWait(root);
   expect(await committing).toMatchObject({ ok: false, output: expect.stringContaining("Stopped") });
-  await vi.waitFor(() => expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n"), WAIT);
+  await vi.waitFor(() => expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n"));
   const hook = Number(readFileSync(path.join(root, ".git/hook"), "utf8"));
-  await vi.waitFor(() => expect(() => process.kill(hook, 0)).toThrow(), WAIT);
+  await vi.waitFor(() => expect(() => process.kill(hook, 0)).toThrow());
   rmSync(path.join(root, ".git/hooks/pre-commit"));
   expect(await repository.run(() => commitAll("Now", root))).toMatchObject({ ok: true });
 });

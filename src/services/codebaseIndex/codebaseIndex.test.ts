@@ -59,7 +59,7 @@ it("follows the open folder, and never puts one repository's code under another'
   setWorkspaceRoot(lamp);
   const stop = startCodebaseIndexer();
   expect(startCodebaseIndexer()).toBe(stop);
-  const waiting = { timeout: 20_000, interval: 200 };
+  const waiting = { interval: 200 };
   await expect.poll(() => find(lamp, "bulb"), waiting).toEqual(["lamp.ts"]);
   setWorkspaceRoot(ship);
   await expect.poll(() => find(ship, "anchor"), waiting).toEqual(["ship.ts"]);

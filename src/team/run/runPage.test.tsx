@@ -24,7 +24,6 @@ beforeAll(async () => {
 afterAll(() => cloud.close());
 afterEach(cleanup);
 
-const WAIT = { timeout: 20_000 };
 async function open(name: string) {
   ada = await cloud.signUp(name);
   accountFromLogin({ access_token: ada.apiToken }, { email: ada.account.email });
@@ -36,10 +35,10 @@ async function open(name: string) {
     );
   return show;
 }
-const button = (name: string | RegExp) => screen.findByRole("button", { name }, WAIT);
+const button = (name: string | RegExp) => screen.findByRole("button", { name });
 const press = async (name: string | RegExp) => userEvent.click(await button(name));
 const write = async (field: string | RegExp, text: string) => {
-  const box = await screen.findByRole("textbox", { name: field }, WAIT);
+  const box = await screen.findByRole("textbox", { name: field });
   await userEvent.clear(box);
   await userEvent.type(box, text.replace(/[{[]/g, "$&$&"));
 };
@@ -64,10 +63,7 @@ test("hires from the catalog, talks, hands off a task, and sends it back once", 
 
   await write("Message Nora", "Hello");
   await userEvent.keyboard("{Enter}");
-  await waitFor(
-    () => expect(document.querySelector(".is-agent")?.textContent).toMatch(/before a model/),
-    WAIT,
-  );
+  await waitFor(() => expect(document.querySelector(".is-agent")?.textContent).toMatch(/before a model/));
   await press("Tasks");
   await write("Task title", "Autumn letter");
   await write("Instructions", "Write it.");
@@ -167,7 +163,7 @@ test("what is written in a workflow that somebody archives meanwhile becomes a n
   await press("Wait");
   await ada.json(`/v1/run/workflows/${id}`, { status: "archived" }, "PATCH");
   await press("Save draft");
-  expect((await screen.findByRole("alert", {}, WAIT)).textContent).toMatch(/archived meanwhile/);
+  expect((await screen.findByRole("alert")).textContent).toMatch(/archived meanwhile/);
   await press("Save draft");
   await button("Edit Launch");
   const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
@@ -186,7 +182,7 @@ test("nobody publishes what a colleague has added unseen", async () => {
   const steps = [wait("wait_1"), wait("half_done")];
   await ada.json(`/v1/run/workflows/${id}`, { definition: { ...definition, steps } }, "PATCH");
   await press("Publish");
-  expect((await screen.findByRole("alert", {}, WAIT)).textContent).toMatch(/Look at it, then publish/);
+  expect((await screen.findByRole("alert")).textContent).toMatch(/Look at it, then publish/);
   await screen.findByText("id: half_done");
   await press("Publish");
   await button("Edit Launch day");
@@ -218,8 +214,8 @@ test("a workflow whose start wasn't heard of is started once, and again when tha
     const startUnheard = async (...methods: string[]) => {
       lost = methods;
       await press("Run now");
-      await screen.findByRole("alert", {}, WAIT);
-      await waitFor(() => expect(start.disabled).toBe(false), WAIT);
+      await screen.findByRole("alert");
+      await waitFor(() => expect(start.disabled).toBe(false));
       lost = [];
     };
     await startUnheard("GET", "POST");
@@ -229,7 +225,7 @@ test("a workflow whose start wasn't heard of is started once, and again when tha
     // This time the list shows that it was started.
     await startUnheard("POST");
     await press("Run now");
-    await expect.poll(countRuns, WAIT).toBe(3);
+    await expect.poll(countRuns).toBe(3);
   } finally {
     line.mockRestore();
   }

@@ -24,7 +24,7 @@ const ended = (id: string, count = 1) =>
       expect(runs.filter(({ status }) => status === "running" || status === "waiting")).toEqual([]);
       return runs;
     },
-    { timeout: 30_000, interval: 50 },
+    { interval: 50 },
   );
 const work = (id: string, instructions: string) => ({
   id,

@@ -291,9 +291,7 @@ test("an event outlasts a moment in which GitHub doesn't answer", async () => {
   github.answers[place] = () =>
     ++asked === 1 ? new Response(null, { status: 502 }) : { permission: "write" };
   await send("issue_comment", { action: "created", issue: { number: 8 }, comment: said(31) });
-  await vi.waitFor(async () => expect((await counts(ada)).github_issue_comment).toBe(before + 1), {
-    timeout: 20_000,
-  });
+  await vi.waitFor(async () => expect((await counts(ada)).github_issue_comment).toBe(before + 1));
   expect(asked).toBe(2);
 });
 

@@ -48,7 +48,7 @@ function makeKey(type: string): string {
 beforeAll(async () => {
   client = createGitClient({ GIT_SSH_COMMAND: `ssh -i "$HOME/ed25519" ${SSH_OPTIONS.join(" ")}` });
   await ada.json("/v1/core/ssh-keys", { name: "Laptop", public_key: makeKey("ed25519") });
-  await vi.waitFor(() => expect(cloud.services.git.sshPort).toBeTruthy(), 15_000);
+  await vi.waitFor(() => expect(cloud.services.git.sshPort).toBeTruthy());
   const { git_ssh_port: port } = await ada.json("/v1/auth/me");
   sshAddress = (slug) => `ssh://git@127.0.0.1:${port}/${ada.account.tenantId}/${slug}.git`;
 });

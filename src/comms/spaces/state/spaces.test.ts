@@ -69,7 +69,6 @@ const open = async () => {
 };
 const shown = () => spaces?.state.get().conversation?.messages.map(({ body }) => body);
 const unread = (id: string) => spaces?.state.get().channels?.find((channel) => channel.id === id)?.unread;
-const soon = { timeout: 10_000 };
 
 it("shows what others write, also when its first question failed", async () => {
   const general = await create(ada, "general");
@@ -80,8 +79,8 @@ it("shows what others write, also when its first question failed", async () => {
   const { openConversation } = await open();
   await openConversation(general.id);
   await post(bob, general, "hello");
-  await vi.waitFor(() => expect(shown()).toEqual(["hello"]), soon);
-  await vi.waitFor(() => expect(failures).toBeGreaterThan(1), soon);
+  await vi.waitFor(() => expect(shown()).toEqual(["hello"]));
+  await vi.waitFor(() => expect(failures).toBeGreaterThan(1));
 });
 
 it("a message that was deleted by a slip comes back, in the same place", async () => {
@@ -91,11 +90,11 @@ it("a message that was deleted by a slip comes back, in the same place", async (
   const { openConversation, remove } = await open();
   await openConversation(channel.id);
   await remove(id);
-  await vi.waitFor(() => expect(shown()).toEqual(["", "thanks"]), soon);
+  await vi.waitFor(() => expect(shown()).toEqual(["", "thanks"]));
   const [notice] = toasts.get();
   notice?.action?.run();
   toasts.remove(notice?.id ?? 0);
-  await vi.waitFor(() => expect(shown()).toEqual(["minutes", "thanks"]), soon);
+  await vi.waitFor(() => expect(shown()).toEqual(["minutes", "thanks"]));
 });
 
 it("never fills a conversation with the late answer for another one", async () => {
@@ -145,7 +144,7 @@ it("has each of 10,000 messages once that were written while it was offline", as
   await post(bob, busy, "after");
   network = () => {};
   await post(bob, busy, "the end");
-  await vi.waitFor(() => expect(shown()?.length).toBe(10_003), soon);
+  await vi.waitFor(() => expect(shown()?.length).toBe(10_003));
   expect(shown()).toEqual(["before", ...sent, "after", "the end"]);
 });
 
@@ -161,18 +160,18 @@ it("asks for nothing while others write, and counts what is unread all the same"
     await post(bob, here, body);
     await post(bob, there, body);
   }
-  await vi.waitFor(() => expect(unread(there.id)).toBe(3), soon);
+  await vi.waitFor(() => expect(unread(there.id)).toBe(3));
   expect(shown()).toEqual(["1", "2", "3"]);
   expect(unread(here.id)).toBe(0);
   // Only that they were read.
   expect(asked.filter((path) => !path.endsWith("/read"))).toEqual([]);
   expect(asked.length).toBeLessThan(3);
   await post(bob, here, "4");
-  await vi.waitFor(() => expect(shown()?.length).toBe(4), soon);
+  await vi.waitFor(() => expect(shown()?.length).toBe(4));
   // What was read just before stays read in the list that is loaded now.
   await openConversation(there.id);
   expect(unread(here.id)).toBe(0);
-  await vi.waitFor(() => expect(unread(there.id)).toBe(0), soon);
+  await vi.waitFor(() => expect(unread(there.id)).toBe(0));
 });
 
 it("loads the list once for many new conversations, and has them all", async () => {
@@ -200,15 +199,15 @@ it("counts messages as read only while somebody sees them", async () => {
   const { openConversation, setWatched } = await open();
   await openConversation(ops.id);
   await post(bob, ops, "unseen");
-  await vi.waitFor(() => expect(unread(ops.id)).toBe(1), soon);
+  await vi.waitFor(() => expect(unread(ops.id)).toBe(1));
   setWatched(true);
-  await vi.waitFor(() => expect(unread(ops.id)).toBe(0), soon);
+  await vi.waitFor(() => expect(unread(ops.id)).toBe(0));
   await post(bob, ops, "seen");
-  await vi.waitFor(() => expect(shown()).toEqual(["unseen", "seen"]), soon);
+  await vi.waitFor(() => expect(shown()).toEqual(["unseen", "seen"]));
   await vi.waitFor(async () => {
     const { channels } = await ada.json<{ channels: SpacesChannel[] }>("/v1/spaces/channels");
     expect(channels.find(({ id }) => id === ops.id)?.unread).toBe(0);
-  }, soon);
+  });
 });
 
 it("counts nothing that was read in another window, or taken back", async () => {
@@ -216,14 +215,14 @@ it("counts nothing that was read in another window, or taken back", async () => 
   await post(bob, news, "before");
   const { openConversation } = await open();
   await openConversation(jokes.id);
-  await vi.waitFor(() => expect(unread(news.id)).toBe(1), soon);
+  await vi.waitFor(() => expect(unread(news.id)).toBe(1));
   const { id: last_id } = await post<{ id: number }>(bob, news, "after");
   const { id } = await post<{ id: number }>(bob, jokes, "not funny");
   await post(bob, jokes, "funny");
-  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([2, 2]), soon);
+  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([2, 2]));
   await ada.json(`/v1/spaces/channels/${news.id}/read`, { last_id });
   await bob.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
-  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([0, 1]), soon);
+  await vi.waitFor(() => expect([unread(news.id), unread(jokes.id)]).toEqual([0, 1]));
 });
 
 it("sends a message anew that has got another file since its answer was lost", async () => {

@@ -52,7 +52,7 @@ beforeAll(async () => {
   const changes = { enabled: true, portal: true, allowed_domains: ["partner.example"] };
   settings = await ada.json(desk, { first_responder_agent_id: null, sla, hours, ...changes }, "PUT");
   await look();
-  await vi.waitFor(() => expect(cloud.services.db.get("SELECT 1 FROM mailboxes")).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(cloud.services.db.get("SELECT 1 FROM mailboxes")).toBeDefined());
 });
 afterAll(async () => {
   await cloud?.close();
@@ -87,7 +87,7 @@ async function findIssue(title: string): Promise<Issue | undefined> {
   return found && ada.json<Issue>(`/v1/manage/it/issues/${found.id}`);
 }
 const issueCalled = (title: string) =>
-  vi.waitFor(async () => (await findIssue(title)) ?? expect.fail(`no issue ${title}`), 10_000);
+  vi.waitFor(async () => (await findIssue(title)) ?? expect.fail(`no issue ${title}`));
 
 const mailTo = (address: string, text: string): Promise<ParsedMail> =>
   vi.waitFor(async () => {

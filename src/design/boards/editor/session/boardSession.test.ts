@@ -85,7 +85,7 @@ test(`two who draw at random while connections break and a version is restored e
       expect(idsOf(first?.nodes ?? [])).toEqual(expect.arrayContaining([...own]));
       expect(await getBoard(id)).toMatchObject({ ...first });
     },
-    { timeout: 20_000, interval: 300 },
+    { interval: 300 },
   );
 });
 

@@ -105,7 +105,7 @@ async function expectAllToAgree(id: string, open: readonly Window[]): Promise<re
       }
       return stored.nodes;
     },
-    { timeout: 30_000, interval: 200 },
+    { interval: 200 },
   );
 }
 

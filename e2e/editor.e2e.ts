@@ -74,6 +74,18 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+async function openNew(name: string, text: string): Promise<string> {
+  const file = path.join(project, name);
+  await writeFile(file, text);
+  await keys("Control", "p");
+  await type(name);
+  // The palette knows it a moment later.
+  await app.page.waitForSelector(`.palette-row ::-p-text(${name})`);
+  await keys("Enter");
+  await inEditor();
+  return file;
+}
+
 /** For all letters typed so far: earlier offers give way, with what was chosen of them. */
 async function offeredFor(letters: string): Promise<void> {
   const row = `.suggest-widget.visible .monaco-list-row .highlight ::-p-text(${letters})`;
@@ -100,14 +112,7 @@ it("ends a line of prose with the word as it was typed, unless another is chosen
 });
 
 it("ends a line after a word that is whole already", async () => {
-  const page = path.join(project, "page.html");
-  await writeFile(page, "");
-  // The palette knows a new file a moment later.
-  await keys("Control", "p");
-  await type("page.html");
-  await app.page.waitForSelector(".palette-row ::-p-text(page.html)");
-  await keys("Enter");
-  await inEditor();
+  const page = await openNew("page.html", "");
   await type("<input req");
   await offeredFor("req");
   await keys("Escape");
@@ -119,6 +124,17 @@ it("ends a line after a word that is whole already", async () => {
   await soon(() => readFile(page, "utf8")).toMatch(/^<input req required\n/);
   await keys("Control", "w");
   await rm(page);
+  // Words of a language count, too, where only other words of the text are offered.
+  const script = await openNew("light.sh", "file=lamp\nif true; then light; ");
+  await keys("Control", "End");
+  await type("fi");
+  await app.page.waitForSelector(".suggest-widget.visible .highlight ::-p-text(fi)");
+  await keys("Enter");
+  await type("fi");
+  await keys("Control", "s");
+  await soon(() => readFile(script, "utf8")).toMatch(/light; fi\nfi/);
+  await keys("Control", "w");
+  await rm(script);
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
@@ -175,14 +191,10 @@ it("lists what the compiler finds, each once", async () => {
   git("checkout", "-q", "src/coast.ts");
   await keys("Control", "w");
   // Rules that the build brings along are none of them.
-  const styles = path.join(project, "style.css");
-  await writeFile(styles, "@theme {\n  --lamp: red;\n}\n.lamp {\n  @apply lit;\n  colr: red;\n}\n");
-  // The palette knows a new file a moment later.
-  await keys("Control", "p");
-  await type("style.css");
-  await app.page.waitForSelector(".palette-row ::-p-text(style.css)");
-  await keys("Enter");
-  await inEditor();
+  const styles = await openNew(
+    "style.css",
+    "@theme {\n  --lamp: red;\n}\n.lamp {\n  @apply lit;\n  colr: red;\n}\n",
+  );
   await soon(found).toEqual(["Unknown property: 'colr'[6:3]"]);
   await press("0 errors, 1 warnings");
   await keys("Control", "w");

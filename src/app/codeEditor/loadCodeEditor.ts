@@ -3,6 +3,7 @@
  * it: it is larger than all the rest of the window.
  */
 import { loader } from "@monaco-editor/react";
+import type { editor as Editor, IPosition } from "monaco-editor";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
@@ -25,7 +26,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
-  keepWordsOfProse(editor);
+  keepTypedWords(editor);
   leaveWholeWords(editor);
   const defineThemes = () => {
     takePalette(editor);
@@ -47,16 +48,41 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
 }
 
 const PROSE = ["markdown", "mdx", "restructuredtext", "plaintext"];
+const OFFER_KEYWORDS = ["typescript", "javascript"];
 
-/** What is offered there are only other words of the text: one is taken once somebody has moved to it. */
-function keepWordsOfProse({ editor }: CodeEditor): void {
+/**
+ * Most languages are offered only other words of the text. One is taken once somebody has moved to it: always in prose, and
+ * in code after a word that the language itself has, as "fi" would become "file".
+ */
+function keepTypedWords({ editor }: CodeEditor): void {
+  const isKeyword = (word: string, language: string) => {
+    try {
+      return Boolean(editor.tokenize(word, language)[0]?.[0]?.type.startsWith("keyword"));
+    } catch {
+      // It ends a block, as Ruby's "end" does, and here is none.
+      return true;
+    }
+  };
+  const endsInKeyword = (model: Editor.ITextModel, { lineNumber, column }: IPosition) => {
+    const [, word] = /(?:^|\s)(\w+)$/.exec(model.getLineContent(lineNumber).slice(0, column - 1)) ?? [];
+    return word !== undefined && isKeyword(word, model.getLanguageId());
+  };
   editor.onDidCreateEditor((widget) => {
+    let mode = "";
     const follow = () => {
-      const isProse = PROSE.includes(widget.getModel()?.getLanguageId() ?? "");
-      widget.updateOptions({ suggest: { selectionMode: isProse ? "never" : "always" } });
+      const [model, position] = [widget.getModel(), widget.getPosition()];
+      if (!model || !position) return;
+      const language = model.getLanguageId();
+      const keeps =
+        PROSE.includes(language) || (!OFFER_KEYWORDS.includes(language) && endsInKeyword(model, position));
+      const selectionMode = keeps ? "never" : "always";
+      if (selectionMode === mode) return;
+      mode = selectionMode;
+      widget.updateOptions({ suggest: { selectionMode } });
     };
     widget.onDidChangeModel(follow);
     widget.onDidChangeModelLanguage(follow);
+    widget.onDidChangeModelContent(follow);
   });
 }
 

@@ -98,6 +98,13 @@ const isAlive = (pid: number) => {
     return false;
   }
 };
+/** A command that only its end keeps from being late. */
+const endless = "echo $$ > endless; sleep 600; touch late";
+const isAtWork = () => existsSync(file("endless")) && isAlive(Number(readFileSync(file("endless"), "utf8")));
+async function expectEnded(): Promise<void> {
+  await vi.waitFor(() => expect(isAtWork()).toBe(false));
+  expect(existsSync(file("late"))).toBe(false);
+}
 const typesOf = (id: string) => get(id).events.map(({ type }) => type);
 
 test("a launch, a follow-up and the way back to before each, with a commit in between", async () => {
@@ -168,19 +175,17 @@ test("a message takes no other's place that is still on its way", async () => {
 });
 
 test("a message sent at once ends what the agent does, which nobody would see any more", async () => {
-  const server = "sleep 30 & echo $! > server";
-  const long = "echo begun > log; sleep 1; echo late >> log";
+  const server = "sleep 600 & echo $! > server";
   replies = [
     { calls: [["shell", { command: `${server}; wait`, wait_seconds: 1 }]] },
-    { calls: [["shell", { command: long }]] },
+    { calls: [["shell", { command: `echo begun > log; ${endless}` }]] },
     { text: "Blue." },
   ];
   const id = await launch("work");
-  await vi.waitFor(() => expect(existsSync(file("log"))).toBe(true));
+  await vi.waitFor(() => expect(isAtWork()).toBe(true));
   await fleet.followUp(id, "make it blue");
   await finished(id);
-  await new Promise((resolve) => setTimeout(resolve, 1200));
-  expect(readFileSync(file("log"), "utf8")).toBe("begun\n");
+  await expectEnded();
   expect(model.requests).toHaveLength(3);
   const told = JSON.stringify(model.requests.at(-1)?.messages);
   for (const part of ["work", "echo begun", "make it blue"]) expect(told).toContain(part);
@@ -192,7 +197,7 @@ test("a message sent at once ends what the agent does, which nobody would see an
 
 test("a server that an agent left running ends with its thread, or with the folder in which it works", async () => {
   const serve = async () => {
-    const command = "echo $$ > server; exec sleep 30";
+    const command = "echo $$ > server; exec sleep 600";
     replies = [{ calls: [["shell", { command, wait_seconds: 1 }]] }, { text: "Serving." }];
     const id = await launch("serve");
     await until(id, ({ status }) => status === "completed");
@@ -439,13 +444,12 @@ test("an approval waits for the user; stopping ends the agent's command", async 
   await finished(id);
   expect(existsSync(file("approved"))).toBe(true);
 
-  replies = [{ calls: [["shell", { command: "sleep 1; touch late" }]] }];
+  replies = [{ calls: [["shell", { command: endless }]] }];
   const other = await launch("wait");
-  await until(other, () => typesOf(other).includes("tool_call"));
+  await vi.waitFor(() => expect(isAtWork()).toBe(true));
   fleet.cancel(other);
   expect(get(other).status).toBe("completed");
-  await new Promise((resolve) => setTimeout(resolve, 1300));
-  expect(existsSync(file("late"))).toBe(false);
+  await expectEnded();
 });
 
 test("a new deny rule holds for a thread that is there already, even in full autonomy", async () => {
@@ -461,21 +465,22 @@ test("a new deny rule holds for a thread that is there already, even in full aut
 });
 
 test("deleting a session while it starts stops its agent", async () => {
-  replies = [{ calls: [["shell", { command: "sleep 0.7; touch late" }]] }];
+  replies = [{ calls: [["shell", { command: endless }]] }];
   const started = launch("wait");
   await vi.waitFor(() => expect(fleet.sessions.getAll()).toHaveLength(1));
   fleet.remove(fleet.sessions.getAll()[0]?.id as string);
   await started;
+  // Time in which it would begin.
   await new Promise((resolve) => setTimeout(resolve, 1200));
-  expect(existsSync(file("late"))).toBe(false);
+  await expectEnded();
   expect(fleet.sessions.getAll()).toEqual([]);
 });
 
 test("a session that was deleted at work comes back stopped, with its snapshots, and goes on", async () => {
   writeFileSync(file("b.txt"), "mine\n");
-  replies = [{ calls: [["shell", { command: "sleep 1; touch late" }]] }];
+  replies = [{ calls: [["shell", { command: endless }]] }];
   const id = await launch("wait");
-  await until(id, () => typesOf(id).includes("tool_call"));
+  await vi.waitFor(() => expect(isAtWork()).toBe(true));
   const clearUp = createClearUp(fleet.sessions.getAll());
   const snapshots = await listCheckpoints(folders.root);
   expect(snapshots).toHaveLength(1);
@@ -490,7 +495,7 @@ test("a session that was deleted at work comes back stopped, with its snapshots,
   replies = [{ text: "Here again." }];
   await fleet.followUp(id, "go on");
   await until(id, (session) => lastAgentSummary(session) === "Here again.");
-  expect(existsSync(file("late"))).toBe(false);
+  await expectEnded();
 });
 
 test("a model that can't be served is replaced by Auto once", async () => {
@@ -940,15 +945,15 @@ function reopenWindow(): void {
 test("an agent that goes on while the window is gone is followed again, with nothing lost or doubled", async () => {
   replies = [
     write("b.txt", "1"),
-    { text: "Half of it.", calls: [["shell", { command: "sleep 1; touch late" }]] },
+    { text: "Half of it.", calls: [["shell", { command: "until [ -e go ]; do sleep 0.1; done" }]] },
     { text: "All of it.", delayMs: 5 },
   ];
   const id = await launch("make b");
   await until(id, () => typesOf(id).includes("terminal"));
   reopenWindow();
   expect(get(id).status).toBe("running");
+  writeFileSync(file("go"), "");
   await finished(id);
-  expect(existsSync(file("late"))).toBe(true);
   const reader = createFleet([{ ...get(id), status: "running", events: [] }]);
   reader.pickUp();
   await vi.waitFor(() => expect(reader.sessions.getAll()[0]?.status).toBe("completed"));

@@ -8,7 +8,11 @@ const NOBODY = 65534;
 
 it("a checkpoint holds all that the user can read", async () => {
   // Nothing is closed to root. The process ends with this file.
-  if (process.getuid?.() === 0) process.setuid?.(NOBODY);
+  if (process.getuid?.() === 0) {
+    process.setuid?.(NOBODY);
+    // Root's own folder for such files may be closed to others.
+    process.env.TMPDIR = "/tmp";
+  }
   const workspace = await startTestWorkspace();
   const root = createRepository(workspace, "shared", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "mine\n", "new.txt": "new\n", "server.key": "secret" });

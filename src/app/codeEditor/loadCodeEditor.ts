@@ -48,11 +48,10 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
 }
 
 const PROSE = ["markdown", "mdx", "restructuredtext", "plaintext"];
-const OFFER_KEYWORDS = ["typescript", "javascript"];
 
 /**
- * Most languages are offered only other words of the text. One is taken once somebody has moved to it: always in prose, and
- * in code after a word that the language itself has, as "fi" would become "file".
+ * Offers may lack the word that was typed. One is taken once somebody has moved to it: always in prose, and in code after
+ * a word that the language itself has, as "fi" would become "file" and "static" the name of some class.
  */
 function keepTypedWords({ editor }: CodeEditor): void {
   const isKeyword = (word: string, language: string) => {
@@ -73,8 +72,7 @@ function keepTypedWords({ editor }: CodeEditor): void {
       const [model, position] = [widget.getModel(), widget.getPosition()];
       if (!model || !position) return;
       const language = model.getLanguageId();
-      const keeps =
-        PROSE.includes(language) || (!OFFER_KEYWORDS.includes(language) && endsInKeyword(model, position));
+      const keeps = PROSE.includes(language) || endsInKeyword(model, position);
       const selectionMode = keeps ? "never" : "always";
       if (selectionMode === mode) return;
       mode = selectionMode;

@@ -154,6 +154,8 @@ it("says why a text can't be formatted, and why a name can't be changed", async 
   await soon(coast).toBe('import { lamp } from "./lamp.ts";\r\n\r\nlamp(3);\r\n');
   await rm(config);
   await keys("Control", "End");
+  await keys("F2");
+  await app.page.locator("::-p-text(Put the cursor on a name to change it.)").wait();
   await keys("ArrowUp");
   await keys("F2");
   await app.page.waitForSelector(".rename-box input:focus");

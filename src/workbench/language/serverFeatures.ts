@@ -64,6 +64,16 @@ export function registerServerFeatures(monaco: CodeEditor): void {
   });
 
   languages.registerRenameProvider(SERVED_LANGUAGES, {
+    resolveRenameLocation(model, position) {
+      const { lineNumber, column } = position;
+      const word = model.getWordAtPosition(position);
+      const { startColumn, endColumn } = word ?? { startColumn: column, endColumn: column };
+      return {
+        range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },
+        text: word?.word ?? "",
+        ...(!word && { rejectReason: "Put the cursor on a name to change it." }),
+      };
+    },
     async provideRenameEdits(model, position, newName) {
       try {
         await rename(monaco, model, position, newName);

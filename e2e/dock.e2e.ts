@@ -225,8 +225,14 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.keyboard.press("Enter");
   await expect.poll(() => endDownload).toBeDefined();
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  const answered = frame?.evaluate(() => [confirm("Dim the lamp?"), prompt("Which one?", "Desk")]);
+  await page.locator('aria/Cancel[role="button"]').wait();
   await page.close({ runBeforeUnload: true });
   await pressNamed(page, "Keep Running");
+  await pressNamed(page, "OK");
+  const asking = await app.browser.waitForTarget((target) => target.url().includes("Which%20one"));
+  await (await asking.page())?.locator("#ok").click();
+  expect(await answered).toEqual([true, "Desk"]);
   endDownload?.();
   await expect.poll(() => readFile(path.join(app.home, "Downloads", "long.csv"), "utf8")).toBe("lamp,5");
   await fillIn(page, 'aria/Address[role="textbox"]', url);

@@ -3,6 +3,7 @@ import { WITHOUT_CALLS } from "../../../src/lib/canvas/canvasRules.ts";
 import type { ContextPoint, FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
+import { PAGE_DIALOGS } from "./pageDialogs.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 
@@ -92,6 +93,7 @@ export async function watchFrames(
       worldName: SURFACE_WORLD,
     }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: KEEP_CALLS_OUT }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_DIALOGS }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_RECORDER }),
     session.send("Target.setAutoAttach", {
       autoAttach: true,

@@ -4,6 +4,7 @@ import type { Protocol } from "puppeteer-core";
 import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
 import { type ProductScheme, schemeOf, toBrowserOrigin, toBrowserPolicy, toProductUrl } from "./origins.ts";
+import type { PageQuestion } from "./pageDialogs.ts";
 import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
 import type { WebPages } from "./webPages.ts";
 
@@ -18,6 +19,8 @@ export interface RequestingWindow {
   /** Answers whether the page may go there; asked for navigations of the whole window. */
   mayNavigate(url: string): Promise<boolean>;
   answerBlocking(call: BlockingCall): Promise<BlockingAnswer>;
+  /** For a web page in a frame. */
+  askFor(host: string, question: PageQuestion): Promise<unknown>;
   embeddedViews: boolean;
 }
 
@@ -79,27 +82,34 @@ export function createNetwork(): Network {
     } as const;
   }
 
-  async function answerBlocking(paused: Paused, owner: RequestingWindow) {
+  async function answerBlocking<T>(paused: Paused, answerTo: (call: T) => Promise<unknown>) {
     const bytes = (paused.request.postDataEntries ?? []).map(({ bytes = "" }) =>
       Buffer.from(bytes, "base64"),
     );
-    const call = JSON.parse(Buffer.concat(bytes).toString()) as BlockingCall;
-    const answer = await owner.answerBlocking(call);
+    const answer = await answerTo(JSON.parse(Buffer.concat(bytes).toString()));
     return {
       method: "Fetch.fulfillRequest",
       params: { responseCode: 200, body: Buffer.from(JSON.stringify(answer)).toString("base64") },
     } as const;
   }
 
-  async function decideRequest(paused: Paused, owner: RequestingWindow | null, isOthers: boolean) {
+  async function decideRequest(
+    paused: Paused,
+    owner: RequestingWindow | null,
+    holder: RequestingWindow | null,
+    isOthers: boolean,
+  ) {
     const { url, method } = paused.request;
-    const { pathname, origin } = new URL(url);
+    const { pathname, origin, host } = new URL(url);
+    // A foreign page can post to this address too, but not under the name of the origin.
+    if (pathname === BLOCKING_PATH && method === "POST" && paused.request.headers.Origin === origin) {
+      if (owner) return answerBlocking(paused, owner.answerBlocking);
+      if (holder)
+        return answerBlocking(paused, async (question: PageQuestion) => ({
+          answer: await holder.askFor(host, question),
+        }));
+    }
     if (owner) {
-      // A foreign page can post to this address too, but not under the name of the origin.
-      const sender = paused.request.headers.Origin;
-      if (pathname === BLOCKING_PATH && method === "POST" && sender === origin) {
-        return answerBlocking(paused, owner);
-      }
       if (paused.resourceType === "Document" && !(await owner.mayNavigate(url))) {
         return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
       }
@@ -177,7 +187,7 @@ export function createNetwork(): Network {
             !owner &&
             paused.resourceType === "Document" &&
             (pages.hasOpened(paused.frameId) || !(await isWholePage(paused.frameId)));
-          return decideRequest(paused, owner, isOthers);
+          return decideRequest(paused, owner, ownerOf(pages.topFrameOf(paused.frameId) ?? ""), isOthers);
         };
         const { method, params } = answer ?? (await decided());
         await session.send(method, { requestId: paused.requestId, ...params });

@@ -28,6 +28,8 @@ export interface WebPages {
   mayOpen(target: Protocol.Target.TargetInfo): boolean;
   /** Whether a page in a frame has opened this window. */
   hasOpened(targetId: string): boolean;
+  /** The window's own frame, in whose page this one stands. */
+  topFrameOf(frameId: string): string | undefined;
   /** Whether a page in a frame is about to give way to another one. */
   isLeaving(frameId: string): boolean;
   closed(targetId: string): void;
@@ -101,6 +103,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   function holdersOf({ parent }: { parent: string }): string[] {
     const frame = topFrames.has(parent) ? undefined : frames.get(parent);
     return frame ? [...(isWebPage(frame.url) ? [frame.url] : []), ...holdersOf(frame)] : [];
+  }
+
+  function topFrameOf(frameId: string): string | undefined {
+    const parent = frames.get(frameId)?.parent;
+    return parent === undefined || topFrames.has(parent) ? parent : topFrameOf(parent);
   }
 
   function isLeaving(frameId: string): boolean {
@@ -222,6 +229,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       return popups.has(targetId);
     },
     hasOpened: (targetId) => popups.has(targetId),
+    topFrameOf,
     isLeaving,
     closed(targetId) {
       if (popups.delete(targetId)) void shareCookies().catch(() => {});

@@ -205,6 +205,13 @@ export function createChromiumWindow(
         return { failure: (error as Error).message };
       }
     },
+    async askFor(host, { kind, message, value }) {
+      const title = `${host} says`;
+      if (kind === "prompt")
+        return context.ipc.answerBlocking(ipcEvent(), "dialog:promptSync", [`${title}: ${message}`, value]);
+      const buttons = kind === "alert" ? ["OK"] : ["OK", "Cancel"];
+      return (await surface.message({ title, message: title, detail: message, buttons })) === 0;
+    },
   };
 
   const ipcEvent = (): IpcEvent => ({ page, window: host });

@@ -12,12 +12,14 @@ export interface Terminals {
 export function registerPtyIpc(platform: Platform, getPage: () => PagePort | null): Terminals {
   const { ipc } = platform;
   const terminals = new Map<string, Terminal>();
+  /** The last one of each id until its process has ended, which may be long after it was told to. */
+  const latest = new Map<string, Terminal>();
 
   handle(ipc, "pty:spawn", (_event, options) => {
     const request = (options ?? {}) as PtySpawnOptions;
     const id = String(request.id);
     // An id may be used again while its former process is still ending; that one is then heard no more.
-    const isReplaced = () => terminals.has(id) && terminals.get(id) !== terminal;
+    const isReplaced = () => latest.get(id) !== terminal;
 
     const terminal = startTerminal(request, platform.app.folder("home"), {
       async output(text) {
@@ -28,12 +30,14 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
       },
       ended() {
         if (isReplaced()) return;
+        latest.delete(id);
         terminals.delete(id);
         emit(getPage(), "pty:exit", id);
       },
     });
     terminals.get(id)?.kill();
     terminals.set(id, terminal);
+    latest.set(id, terminal);
   });
 
   listen(ipc, "pty:write", (_event, id, data) => {

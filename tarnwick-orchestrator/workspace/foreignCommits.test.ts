@@ -1,4 +1,6 @@
-import { appendFileSync, cpSync, mkdtempSync, rmSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { appendFileSync, cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -202,4 +204,30 @@ test("a branch that its remote no longer has stays known", async () => {
   git(colleague, "push", "-q", "origin", ":feature");
   run("fetch -q --prune; write own");
   expect(await known.findForeign(user)).toBeNull();
+});
+
+test("who hears of changes at once waits for a branch to be written, not for a commit's message", async () => {
+  const { user, known } = await meetPeople();
+  // The message ends with the input.
+  const env = { ...process.env, GIT_EDITOR: "cat; false" };
+  const start = (...args: string[]) =>
+    spawn("git", args, { cwd: user, env, stdio: ["pipe", "ignore", "ignore"] });
+  const lockSize = () => statSync(path.join(user, ".git", "index.lock"), { throwIfNoEntry: false })?.size;
+
+  appendFileSync(path.join(user, "a"), "mine\n");
+  const commit = start("commit", "-a");
+  await expect.poll(lockSize).toBeGreaterThan(0);
+  expect(await known.findForeignOnceNoted(user)).toBeNull();
+  expect(lockSize()).toBeGreaterThan(0);
+  commit.stdin.end();
+  await once(commit, "exit");
+
+  git(user, "checkout", "-q", "a");
+  git(user, ...FETCH.split(" "));
+  writeFileSync(path.join(user, ".git", "info", "attributes"), "* filter=slow\n");
+  git(user, "config", "filter.slow.smudge", "sleep 1; cat");
+  const checkout = start("checkout", "-q", "gift");
+  await expect.poll(lockSize).toBe(0);
+  expect(await known.findForeignOnceNoted(user)).toMatchObject({ count: 2 });
+  expect(checkout.exitCode).toBe(0);
 });

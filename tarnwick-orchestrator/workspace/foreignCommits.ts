@@ -22,13 +22,16 @@ const POLL_MS = 100;
 const WRITING_MS = 10 * 60_000;
 const NOTING_MS = 1000;
 
-/** git writes all files of a branch, then its index, and only then notes that another branch is there. */
+/**
+ * git writes all files of a branch, then its index, and only then notes that another branch is there. Until the files
+ * are written the index's lock is empty. A full one may stay for long: while a commit waits for its message.
+ */
 async function untilNoted(records: string): Promise<void> {
-  const isNew = (name: string, time: number) => {
-    const changed = statSync(path.join(records, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
-    return Math.abs(Date.now() - changed) < time;
+  const isNew = (name: string) => {
+    const found = statSync(path.join(records, name), { throwIfNoEntry: false });
+    return !!found && Math.abs(Date.now() - found.mtimeMs) < (found.size ? NOTING_MS : WRITING_MS);
   };
-  while (isNew("index.lock", WRITING_MS) || isNew("index", NOTING_MS)) await delay(POLL_MS);
+  while (isNew("index.lock") || isNew("index")) await delay(POLL_MS);
 }
 
 type Projects = Record<string, Project>;

@@ -9,7 +9,7 @@ import { Popup } from "../../app/popup/Popup.tsx";
 import type { Box } from "../../app/popup/place.ts";
 import { useStored } from "../../app/useStored.ts";
 import { baseName, joinPath } from "../../lib/paths.ts";
-import { activateEditorTab, closeEditorTab, keepOnlyEditorTabs, stepEditorTab } from "./editorTabs.ts";
+import { closeEditorTab, enterEditorTab, keepOnlyEditorTabs, stepEditorTab } from "./editorTabs.ts";
 import { tabLabel } from "./tabLabel.ts";
 import { isSameFile } from "./tabList.ts";
 
@@ -89,7 +89,7 @@ function Tab({ id, tab, label, active, dirty, onMenu, onStep }: TabProps) {
         aria-selected={active}
         tabIndex={active ? 0 : -1}
         data-tip={joinPath(tab.root, tab.path)}
-        onClick={() => activateEditorTab(tab)}
+        onClick={() => enterEditorTab(tab)}
         onAuxClick={(event) => event.button === 1 && closeEditorTab(tab)}
         onContextMenu={onMenu}
         onKeyDown={onKey}

@@ -58,6 +58,9 @@ export function openEditorTab(path: string, root = "", line?: number, column?: n
   view.set((now) => openTab(now, place, revealAt(line, column)));
 }
 
+/** The user goes on in its text, where they were. */
+export const enterEditorTab = (file: FilePlace): void => view.set((now) => openTab(now, file, revealAt()));
+
 /** Shows it, while the keys stay where they are. */
 export const lookAtFile = (file: FilePlace): void => view.set((now) => openTab(now, file));
 

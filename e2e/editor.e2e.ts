@@ -124,6 +124,16 @@ it("ends a line after a word that is whole already", async () => {
   await soon(() => readFile(page, "utf8")).toMatch(/^<input req required\n/);
   await keys("Control", "w");
   await rm(page);
+  // So does a name that nobody knows yet.
+  const names = await openNew("names.ts", "");
+  await type("let a = user");
+  await app.page.waitForSelector(".suggest-widget.visible ::-p-text(UserActivation)");
+  await keys("Enter");
+  await type("a");
+  await keys("Control", "s");
+  await soon(() => readFile(names, "utf8")).toMatch(/^let a = user;?\na/);
+  await keys("Control", "w");
+  await rm(names);
   // Words of a language count, too, where only other words of the text are offered.
   const script = await openNew("light.sh", "file=lamp\nif true; then light; ");
   await keys("Control", "End");
@@ -226,6 +236,11 @@ it("finds a text in all files, and goes there", async () => {
   await app.page.waitForSelector(".modal", { hidden: true });
   // Who looks at a file still has the keys in the tree; pressed twice, it takes them.
   const row = (name: string) => app.page.locator(`.fx-tree ::-p-text(${name})`);
+  await row("README.md").click();
+  await soon(tabs).toEqual(["lamp.ts", "README.md*", "coast.ts"]);
+  await app.page.locator(".etab ::-p-text(lamp.ts)").click();
+  await inEditor();
+  await soon(tabs).toEqual(["lamp.ts*", "README.md", "coast.ts"]);
   await row("README.md").click();
   await soon(tabs).toEqual(["lamp.ts", "README.md*", "coast.ts"]);
   await keys("Delete");

@@ -132,6 +132,14 @@ it("ends a line after a word that is whole already", async () => {
   await type("a");
   await keys("Control", "s");
   await soon(() => readFile(names, "utf8")).toMatch(/^let a = user;?\na/);
+  await keys("Control", "End");
+  await type("\ndomr");
+  await app.page.waitForSelector(".suggest-widget.visible ::-p-text(DOMRectReadOnly)");
+  await keys("ArrowDown");
+  await keys("ArrowUp");
+  await keys("Enter");
+  await keys("Control", "s");
+  await soon(() => readFile(names, "utf8")).toMatch(/\nDOMRect\w*;?\n$/);
   await keys("Control", "w");
   await rm(names);
   // Words of a language count, too, where only other words of the text are offered.

@@ -114,28 +114,31 @@ interface Offers {
   widget: { value: { getFocusedItem(): FocusedOffer | undefined } };
 }
 interface FocusedOffer {
-  index: number;
   item: { textLabel: string; completion: { filterText?: string }; editStart: IPosition };
 }
 const CAME_UNASKED = 2;
 
 /**
  * Enter takes what goes on from the letters that were typed. Something else that only resembles them, as "UserActivation"
- * does a new "user", is taken once somebody has moved to it.
+ * does a new "user", is taken with Tab, or once somebody has moved to it.
  */
 function leaveNewNames({ editor, KeyCode }: CodeEditor): void {
   const goesOn = (typed: string, { completion, textLabel }: FocusedOffer["item"]) => {
     const offered = completion.filterText ?? textLabel;
     return offered.startsWith(typed.slice(0, 1)) && offered.toLowerCase().startsWith(typed.toLowerCase());
   };
+  const moves = [KeyCode.UpArrow, KeyCode.DownArrow, KeyCode.PageUp, KeyCode.PageDown];
   editor.onDidCreateEditor((widget) => {
+    let hasMoved = false;
     widget.onKeyDown(({ keyCode }) => {
-      if (keyCode !== KeyCode.Enter) return;
+      const isChosen = hasMoved;
+      hasMoved = moves.includes(keyCode);
+      if (keyCode !== KeyCode.Enter || isChosen) return;
       const offers = widget.getContribution("editor.contrib.suggestController") as unknown as Offers | null;
       const position = widget.getPosition();
       const line = position && widget.getModel()?.getLineContent(position.lineNumber);
       const focused = offers?.model.state === CAME_UNASKED && offers.widget.value.getFocusedItem();
-      if (!line || !focused || focused.index > 0) return;
+      if (!line || !focused) return;
       const typed = line.slice(focused.item.editStart.column - 1, position.column - 1);
       if (!goesOn(typed, focused.item)) widget.trigger("keyboard", "hideSuggestWidget", null);
     });

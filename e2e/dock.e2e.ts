@@ -230,9 +230,21 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.close({ runBeforeUnload: true });
   await pressNamed(page, "Keep Running");
   await pressNamed(page, "OK");
-  const asking = await app.browser.waitForTarget((target) => target.url().includes("Which%20one"));
-  await (await asking.page())?.locator("#ok").click();
-  expect(await answered).toEqual([true, "Desk"]);
+  await page.locator('aria/Stop Its Questions[role="button"]').wait();
+  await page.keyboard.type("Floor");
+  await page.keyboard.press("Enter");
+  expect(await answered).toEqual([true, "Floor"]);
+  // Its own rules keep the page from asking the window, and the browser's dialog would let that close unasked.
+  const ruled = frame?.evaluate(() => {
+    const policy = Object.assign(document.createElement("meta"), { httpEquiv: "Content-Security-Policy" });
+    policy.content = "connect-src 'none'";
+    document.head.append(policy);
+    return confirm("Sell the lamp?");
+  });
+  expect(await ruled).toBe(false);
+  await pressNamed(page, "Stop Its Questions");
+  const unheard = frame?.evaluate(() => [confirm("Buy it back?"), prompt("For how much?")]);
+  expect(await unheard).toEqual([false, null]);
   endDownload?.();
   await expect.poll(() => readFile(path.join(app.home, "Downloads", "long.csv"), "utf8")).toBe("lamp,5");
   await fillIn(page, 'aria/Address[role="textbox"]', url);

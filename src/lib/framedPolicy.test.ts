@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { holdersNamedIn, isNamedBy, policyInPane } from "./framedPolicy.ts";
 
 const HASH = "'sha256-abc='";
+const ADDRESS = "https://shop.example.com/.pane";
 
 test.each([
   ["frame-ancestors 'none'", "", ""],
@@ -18,7 +19,18 @@ test.each([
   ["img-src *; require-trusted-types-for 'script'", "img-src *", ""],
 ])("in the pane, “%s” is “%s”", (policy, shown, more) => {
   expect(policyInPane(policy)).toBe(shown);
-  expect(policyInPane(policy, HASH)).toBe(shown + more);
+  expect(policyInPane(policy, { inline: HASH })).toBe(shown + more);
+});
+
+test.each([
+  ["img-src *", "img-src *"],
+  ["connect-src 'none'", `connect-src ${ADDRESS}`],
+  [
+    "img-src *; default-src 'self'",
+    `img-src *; default-src 'self'; script-src 'self' 'unsafe-eval'; connect-src 'self' ${ADDRESS}`,
+  ],
+])("the pane's own address is open to a page with “%s”", (policy, shown) => {
+  expect(policyInPane(policy, { address: ADDRESS })).toBe(shown);
 });
 
 test.each([

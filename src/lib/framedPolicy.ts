@@ -6,16 +6,19 @@ const NAMES_INLINE = /^'(nonce-|sha\d+-|strict-dynamic')/i;
  * pane is the page's window, so nobody else holds it; and the pane's own scripts may run in the page. All else stays: many
  * sites keep what their users have uploaded from acting by nothing but this.
  *
- * `inline`: the hash of a script that the pane puts into the page, as policies name it.
+ * `inline`: the hash of a script that the pane puts into the page, as policies name it. `address`: where the page may send
+ * requests whatever else it may, as the pane answers them.
  */
-export const policyInPane = (policy: string, inline?: string): string =>
+export const policyInPane = (policy: string, own: { inline?: string; address?: string } = {}): string =>
   policy
     .split(",")
-    .map((one) => onePolicy(one, inline))
+    .map((one) => onePolicy(one, own))
     .filter(Boolean)
     .join(", ");
 
-function onePolicy(policy: string, inline?: string): string {
+const withoutNone = (sources: string[]) => sources.filter((one) => one.toLowerCase() !== "'none'");
+
+function onePolicy(policy: string, { inline, address }: { inline?: string; address?: string }): string {
   const rules = new Map<string, string[]>();
   for (const rule of policy.split(";")) {
     const [name = "", ...sources] = rule.trim().split(/\s+/);
@@ -28,10 +31,12 @@ function onePolicy(policy: string, inline?: string): string {
     if (!sources) return;
     const isOpen = sources.includes("'unsafe-inline'") && !sources.some((one) => NAMES_INLINE.test(one));
     const more = [...(isForEval ? ["'unsafe-eval'"] : []), ...(inline && !isOpen ? [inline] : [])];
-    if (more.length > 0) rules.set(name, [...sources.filter((one) => one !== "'none'"), ...more]);
+    if (more.length > 0) rules.set(name, [...withoutNone(sources), ...more]);
   };
+  const reached = rules.get("connect-src") ?? rules.get("default-src");
   allow("script-src", rules.get("script-src") ?? rules.get("default-src"), true);
   allow("script-src-elem", rules.get("script-src-elem"), false);
+  if (reached && address) rules.set("connect-src", [...withoutNone(reached), address]);
   return [...rules].map((rule) => rule.flat().join(" ")).join("; ");
 }
 

@@ -211,7 +211,7 @@ export class PageProxy {
       ...rest,
       "content-security-policy": [
         `frame-ancestors 'self' ${origins.join(" ")}`,
-        policyInPane(String(policy), hashOf(recorder)),
+        policyInPane(String(policy), { inline: hashOf(recorder) }),
       ]
         .filter(Boolean)
         .join(", "),

@@ -3,7 +3,14 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "puppeteer-core";
 import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
-import { type ProductScheme, schemeOf, toBrowserOrigin, toBrowserPolicy, toProductUrl } from "./origins.ts";
+import {
+  BLOCKING_PATH,
+  type ProductScheme,
+  schemeOf,
+  toBrowserOrigin,
+  toBrowserPolicy,
+  toProductUrl,
+} from "./origins.ts";
 import type { PageQuestion } from "./pageDialogs.ts";
 import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
 import type { WebPages } from "./webPages.ts";
@@ -12,15 +19,13 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 type SchemeHandler = Parameters<Platform["serveScheme"]>[1];
 type HeaderRewriter = Parameters<Platform["rewriteResponseHeaders"]>[0];
 
-export const BLOCKING_PATH = "/.tarnwick-blocking";
-
 /** What the network needs to know of the window in whose page or frame a request began. */
 export interface RequestingWindow {
   /** Answers whether the page may go there; asked for navigations of the whole window. */
   mayNavigate(url: string): Promise<boolean>;
   answerBlocking(call: BlockingCall): Promise<BlockingAnswer>;
-  /** For a web page in a frame. */
-  askFor(host: string, question: PageQuestion): Promise<unknown>;
+  /** For a web page in this frame. */
+  askFor(frameId: string, host: string, question: PageQuestion): Promise<unknown>;
   embeddedViews: boolean;
 }
 
@@ -106,7 +111,7 @@ export function createNetwork(): Network {
       if (owner) return answerBlocking(paused, owner.answerBlocking);
       if (holder)
         return answerBlocking(paused, async (question: PageQuestion) => ({
-          answer: await holder.askFor(host, question),
+          answer: await holder.askFor(paused.frameId, host, question),
         }));
     }
     if (owner) {

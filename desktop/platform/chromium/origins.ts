@@ -9,6 +9,9 @@ import { UI_ORIGIN } from "../../../src/lib/uiOrigins.ts";
 
 export const APP_ORIGIN = UI_ORIGIN;
 
+/** Answered inside the browser under every origin: the asking script stands still until the shell has an answer. */
+export const BLOCKING_PATH = "/.tarnwick-blocking";
+
 const ORIGINS = [
   { scheme: "app", host: "bundle", origin: APP_ORIGIN },
   { scheme: "artifact", host: "localhost", origin: ARTIFACT_ORIGIN },

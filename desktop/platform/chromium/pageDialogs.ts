@@ -2,7 +2,9 @@
  * What web pages in a window ask the user with `alert`, `confirm` and `prompt`. The window shows it: while the browser has
  * such a dialog open, it closes the window without asking anybody whether it may go.
  */
-import { BLOCKING_PATH } from "./network.ts";
+import { clip } from "../../../src/lib/format/clip.ts";
+import type { Surface } from "../drawn/surface.ts";
+import { BLOCKING_PATH } from "./origins.ts";
 
 export interface PageQuestion {
   kind: "alert" | "confirm" | "prompt";
@@ -15,10 +17,7 @@ function askByWindow(path: string): void {
   if (window === window.top) return;
   // Others change these, to watch or to play a server.
   const { open, send } = XMLHttpRequest.prototype;
-  /** A page that never ends asking is left to the browser, which offers to silence it. */
-  let left = 20;
   const ask = (kind: PageQuestion["kind"], message: unknown, value: unknown = "") => {
-    if (left-- <= 0) return null;
     try {
       const request = new XMLHttpRequest();
       open.call(request, "POST", path, false);
@@ -26,7 +25,7 @@ function askByWindow(path: string): void {
       const reply = JSON.parse(request.responseText) as { answer: unknown };
       return "answer" in reply ? reply : null;
     } catch {
-      // The site's policy allows no requests, or the page is about to go.
+      // The page's own policy allows no requests, or it is about to go.
       return null;
     }
   };
@@ -45,3 +44,45 @@ function askByWindow(path: string): void {
 }
 
 export const PAGE_DIALOGS = `(${askByWindow})(${JSON.stringify(BLOCKING_PATH)});`;
+
+const LONGEST_MESSAGE = 2000;
+const STOP = "Stop Its Questions";
+
+export interface PageQuestions {
+  /** One after another. `pageNow` answers the page in whose place the question is asked. */
+  ask(host: string, question: PageQuestion, pageNow: () => object | undefined): Promise<unknown>;
+}
+
+export function createPageQuestions(show: Surface["question"]): PageQuestions {
+  /** Pages that have asked before, and whether the user has had enough of them. */
+  const known = new WeakMap<object, { isSilenced: boolean }>();
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function put(host: string, { kind, message, value }: PageQuestion, page: object | undefined) {
+    const before = page && known.get(page);
+    if (!page || before?.isSilenced) return kind === "prompt" ? null : false;
+    const title = `${host} says`;
+    const buttons = ["OK", ...(kind === "alert" ? [] : ["Cancel"]), ...(before ? [STOP] : [])];
+    const detail = clip(message, LONGEST_MESSAGE);
+    const { button, text } = await show({
+      title,
+      message: title,
+      detail,
+      buttons,
+      ...(kind === "prompt" && { field: value }),
+    });
+    known.set(page, { isSilenced: buttons[button] === STOP });
+    if (kind === "prompt") return button === 0 ? text : null;
+    return button === 0;
+  }
+
+  return {
+    ask(host, question, pageNow) {
+      const page = pageNow();
+      // Whoever has left meanwhile asks nothing any more.
+      const answer = last.then(() => put(host, question, pageNow() === page ? page : undefined));
+      last = answer;
+      return answer;
+    },
+  };
+}

@@ -11,7 +11,7 @@ import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
 import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
 import type { Companion } from "./companion.ts";
-import { APP_ORIGIN, schemeOf } from "./origins.ts";
+import { APP_ORIGIN, BLOCKING_PATH, schemeOf } from "./origins.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type ExtraInfo = Protocol.Network.ResponseReceivedExtraInfoEvent;
@@ -30,6 +30,8 @@ export interface WebPages {
   hasOpened(targetId: string): boolean;
   /** The window's own frame, in whose page this one stands. */
   topFrameOf(frameId: string): string | undefined;
+  /** The page that the window holds and this frame belongs to: the same object for as long as it is shown. */
+  pageOf(frameId: string): object | undefined;
   /** Whether a page in a frame is about to give way to another one. */
   isLeaving(frameId: string): boolean;
   closed(targetId: string): void;
@@ -63,9 +65,13 @@ async function replyInPane(paused: Paused, readBody: () => Promise<string>): Pro
   const { responseHeaders = [], responseStatusCode: responseCode = 0 } = paused;
   const isPage = headersNamed("content-type", paused).some((type) => /^\s*text\/html/i.test(type));
   if (!isPage || responseCode < 200 || (responseCode >= 300 && responseCode < 400)) return null;
+  const address = new URL(BLOCKING_PATH, paused.request.url).href;
   const framed = responseHeaders.flatMap(({ name, value }) => {
     if (/^x-frame-options$/i.test(name)) return [];
-    return { name, value: /^content-security-policy$/i.test(name) ? policyInPane(value) : value };
+    return {
+      name,
+      value: /^content-security-policy$/i.test(name) ? policyInPane(value, { address }) : value,
+    };
   });
   if (
     framed.length === responseHeaders.length &&
@@ -105,9 +111,9 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     return frame ? [...(isWebPage(frame.url) ? [frame.url] : []), ...holdersOf(frame)] : [];
   }
 
-  function topFrameOf(frameId: string): string | undefined {
-    const parent = frames.get(frameId)?.parent;
-    return parent === undefined || topFrames.has(parent) ? parent : topFrameOf(parent);
+  function pageOf(frameId: string): { parent: string } | undefined {
+    const frame = frames.get(frameId);
+    return !frame || topFrames.has(frame.parent) ? frame : pageOf(frame.parent);
   }
 
   function isLeaving(frameId: string): boolean {
@@ -229,7 +235,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       return popups.has(targetId);
     },
     hasOpened: (targetId) => popups.has(targetId),
-    topFrameOf,
+    topFrameOf: (frameId) => pageOf(frameId)?.parent,
+    pageOf,
     isLeaving,
     closed(targetId) {
       if (popups.delete(targetId)) void shareCookies().catch(() => {});

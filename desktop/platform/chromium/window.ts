@@ -20,8 +20,9 @@ import type { BrowserWindow, Companion } from "./companion.ts";
 import { runEditCommand } from "./editCommand.ts";
 import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";
-import { BLOCKING_PATH, type RequestingWindow } from "./network.ts";
-import { toBrowserUrl, toProductUrl } from "./origins.ts";
+import type { RequestingWindow } from "./network.ts";
+import { BLOCKING_PATH, toBrowserUrl, toProductUrl } from "./origins.ts";
+import { createPageQuestions } from "./pageDialogs.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
 import type { StorageKeeper } from "./storageKeeper.ts";
@@ -85,6 +86,7 @@ interface Connection extends OpenedWindow {
 }
 
 const LEAVE_MS = 5000;
+const ANSWERED = "This page's own rules let it wait for no answer, so it was told “Cancel”.";
 
 function toPageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
   const reasons: [RegExp, PageGone["reason"]][] = [
@@ -140,6 +142,7 @@ export function createChromiumWindow(
     },
     edit,
   });
+  const questions = createPageQuestions(surface.question);
   let title = options.title;
   let destroyed = false;
   let shown = false;
@@ -205,13 +208,8 @@ export function createChromiumWindow(
         return { failure: (error as Error).message };
       }
     },
-    async askFor(host, { kind, message, value }) {
-      const title = `${host} says`;
-      if (kind === "prompt")
-        return context.ipc.answerBlocking(ipcEvent(), "dialog:promptSync", [`${title}: ${message}`, value]);
-      const buttons = kind === "alert" ? ["OK"] : ["OK", "Cancel"];
-      return (await surface.message({ title, message: title, detail: message, buttons })) === 0;
-    },
+    askFor: (frameId, host, question) =>
+      questions.ask(host, question, () => connected?.pages.pageOf(frameId)),
   };
 
   const ipcEvent = (): IpcEvent => ({ page, window: host });
@@ -239,16 +237,23 @@ export function createChromiumWindow(
     session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
       if (frameId === targetId) departure ??= navigationType.startsWith("reload") ? "unasked" : "agreed";
     });
-    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+    session.on("Page.javascriptDialogOpening", ({ type, frameId, url, message }) => {
       isAskedToLeave = type === "beforeunload";
-      if (!isAskedToLeave) return;
-      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
-      // while the window closes would never be asked about running work.
       const isWebPage = frameId !== targetId;
-      if (isWebPage) clearTimeout(leaving?.patience);
-      if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
       const answer = (accept: boolean) =>
         session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      if (!isAskedToLeave) {
+        if (!isWebPage) return;
+        // While the browser shows it, the window would close unasked.
+        const told = type === "alert" ? message : `${message}\n\n${ANSWERED}`;
+        const question = { kind: "alert", message: told, value: "" } as const;
+        void answer(false).then(() => requesting.askFor(frameId, new URL(url).host, question));
+        return;
+      }
+      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
+      // while the window closes would never be asked about running work.
+      if (isWebPage) clearTimeout(leaving?.patience);
+      if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
       if (departure) void answer(true);
       else
         void answer(false)

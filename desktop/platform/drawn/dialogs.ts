@@ -9,25 +9,35 @@ export function createMessageDialog(
 ): HTMLDialogElement {
   const press = (button: number) => {
     dialog.close();
-    post({ type: "pressed", id, button });
+    post({ type: "pressed", id, button, text: field.value });
   };
+  const field = element("input", { type: "text", ariaLabel: spec.message, value: spec.field ?? "" });
+  const hasField = spec.field !== undefined;
   const buttons = spec.buttons.map((label, index) =>
     element(
       "button",
       {
         type: "button",
         className: index === 0 ? "primary" : "",
-        autofocus: index === 0,
+        autofocus: index === 0 && !hasField,
         onclick: () => press(index),
       },
       label,
     ),
   );
+  field.autofocus = hasField;
+  field.onfocus = () => field.select();
+  const onsubmit = (event: Event) => {
+    event.preventDefault();
+    press(0);
+  };
+  const form = element("form", { className: "row", onsubmit }, field);
   const dialog = element(
     "dialog",
     { className: "message", role: spec.isError ? "alertdialog" : "dialog", ariaLabel: spec.title },
     element("h1", {}, spec.message),
     element("p", {}, spec.detail),
+    ...(hasField ? [form] : []),
     element("footer", {}, ...buttons),
   );
   dialog.addEventListener("cancel", (event) => {

@@ -29,6 +29,8 @@ export interface MessageSpec {
   message: string;
   detail: string;
   buttons: string[];
+  /** Where the answer is a text: what stands in its field. */
+  field?: string;
   isError: boolean;
 }
 
@@ -73,5 +75,5 @@ export type FromSurface =
   | { type: "folder"; id: number; path: string; hidden: boolean }
   /** Makes a folder in the one that is shown, and shows it. */
   | { type: "makeFolder"; id: number; name: string; hidden: boolean }
-  | { type: "pressed"; id: number; button: number }
+  | { type: "pressed"; id: number; button: number; text: string }
   | { type: "chosen"; id: number; paths: string[]; replace: boolean };

@@ -30,17 +30,25 @@ export interface Surface {
   /** For a right click in a frame, at its place in the window. */
   showContextMenu(point: ContextPoint, refocus: () => Promise<unknown>): void;
   message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
+  /** As `message`, with a field if there is a text for it. */
+  question(options: Parameters<Dialogs["message"]>[1] & { field?: string }): Promise<Answer>;
   open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
   save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;
   /** Open dialogs are answered as cancelled. */
   dispose(): void;
 }
 
+interface Answer {
+  /** -1: cancelled. */
+  button: number;
+  text: string;
+}
+
 interface OpenDialog {
   spec: DialogSpec;
   listOptions: Omit<ListOptions, "hidden">;
   folder: string;
-  finish: (answer: { button: number; paths: string[] }) => void;
+  finish: (answer: Partial<Answer> & { paths?: string[] }) => void;
 }
 
 export function withExtension(file: string, [extension]: string[] = []): string {
@@ -84,12 +92,12 @@ export function createSurface(actions: {
     tell({ type: "folder", id, listing: { path: dialog.folder, parent: null, entries: [], error } });
   }
   function ask(spec: DialogSpec, listOptions = { foldersOnly: false, extensions: [] as string[] }) {
-    return new Promise<{ button: number; paths: string[] }>((resolve) => {
+    return new Promise<Answer & { paths: string[] }>((resolve) => {
       const id = ++lastId;
       const finish: OpenDialog["finish"] = (answer) => {
         dialogs.delete(id);
         tell({ type: "close", id });
-        resolve(answer);
+        resolve({ button: -1, text: "", paths: [], ...answer });
       };
       const dialog = { spec, listOptions, folder: lastFolder, finish };
       dialogs.set(id, dialog);
@@ -107,7 +115,7 @@ export function createSurface(actions: {
       result = [named];
     }
     if (file) lastFolder = dialog.folder;
-    dialog.finish({ button: -1, paths: result });
+    dialog.finish({ paths: result });
   }
 
   function receive(message: FromSurface) {
@@ -133,11 +141,14 @@ export function createSurface(actions: {
     if (message.type === "makeFolder") void makeFolder(message.id, dialog, message.name, message.hidden);
     else if (message.type === "folder") void list(message.id, dialog, message.path, message.hidden);
     else if (message.type === "chosen") chosen(message.id, dialog, message.paths, message.replace);
-    else dialog.finish({ button: message.button, paths: [] });
+    else dialog.finish({ button: message.button, text: message.text });
   }
 
   const filterName = (filter: { name: string; extensions: string[] } | undefined) =>
     filter ? `${filter.name} (${filter.extensions.map((extension) => `*.${extension}`).join(", ")})` : "";
+
+  const question: Surface["question"] = ({ title, message, detail = "", buttons, kind, field }) =>
+    ask({ kind: "message", title, message, detail, buttons, field, isError: kind === "error" });
 
   return {
     async connect(session, { toOpenPage } = { toOpenPage: false }) {
@@ -174,10 +185,8 @@ export function createSurface(actions: {
       refocusFrame = refocus;
       tell({ type: "context", point });
     },
-    async message({ title, message, detail = "", buttons, kind }) {
-      const spec = { kind: "message", title, message, detail, buttons, isError: kind === "error" } as const;
-      return (await ask(spec)).button;
-    },
+    question,
+    message: async (options) => (await question(options)).button,
     async open({ title, kind, multiple = false, filter }) {
       const spec = {
         kind: "files",
@@ -204,7 +213,7 @@ export function createSurface(actions: {
     },
     dispose() {
       deliver = null;
-      for (const dialog of [...dialogs.values()]) dialog.finish({ button: -1, paths: [] });
+      for (const dialog of [...dialogs.values()]) dialog.finish({});
     },
   };
 }

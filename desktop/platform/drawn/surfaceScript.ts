@@ -79,6 +79,10 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     dialog.addEventListener("close", () => {
       dialogs.delete(id);
       dialog.remove();
+      // The browser gives the focus to what had it before, which may be a page that waits for an answer.
+      const below = [...root.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
+      if (below && !below.contains(root.activeElement))
+        below.querySelector<HTMLElement>("[autofocus], .list")?.focus();
     });
     root.append(dialog);
     dialog.showModal();

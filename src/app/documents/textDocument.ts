@@ -1,8 +1,8 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
+import { joinTexts } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { mergeText } from "../../lib/mergeText.ts";
 import {
   readFile,
   readFileIfExists,
@@ -132,8 +132,8 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const { text, clashes } = mergeText(content, this.#saved, this.text);
-      if (text === null || clashes)
+      const text = joinTexts(this.#saved, content, this.text);
+      if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
       this.#setText(text);
       this.#saved = content;

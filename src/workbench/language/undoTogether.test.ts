@@ -59,6 +59,14 @@ it("takes a change to three files back in all of them, and does it again", async
   await a.model.undo();
   await expect.poll(() => mayGoAlone.mock.calls).toEqual([["undo", a, [b]]]);
   expect([onDisk(), shown()]).toEqual([withTheirs, withTheirs]);
+  mayGoAlone.mockImplementationOnce(async () => {
+    writeFileSync(path.join(root, "a.txt"), "lantern lamp\ntheirs\n");
+    return true;
+  });
+  await a.model.undo();
+  await expect.poll(() => mayGoAlone.mock.calls.at(-1)).toEqual(["undo", a, [a]]);
+  expect(onDisk()).toEqual(withTheirs.with(0, "lantern lamp\ntheirs"));
+  await a.model.undo();
   mayGoAlone.mockResolvedValueOnce(true);
   await a.model.undo();
   await expect.poll(onDisk).toEqual(withTheirs.with(0, "lamp"));

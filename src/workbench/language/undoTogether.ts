@@ -77,9 +77,13 @@ export async function changeTogether(
     heading = side;
     const others = await goTogether(side);
     if (others.length > 0 && (await mayGoAlone(WAY_TO[side], own.document, others))) {
-      isOver = true;
-      go([own], side);
-      await own.document.save();
+      // The question may have stood open for long.
+      await own.document.checkDisk();
+      if (isAt(own, otherThan(side))) {
+        isOver = true;
+        go([own], side);
+        await own.document.save();
+      } else void mayGoAlone(WAY_TO[side], own.document, [own.document]);
     }
     if (heading === side) heading = null;
   };

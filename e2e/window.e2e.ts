@@ -57,6 +57,12 @@ it("changes settings from the palette and keeps them over a reload", async () =>
   await runCommand(page, "reset zoom");
 });
 
+it("has no page to go back to but its own", async () => {
+  const browser = await app.page.createCDPSession();
+  const { entries } = await browser.send("Page.getNavigationHistory");
+  expect(entries.map(({ url }) => new URL(url).protocol)).toEqual(["https:"]);
+});
+
 it("still asks after the page was loaded anew", async () => {
   const { page } = app;
   await runCommand(page, "open folder");

@@ -276,6 +276,8 @@ export function createChromiumWindow(
     });
     session.on("Page.loadEventFired", () => {
       if (!url) return;
+      // The mouse's back button would leave the application for the empty page that its window began with.
+      session.send("Page.resetNavigationHistory").catch(() => {});
       loading?.resolve();
       void guardPage();
       if (!shown) events.emit("ready-to-show");

@@ -357,6 +357,17 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await (await askedOn("Reload")).dismiss();
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");
+  // The key means the page that has the focus, not the window around it.
+  const askedByKey = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await page.keyboard.down("Control");
+  await page.keyboard.press("r");
+  await page.keyboard.up("Control");
+  await (await askedByKey).accept();
+  await expect.poll(written).toBe("");
+  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await page.keyboard.type("Brighter");
+  await expect.poll(written).toBe("Brighter");
 
   const askedAtEnd = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await page.focus(".browser-address input");

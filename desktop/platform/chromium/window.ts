@@ -298,7 +298,7 @@ export function createChromiumWindow(
       session.send("Runtime.addBinding", { name: PAGE_BINDING }),
       surface.connect(session),
       watchFrames(session, side.pages, targetId, {
-        key: context.keyPressed,
+        key: surface.pressInFrame,
         rightClick: surface.showContextMenu,
         isWindow: true,
       }),

@@ -1,4 +1,5 @@
 /** What a right click offers, in place of the browser's menu. Sent to the browser as text, so each function stands alone. */
+import type { PageKey } from "../chromium/pageScript.ts";
 import type { Layer } from "./layer.ts";
 import type { ContextCommand, Menus } from "./menus.ts";
 import type { ContextEdit, ContextPoint } from "./protocol.ts";
@@ -21,6 +22,8 @@ export function takeRightClick(event: MouseEvent): ContextPoint | null {
 
 export interface ContextMenu {
   show(point: ContextPoint, inFrame: boolean): void;
+  /** Whether a command of the frame with the focus took the key. */
+  press(key: PageKey): boolean;
 }
 
 /** A frame names the commands of whoever shows it in an attribute, and gets the chosen one as an event. */
@@ -31,6 +34,8 @@ export function createContextMenu(
 ): ContextMenu {
   const commandsOf = (frame: Element | null) =>
     (frame?.getAttribute(frameCommands.attribute) ?? "").split(",").filter(Boolean);
+  const run = (frame: Element | null, command: string) =>
+    void frame?.dispatchEvent(new CustomEvent(frameCommands.event, { detail: command }));
   return {
     show({ x, y, canEdit, hasSelection }, inFrame) {
       const edit = (label: string, command: ContextEdit): ContextCommand => ({
@@ -43,12 +48,16 @@ export function createContextMenu(
         ...(hasSelection ? [edit("Copy", "copy")] : []),
         ...(canEdit ? [edit("Paste", "paste"), edit("Select All", "selectAll")] : []),
       ];
-      const ofFrame = commandsOf(frame).map((label) => ({
-        label,
-        run: () => void frame?.dispatchEvent(new CustomEvent(frameCommands.event, { detail: label })),
-      }));
+      const ofFrame = commandsOf(frame).map((label) => ({ label, run: () => run(frame, label) }));
       const commands = [...ofText, ...(ofText.length > 0 && ofFrame.length > 0 ? [null] : []), ...ofFrame];
       if (commands.length > 0) menus.openAt(x, y, commands);
+    },
+    press({ key, alt }) {
+      const frame = document.activeElement;
+      // Who reloads from within a page means that page, not the whole window with all that it holds.
+      if (alt || !/^(r|F5)$/i.test(key) || !commandsOf(frame).includes("Reload")) return false;
+      run(frame, "Reload");
+      return true;
     },
   };
 }

@@ -58,6 +58,8 @@ export interface FolderListing {
 export type ToSurface =
   | { type: "menu"; items: DrawnMenuItem[] }
   | { type: "context"; point: ContextPoint }
+  /** Pressed in a frame whose page had no use for it. */
+  | { type: "frameKey"; key: PageKey }
   | { type: "dialog"; id: number; spec: DialogSpec }
   | { type: "folder"; id: number; listing: FolderListing }
   /** The file that was to be saved exists: the user has to say so again. */

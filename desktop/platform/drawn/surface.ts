@@ -29,6 +29,8 @@ export interface Surface {
   setMenu(items: DrawnMenuItem[]): void;
   /** For a right click in a frame, at its place in the window. */
   showContextMenu(point: ContextPoint, refocus: () => Promise<unknown>): void;
+  /** For a key that the page in a frame left unused. */
+  pressInFrame(key: PageKey): void;
   message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
   /** As `message`, with a field if there is a text for it. */
   question(options: Parameters<Dialogs["message"]>[1] & { field?: string }): Promise<Answer>;
@@ -185,6 +187,7 @@ export function createSurface(actions: {
       refocusFrame = refocus;
       tell({ type: "context", point });
     },
+    pressInFrame: (key) => tell({ type: "frameKey", key }),
     question,
     message: async (options) => (await question(options)).button,
     async open({ title, kind, multiple = false, filter }) {

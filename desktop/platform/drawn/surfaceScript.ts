@@ -96,7 +96,9 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       hasBar = true;
       menus.setBar(message.items);
     } else if (message.type === "context") contextMenu.show(message.point, true);
-    else if (message.type === "dialog") showDialog(message.id, message.spec);
+    else if (message.type === "frameKey") {
+      if (!contextMenu.press(message.key)) post({ type: "key", key: message.key });
+    } else if (message.type === "dialog") showDialog(message.id, message.spec);
     else if (message.type === "folder") dialogs.get(message.id)?.show(message.listing);
     else if (message.type === "exists") dialogs.get(message.id)?.exists(message.name);
     else dialogs.get(message.id)?.dialog.close();

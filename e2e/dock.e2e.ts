@@ -357,6 +357,13 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await (await askedOn("Reload")).dismiss();
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");
+  // Whoever stays is told where, and can leave for the same page later.
+  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await fillIn(page, 'aria/Address[role="textbox"]', new URL("/", address).href);
+  await page.keyboard.press("Enter");
+  await (await asked).dismiss();
+  const told = () => page.$eval(`${shown} .browser-address input`, (field) => field.value);
+  await expect.poll(told).toBe(address);
   // The key means the page that has the focus, not the window around it.
   const askedByKey = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });

@@ -21,7 +21,7 @@ import { DevtoolsPanel } from "./DevtoolsPanel.tsx";
 import { DesignBar, DesignToggle } from "./design/DesignControls.tsx";
 import { useDesignPicker } from "./design/useDesignPicker.ts";
 import { connectPage, type PageFrame } from "./pageFrame.ts";
-import { currentUrl, pageShown, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+import { currentUrl, pageShown, pageStayed, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
 import { AUTO_REFRESH_SECONDS, useAutoRefresh } from "./useAutoRefresh.ts";
 import "./browserPane.css";
 
@@ -61,11 +61,14 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
   const shownUrl = currentUrl(history);
   const picker = useDesignPicker(page, shownUrl);
 
-  const go = (next: typeof history) => {
-    if (next === history) return;
+  const show = (next: typeof history) => {
     setHistory(next);
     setTyped(currentUrl(next));
     setBrowserUrl(currentUrl(next));
+  };
+  const go = (next: typeof history) => {
+    if (next === history) return;
+    show(next);
     setLoading(true);
     setRefusal("");
     page?.load(currentUrl(next));
@@ -207,7 +210,11 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
         {...{ [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join() }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}
-        onLoad={() => setLoading(false)}
+        onLoad={({ isTrusted }) => {
+          setLoading(false);
+          // The shell's own word, as the browser says nothing when the frame keeps its page.
+          if (!isTrusted && pageStayed(history) !== history) show(pageStayed(history));
+        }}
       />
       {toolsOpen && <DevtoolsPanel events={events} />}
     </section>

@@ -8,7 +8,7 @@ import {
   DESIGN_PICKER_SCRIPT,
   READ_DESIGN_SELECTION_SCRIPT,
 } from "./design/pickerPage.ts";
-import { currentUrl, pageShown, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+import { currentUrl, pageShown, pageStayed, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
 
 test.each([
   ["  ", null],
@@ -30,6 +30,7 @@ it("follows the user through pages, and a page that sends its visitor on", () =>
   expect([currentUrl(history), history.urls]).toEqual(["/b", ["/a", "/b", "/c"]]);
   expect(visitPage(history, "/b")).toBe(history);
   expect(visitPage(history, "/d").urls).toEqual(["/a", "/b", "/d"]);
+  expect(pageStayed(visitPage(visitPage(history, "/d"), "/e"))).toBe(history);
 });
 
 it("picks elements of a page and words the wish for their change", () => {

@@ -153,6 +153,17 @@ it("ends a line after a word that is whole already", async () => {
   await soon(() => readFile(script, "utf8")).toMatch(/light; fi\nfi/);
   await keys("Control", "w");
   await rm(script);
+  // And a name that the text has already, which isn't offered beside longer ones.
+  const count = await openNew("count.py", "i = 1\nindex = 2\n");
+  await keys("Control", "End");
+  await type("n = i");
+  await app.page.waitForSelector(".suggest-widget.visible .focused ::-p-text(index)");
+  await keys("Enter");
+  await type("n");
+  await keys("Control", "s");
+  await soon(() => readFile(count, "utf8")).toBe("i = 1\nindex = 2\nn = i\nn");
+  await keys("Control", "w");
+  await rm(count);
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 

@@ -3,7 +3,7 @@
  * it: it is larger than all the rest of the window.
  */
 import { loader } from "@monaco-editor/react";
-import type { editor as Editor, IPosition } from "monaco-editor";
+import type { editor as Editor, IPosition, languages } from "monaco-editor";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
@@ -114,15 +114,20 @@ interface Offers {
   widget: { value: { getFocusedItem(): FocusedOffer | undefined } };
 }
 interface FocusedOffer {
-  item: { textLabel: string; completion: { filterText?: string }; editStart: IPosition };
+  item: {
+    textLabel: string;
+    completion: Pick<languages.CompletionItem, "filterText" | "kind">;
+    editStart: IPosition;
+  };
 }
 const CAME_UNASKED = 2;
 
 /**
  * Enter takes what goes on from the letters that were typed. Something else that only resembles them, as "UserActivation"
- * does a new "user", is taken with Tab, or once somebody has moved to it.
+ * does a new "user", is taken with Tab, or once somebody has moved to it. So are words gathered from the text where the
+ * typed one stands as well: the list lacks that, and "i" would become "id".
  */
-function leaveNewNames({ editor, KeyCode }: CodeEditor): void {
+function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
   const goesOn = (typed: string, { completion, textLabel }: FocusedOffer["item"]) => {
     const offered = completion.filterText ?? textLabel;
     return offered.startsWith(typed.slice(0, 1)) && offered.toLowerCase().startsWith(typed.toLowerCase());
@@ -136,11 +141,18 @@ function leaveNewNames({ editor, KeyCode }: CodeEditor): void {
       if (keyCode !== KeyCode.Enter || isChosen) return;
       const offers = widget.getContribution("editor.contrib.suggestController") as unknown as Offers | null;
       const position = widget.getPosition();
-      const line = position && widget.getModel()?.getLineContent(position.lineNumber);
+      const model = widget.getModel();
       const focused = offers?.model.state === CAME_UNASKED && offers.widget.value.getFocusedItem();
-      if (!line || !focused) return;
-      const typed = line.slice(focused.item.editStart.column - 1, position.column - 1);
-      if (!goesOn(typed, focused.item)) widget.trigger("keyboard", "hideSuggestWidget", null);
+      if (!model || !position || !focused) return;
+      const { completion, editStart } = focused.item;
+      const typed = model
+        .getLineContent(position.lineNumber)
+        .slice(editStart.column - 1, position.column - 1);
+      const isGathered = completion.kind === languages.CompletionItemKind.Text;
+      const separators = widget.getOption(editor.EditorOption.wordSeparators);
+      const stands = () => model.findMatches(typed, false, false, true, separators, false, 2).length > 1;
+      if (!goesOn(typed, focused.item) || (isGathered && stands()))
+        widget.trigger("keyboard", "hideSuggestWidget", null);
     });
   });
 }

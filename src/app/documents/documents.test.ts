@@ -161,6 +161,26 @@ it("knows its own text when the answer to a save was lost", async () => {
   expect(read("found.txt")).toBe("YXstart\n");
 });
 
+it("saves what is undone while it is being saved", async () => {
+  setAutoSave("afterDelay");
+  writeFileSync(at("undone.txt"), "start\n");
+  const document = await open("undone.txt");
+  const { fetch } = globalThis;
+  // A save looks at the file, then writes it.
+  for (const request of [1, 2]) {
+    let requests = 0;
+    vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+      if (++requests === request) document.model.undo();
+      return fetch(input, init);
+    });
+    type(document, "X");
+    await document.save();
+    await vi.waitFor(() => expect(read("undone.txt")).toBe("start\n"));
+    expect(requests).toBeGreaterThan(1);
+    vi.restoreAllMocks();
+  }
+});
+
 it("indents a new file as its project does, else as its language usually is", async () => {
   for (const [name, text] of Object.entries({
     "empty.py": "",

@@ -254,14 +254,16 @@ export class TextDocument {
     if (!this.state.dirty && !overwrite) return;
     this.#update({ saving: true });
     try {
-      const [text, version] = [this.text, this.model.getAlternativeVersionId()];
       const disk = overwrite ? null : await readFileIfExists(path, root);
       if (this.#isDisposed) return;
+      const [text, version] = [this.text, this.model.getAlternativeVersionId()];
       if (!overwrite && disk !== text && !this.#isKnown(disk)) {
         this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
         return;
       }
       this.#written = text;
+      // Until then, whoever goes back to what was saved before has something to save again.
+      this.#savedVersion = -1;
       if (overwrite) await writeFile(path, text, root, this.#saved);
       else if (!(await writeFileOver(disk, path, text, root))) {
         this.#written = undefined;

@@ -51,16 +51,25 @@ export async function watchTree(
     else watches.set(folder, added);
   };
 
-  /** The system's watch of a new folder misses those that were made in it before it got there. */
+  /** The system's watch of a new folder misses what was made in it before it got there. */
   const watchMissed = async () => {
     timer = undefined;
     const present = told;
     told = new Set();
+    const tellOthers = (files: string[]) => {
+      const events = files
+        .filter((file) => !present.has(file))
+        .map((file) => ({ type: "create", path: file }));
+      if (!isOver && events.length > 0) heard(null, events as Event[]);
+    };
     for (const folder of present) {
       if (isOver || HEAVY.test(path.relative(root, folder))) continue;
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-      if (!entries.some((entry) => entry.isDirectory() && !present.has(path.join(folder, entry.name))))
+      const placeOf = ({ name }: { name: string }) => path.join(folder, name);
+      if (!entries.some((entry) => entry.isDirectory() && !present.has(placeOf(entry)))) {
+        tellOthers(entries.map(placeOf));
         continue;
+      }
       // It belongs to a folder of this name that was deleted since, and would be taken for the new one's.
       await watches
         .get(folder)
@@ -69,11 +78,7 @@ export async function watchTree(
       watches.delete(folder);
       await watch(folder).catch(() => {});
       const inside = await readdir(folder, { recursive: true }).catch(() => []);
-      const missed = inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
-      const events = missed
-        .filter((file) => !present.has(file))
-        .map((file) => ({ type: "create", path: file }));
-      if (!isOver && events.length > 0) heard(null, events as Event[]);
+      tellOthers(inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name)));
     }
   };
 

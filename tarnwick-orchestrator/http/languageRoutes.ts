@@ -67,7 +67,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     const { lang, root, path: target, new_name = "", trusted, ...place } = await readBody(context, placeBody);
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
-    const server = servers.get(lang, folder, trusted);
+    const server = servers.get(lang, folder, trusted, file);
     if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
     try {
       return context.json((await question(server, { ...place, file }, folder, new_name)) as object);

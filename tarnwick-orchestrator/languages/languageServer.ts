@@ -161,7 +161,8 @@ export class LanguageServer {
   /** Resolves when it has heard of all changes so far. */
   #told = Promise.resolve();
 
-  constructor(language: string, program: ServerCommand, root: string, events: ServerEvents) {
+  /** `around`: a folder with more that files in `root` may import. */
+  constructor(language: string, program: ServerCommand, root: string, events: ServerEvents, around = root) {
     const { command, args, env, options, settings, diagnose, knownFiles, projectFiles = [] } = program;
     const { onEnd, onNews } = events;
     this.#events = events;
@@ -183,7 +184,7 @@ export class LanguageServer {
     );
     let hasServed = false;
     child.on("error", () => onEnd(false));
-    const files = watchFiles(root, (changes) => {
+    const files = watchFiles(around, (changes) => {
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
     this.#files = files;

@@ -3,6 +3,7 @@ import { createListeners } from "../../src/lib/listeners.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
+import { pythonProjectOf } from "./projectPython.ts";
 import { findServerCommand, type ServerCommand } from "./serverCommands.ts";
 
 const IDLE_MS = 20 * 60_000;
@@ -60,13 +61,14 @@ export class LanguageServers {
     return this.#find(language, root, isTrusted) !== null;
   }
 
-  #find(language: string, root: string, isTrusted: boolean): ServerCommand | null {
+  #find(language: string, root: string, isTrusted: boolean, part = root): ServerCommand | null {
     return findServerCommand(
       language,
       root,
       isTrusted,
       this.#folder,
       (found) => Date.now() - (this.#failedAt.get(idOf(root, found)) ?? 0) > TRY_AGAIN_MS,
+      part,
     );
   }
 
@@ -75,11 +77,15 @@ export class LanguageServers {
     return language === "typescript" ? findProjectCompiler(root)?.version : undefined;
   }
 
-  /** null when the computer has none. `isTrusted`: programs that were installed into the project may run. */
-  get(language: string, root: string, isTrusted = false): LanguageServer | null {
+  /**
+   * null when the computer has none. `isTrusted`: programs that were installed into the project may run. `file`: the one
+   * that it will be asked about.
+   */
+  get(language: string, root: string, isTrusted = false, file = root): LanguageServer | null {
+    const part = language === "python" ? pythonProjectOf(file, root) : root;
     // Another one takes over as soon as the project has its own, or may run it.
     const runsProject = isTrusted && (language !== "typescript" || findProjectCompiler(root) !== null);
-    const key = `${language} ${runsProject} ${root}`;
+    const key = [language, runsProject, root, part].join("\0");
     const known = this.#running.get(key);
     if (known?.isInstalled()) {
       known.idle.refresh();
@@ -89,11 +95,11 @@ export class LanguageServers {
       this.#forget(key);
       void known.server.stop();
     }
-    const found = this.#find(language, root, isTrusted);
+    const found = this.#find(language, root, isTrusted, part);
     if (!found) return null;
     const isInstalled = followInstallation(found);
-    const server = new LanguageServer(language, found, root, {
-      onEnd: (hasServed) => {
+    const events = {
+      onEnd: (hasServed: boolean) => {
         if (this.#running.get(key)?.server !== server) return;
         this.#forget(key);
         if (hasServed) return;
@@ -102,7 +108,8 @@ export class LanguageServers {
       },
       onNews: () => this.#news.notify(root),
       mayRead: async () => !runsProject || this.#isOwn(root),
-    });
+    };
+    const server = new LanguageServer(language, found, part, events, root);
     const idle = setTimeout(() => {
       this.#forget(key);
       void server.stop();

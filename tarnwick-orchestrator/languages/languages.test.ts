@@ -21,7 +21,7 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { LanguageServers } from "./languageServers.ts";
-import { harmlessPython } from "./projectPython.ts";
+import { harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
@@ -844,6 +844,31 @@ test.runIf(hasPython)("a project's Python tells its packages and runs nothing of
   const { stderr } = spawnSync(command, { cwd: project, env: { ...process.env, ...env } });
   expect(stderr.toString()).toContain("No module named 'theirs'");
   expect(existsSync(mark)).toBe(false);
+});
+
+test.runIf(hasPython)("a part of a repository with packages of its own is checked by these", () => {
+  const project = path.join(folders.base, "mixed");
+  const part = path.join(project, "api");
+  const file = path.join(part, "app/main.py");
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, "");
+  git(project, "init", "-q");
+  git(project, "add", "-A");
+  expect(pythonProjectOf(file, project)).toBe(project);
+  execFileSync("python3", ["-m", "venv", "--without-pip", path.join(part, ".venv")]);
+  expect(pythonProjectOf(file, project)).toBe(part);
+  expect(pythonProjectOf(file, path.dirname(file))).toBe(path.dirname(file));
+  expect(pythonProjectOf(path.join(project, "web/build.py"), project)).toBe(project);
+
+  const bin = path.join(folders.base, "mixed-tools");
+  mkdirSync(bin);
+  writeFileSync(path.join(bin, "pyright-langserver"), "", { mode: 0o755 });
+  vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const found = findServerCommand("python", project, true, made(), undefined, part);
+  const { pythonPath = "" } = (found?.settings?.().python ?? {}) as { pythonPath?: string };
+  const prefix = execFileSync(pythonPath, ["-c", "import sys; print(sys.prefix)"]).toString();
+  expect(prefix.trim()).toBe(path.join(part, ".venv"));
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {

@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, realpathSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 import { placesIn } from "../../system/childEnv.ts";
-import { isReallyInside } from "../workspace/roots.ts";
+import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 
 /** Finds the packages as an ordinary start does, but runs nothing that lies among them. */
@@ -21,6 +21,20 @@ site.execsitecustomize = site.execusercustomize = site.exec = lambda *_: None
 site.main()
 sys.path[:0] = filter(None, places.split(os.pathsep))
 exec(code)`;
+
+/**
+ * The folder whose packages and settings a file goes by: a part of a repository that has an environment of its own, such
+ * as the service beside a website, is a project of its own.
+ */
+export function pythonProjectOf(file: string, root: string): string {
+  for (
+    let folder = path.dirname(file);
+    folder !== root && isInside(root, folder);
+    folder = path.dirname(folder)
+  )
+    if ([".venv", "venv"].some((name) => existsSync(path.join(folder, name, "pyvenv.cfg")))) return folder;
+  return root;
+}
 
 const nameFor = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 16);
 

@@ -106,11 +106,11 @@ const usersPlaces = () => placesIn(process.env.PATH).filter((place) => path.isAb
  * What was installed into the project comes first: it fits the project's version of the language. Its folders may be on
  * the PATH as well, where somebody has activated them.
  */
-function findProgram(command: string, root: string, mayBeOwn: boolean): string | undefined {
-  const own = mayBeOwn ? OWN_PROGRAMS.map((folder) => path.join(root, folder)) : [];
+function findProgram(command: string, root: string, mayBeOwn: boolean, part = root): string | undefined {
+  const own = mayBeOwn ? OWN_PROGRAMS.map((folder) => path.join(part, folder)) : [];
+  const cameAlong = (program: string) => cameWithRepository(program, isInside(part, program) ? part : root);
   return inFolders(command, [...own, ...usersPlaces()]).find(
-    (program) =>
-      !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameWithRepository(program, root)),
+    (program) => !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameAlong(program)),
   );
 }
 
@@ -132,11 +132,17 @@ const TYPESCRIPT_SETTINGS = {
 };
 
 /** The interpreter knows which packages the project has. Those of one that may not run are found without it. */
-function pythonSettings(root: string, isTrusted: boolean, folder: string): Record<string, object> {
-  const interpreter = findProgram("python3", root, isTrusted) ?? findProgram("python", root, isTrusted);
+function pythonSettings(
+  root: string,
+  part: string,
+  isTrusted: boolean,
+  folder: string,
+): Record<string, object> {
+  const find = (name: string) => findProgram(name, root, isTrusted, part);
+  const interpreter = find("python3") ?? find("python");
   const pythonPath = interpreter && harmlessPython(interpreter, root, folder);
-  const knowsProject = pythonPath && isReallyInside(root, path.dirname(interpreter));
-  const extraPaths = knowsProject ? [] : globSync("{.venv,venv}/lib/python*/site-packages", { cwd: root });
+  const knowsProject = pythonPath && isReallyInside(part, path.dirname(interpreter));
+  const extraPaths = knowsProject ? [] : globSync("{.venv,venv}/lib/python*/site-packages", { cwd: part });
   return {
     ...(pythonPath && { python: { pythonPath } }),
     ...(extraPaths.length > 0 && { "python.analysis": { extraPaths } }),
@@ -148,6 +154,7 @@ function pythonSettings(root: string, isTrusted: boolean, folder: string): Recor
  * run.
  * `folder`: for programs that are made for a server.
  * `canServe`: whether a program that is there has shown nothing else.
+ * `part`: the one of the project that the server is for.
  */
 export function findServerCommand(
   language: string,
@@ -155,6 +162,7 @@ export function findServerCommand(
   isTrusted: boolean,
   folder: string,
   canServe: (found: ServerCommand) => boolean = () => true,
+  part = root,
 ): ServerCommand | null {
   if (language === "typescript") {
     const compilerOfProject = isTrusted && findProjectCompiler(root);
@@ -179,7 +187,7 @@ export function findServerCommand(
     const more = isPython
       ? {
           env: withoutProjectModules(root, folder),
-          settings: () => pythonSettings(root, isTrusted, folder),
+          settings: () => pythonSettings(root, part, isTrusted, folder),
         }
       : { env: { PATH: usersPlaces().join(path.delimiter) } };
     const found = program && { ...server, command: program, ...more };

@@ -3,11 +3,11 @@
  * it: it is larger than all the rest of the window.
  */
 import { loader } from "@monaco-editor/react";
-import type { editor as Editor, IPosition, languages } from "monaco-editor";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
+import { keepTypedWords } from "./keepTypedWords.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
 
@@ -27,8 +27,6 @@ function setUp(editor: CodeEditor): CodeEditor {
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
   keepTypedWords(editor);
-  leaveWholeWords(editor);
-  leaveNewNames(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -46,115 +44,6 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
     const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
     defaults.setOptions({ ...defaults.options, lint });
   }
-}
-
-const PROSE = ["markdown", "mdx", "restructuredtext", "plaintext"];
-
-/**
- * Offers may lack the word that was typed. One is taken once somebody has moved to it: always in prose, and in code after
- * a word that the language itself has, as "fi" would become "file" and "static" the name of some class.
- */
-function keepTypedWords({ editor }: CodeEditor): void {
-  const isKeyword = (word: string, language: string) => {
-    try {
-      return Boolean(editor.tokenize(word, language)[0]?.[0]?.type.startsWith("keyword"));
-    } catch {
-      // It ends a block, as Ruby's "end" does, and here is none.
-      return true;
-    }
-  };
-  const endsInKeyword = (model: Editor.ITextModel, { lineNumber, column }: IPosition) => {
-    const [, word] = /(?:^|\s)(\w+)$/.exec(model.getLineContent(lineNumber).slice(0, column - 1)) ?? [];
-    return word !== undefined && isKeyword(word, model.getLanguageId());
-  };
-  editor.onDidCreateEditor((widget) => {
-    let mode = "";
-    const follow = () => {
-      const [model, position] = [widget.getModel(), widget.getPosition()];
-      if (!model || !position) return;
-      const language = model.getLanguageId();
-      const keeps = PROSE.includes(language) || endsInKeyword(model, position);
-      const selectionMode = keeps ? "never" : "always";
-      if (selectionMode === mode) return;
-      mode = selectionMode;
-      widget.updateOptions({ suggest: { selectionMode } });
-    };
-    widget.onDidChangeModel(follow);
-    widget.onDidChangeModelLanguage(follow);
-    widget.onDidChangeModelContent(follow);
-  });
-}
-
-/**
- * An offer that is there already leaves Enter to the text, unless it has places to fill in. Some languages say that of
- * each of theirs, also of a plain word.
- */
-function leaveWholeWords({ languages }: CodeEditor): void {
-  const { InsertAsSnippet } = languages.CompletionItemInsertTextRule;
-  const register = languages.registerCompletionItemProvider;
-  const registerWhole: typeof register = (selector, provider) => {
-    const provideCompletionItems: typeof provider.provideCompletionItems = async (...args) => {
-      const offered = await provider.provideCompletionItems(...args);
-      for (const offer of offered?.suggestions ?? [])
-        if (!/[$\\}]/.test(offer.insertText) && offer.insertTextRules)
-          offer.insertTextRules &= ~InsertAsSnippet;
-      return offered;
-    };
-    return register(
-      selector,
-      Object.create(provider, { provideCompletionItems: { value: provideCompletionItems } }),
-    );
-  };
-  Object.assign(languages, { registerCompletionItemProvider: registerWhole });
-}
-
-/** What is looked at of the list of offers; the widget's types leave it out. */
-interface Offers {
-  model: { state: number };
-  widget: { value: { getFocusedItem(): FocusedOffer | undefined } };
-}
-interface FocusedOffer {
-  item: {
-    textLabel: string;
-    completion: Pick<languages.CompletionItem, "filterText" | "kind">;
-    editStart: IPosition;
-  };
-}
-const CAME_UNASKED = 2;
-
-/**
- * Enter takes what goes on from the letters that were typed. Something else that only resembles them, as "UserActivation"
- * does a new "user", is taken with Tab, or once somebody has moved to it. So are words gathered from the text where the
- * typed one stands as well: the list lacks that, and "i" would become "id".
- */
-function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
-  const goesOn = (typed: string, { completion, textLabel }: FocusedOffer["item"]) => {
-    const offered = completion.filterText ?? textLabel;
-    return offered.startsWith(typed.slice(0, 1)) && offered.toLowerCase().startsWith(typed.toLowerCase());
-  };
-  const moves = [KeyCode.UpArrow, KeyCode.DownArrow, KeyCode.PageUp, KeyCode.PageDown];
-  editor.onDidCreateEditor((widget) => {
-    let hasMoved = false;
-    widget.onKeyDown(({ keyCode }) => {
-      const isChosen = hasMoved;
-      hasMoved = moves.includes(keyCode);
-      if (keyCode !== KeyCode.Enter || isChosen) return;
-      const offers = widget.getContribution("editor.contrib.suggestController") as unknown as Offers | null;
-      const position = widget.getPosition();
-      const model = widget.getModel();
-      const focused = offers?.model.state === CAME_UNASKED && offers.widget.value.getFocusedItem();
-      if (!model || !position || !focused) return;
-      const { completion, editStart } = focused.item;
-      const typed = model
-        .getLineContent(position.lineNumber)
-        .slice(editStart.column - 1, position.column - 1);
-      const isGathered = completion.kind === languages.CompletionItemKind.Text;
-      const separators = widget.getOption(editor.EditorOption.wordSeparators);
-      const stands = () => model.findMatches(typed, false, false, true, separators, false, 2).length > 1;
-      if (!goesOn(typed, focused.item) || (isGathered && stands()))
-        widget.trigger("keyboard", "hideSuggestWidget", null);
-    });
-  });
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

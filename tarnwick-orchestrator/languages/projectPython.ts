@@ -24,7 +24,8 @@ exec(code)`;
 
 /**
  * The folder whose packages and settings a file goes by: a part of a repository that has an environment of its own, such
- * as the service beside a website, is a project of its own.
+ * as the service beside a website, is a project of its own. The interpreter comes last: a server that starts before it
+ * would take another one.
  */
 export function pythonProjectOf(file: string, root: string): string {
   for (
@@ -32,7 +33,7 @@ export function pythonProjectOf(file: string, root: string): string {
     folder !== root && isInside(root, folder);
     folder = path.dirname(folder)
   )
-    if ([".venv", "venv"].some((name) => existsSync(path.join(folder, name, "pyvenv.cfg")))) return folder;
+    if ([".venv", "venv"].some((name) => existsSync(path.join(folder, name, "bin/python3")))) return folder;
   return root;
 }
 

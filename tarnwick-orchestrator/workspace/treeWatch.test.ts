@@ -4,20 +4,40 @@ import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { watchTree } from "./treeWatch.ts";
 
-test("each file in new folders is told, however soon it was there", async () => {
-  const root = mkdtempSync(path.join(os.tmpdir(), "tarnwick-tree-"));
+async function watch(root: string): Promise<Set<string>> {
   const told = new Set<string>();
   const stop = await watchTree(root, (_error, events) => {
     for (const event of events) told.add(event.path);
   });
-  onTestFinished(() => {
-    stop();
-    rmSync(root, { recursive: true, force: true });
-  });
+  onTestFinished(stop);
+  return told;
+}
+
+function newRoot(): string {
+  const root = mkdtempSync(path.join(os.tmpdir(), "tarnwick-tree-"));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  return root;
+}
+
+test("each file in new folders is told, however soon it was there", async () => {
+  const root = newRoot();
+  const told = await watch(root);
   const files = Array.from({ length: 20 }, (_, index) => path.join(root, `made${index}`, "first.py"));
   for (const file of files) {
     mkdirSync(path.dirname(file));
     writeFileSync(file, "");
   }
   await expect.poll(() => files.filter((file) => !told.has(file))).toEqual([]);
+});
+
+test("whoever watches later hears of changes in all folders, too", async () => {
+  const root = newRoot();
+  const told = await watch(root);
+  const deep = path.join(root, "a/b/c/d");
+  mkdirSync(deep, { recursive: true });
+  await expect.poll(() => told.has(deep)).toBe(true);
+  const toldLater = await watch(root);
+  const file = path.join(deep, "late.py");
+  writeFileSync(file, "");
+  await expect.poll(() => toldLater.has(file)).toBe(true);
 });

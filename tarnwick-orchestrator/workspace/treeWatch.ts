@@ -14,17 +14,51 @@ const SETTLED_MS = 60;
 /** Nobody follows single files in them. */
 const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
 
+type Heard = (error: Error | null, events: Event[]) => void;
+
+/** By folder and what is left out. */
+const trees = new Map<string, { listeners: Set<Heard>; stop: Promise<() => void> }>();
+
 /**
  * Answers how to stop. Rejects where the system has no room for another watch.
  *
  * All watches of a folder share one list of what is in it: what the first ignores, no other hears of. So whoever wants
- * to hear less than the others of the same folder has to leave out events instead.
+ * to hear less than the others of the same folder has to leave out events instead. What the first has missed, and found
+ * since, only the first hears of, too; so there is only one.
  */
-export async function watchTree(
-  root: string,
-  heard: (error: Error | null, events: Event[]) => void,
-  ignore = UNWATCHED,
-): Promise<() => void> {
+export async function watchTree(root: string, heard: Heard, ignore = UNWATCHED): Promise<() => void> {
+  const key = [root, ...ignore].join("\0");
+  let tree = trees.get(key);
+  if (!tree) {
+    const listeners = new Set<Heard>();
+    const tellAll: Heard = (error, events) => {
+      for (const listener of listeners) listener(error, events);
+    };
+    tree = { listeners, stop: watchOnce(root, tellAll, ignore) };
+    trees.set(key, tree);
+  }
+  const { listeners, stop } = tree;
+  const listener: Heard = (error, events) => heard(error, events);
+  listeners.add(listener);
+  const leave = () => {
+    listeners.delete(listener);
+    if (listeners.size > 0 || trees.get(key)?.listeners !== listeners) return;
+    trees.delete(key);
+    stop.then(
+      (end) => end(),
+      () => {},
+    );
+  };
+  try {
+    await stop;
+  } catch (error) {
+    leave();
+    throw error;
+  }
+  return leave;
+}
+
+async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
   const { subscribe } = await import("@parcel/watcher");
   /** By folder. */

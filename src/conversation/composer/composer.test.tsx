@@ -8,6 +8,7 @@ import { loadSessionLoops } from "../../agents/sessionLoops.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import { installTestShell, type TestShell } from "../../agents/testing/testShell.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { publishComposerCommand } from "../../services/buses.ts";
 import { setRunLocation } from "../../services/cloudRuns/index.ts";
 import { setDraft } from "../../services/drafts.ts";
 import {
@@ -82,6 +83,15 @@ describe("a new agent", () => {
     expect(field().value).toBe("");
     fireEvent.keyDown(field(), { key: "ArrowUp" });
     expect(field().value).toBe("compare with @branch");
+  });
+
+  test("a text that gives way to another agent's comes back with the arrow up", () => {
+    type("half a goal");
+    act(() => publishComposerCommand({ type: "new-agent" }));
+    expect(field().value).toBe("");
+    act(() => publishComposerCommand({ type: "new-agent" }));
+    fireEvent.keyDown(field(), { key: "ArrowUp" });
+    expect(field().value).toBe("half a goal");
   });
 
   test("leaves the user alone who has gone on while it started", async () => {

@@ -21,6 +21,9 @@ function obey(command: ComposerCommand, { input, attachments, launch, models }: 
   if (command.type === "mode") launch.set({ mode: command.mode });
   if (command.type === "model") models.setModel(command.id);
   if (command.type === "new-agent") {
+    const text = input.currentText().trim();
+    // The key opens files or windows elsewhere, so it may be pressed by mistake: ↑ brings the text back.
+    if (text || attachments.images.length > 0) input.remember(text, attachments.images);
     input.clear();
     attachments.setImages([]);
     launch.set({ attached: [] });

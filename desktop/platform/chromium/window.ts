@@ -135,6 +135,7 @@ export function createChromiumWindow(
   const events = createEvents<WindowEvents>();
   const surface = createSurface({
     ...context,
+    keyPressed: (key) => void (keyFilter?.(key) || context.keyPressed(key)),
     focusChanged(focused) {
       if (!frame.focusChanged(focused)) return;
       events.emit(focused ? "focus" : "blur");

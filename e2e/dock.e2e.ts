@@ -329,6 +329,62 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
   await expect.poll(() => textOf(".cv-map")).toContain("(root)1 files · TS");
 });
 
+it("goes back in the page that is meant, which runs on, and in no other", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const stepBack = async () => {
+    await (await page.$(`${shown} .browser-frame`))?.click({ offset: { x: 50, y: 150 } });
+    await page.keyboard.down("Alt");
+    await page.keyboard.press("ArrowLeft");
+    await page.keyboard.up("Alt");
+  };
+  /** In a tab of its own: a page that has gone on by itself, with a text that only it knows. */
+  const open = async (text: string) => {
+    await page.focus(".composer textarea");
+    await runCommand(page, "open browser tab");
+    await fillIn(page, `${shown} .browser-address input`, address);
+    await page.keyboard.press("Enter");
+    const found = async () => (await page.$(`${shown} .browser-frame`))?.contentFrame();
+    await expect.poll(async () => (await found())?.url()).toBe(address);
+    const frame = await found();
+    await frame?.waitForSelector("h1");
+    await frame?.evaluate((text) => {
+      for (const step of ["#1", "#2"]) history.pushState(null, "", step);
+      document.body.textContent = text;
+    }, text);
+    return () => frame?.evaluate(() => location.hash + document.body.textContent);
+  };
+  const told = () => page.$eval(`${shown} .browser-address input`, (field) => field.value);
+  const first = await open("Dim");
+  await expect.poll(told).toBe(`${address}#2`);
+  await stepBack();
+  await expect.poll(first).toBe("#1Dim");
+  await pressElement(page, `${shown} .browser [aria-label="Forward"]`);
+  await expect.poll(first).toBe("#2Dim");
+  await expect.poll(told).toBe(`${address}#2`);
+
+  const firstTab = await page.$(".dock-tab.is-active button");
+  const second = await open("Bright");
+  const secondTab = await page.$(".dock-tab.is-active button");
+  await firstTab?.click();
+  await stepBack();
+  await expect.poll(told).toBe(`${address}#1`);
+  await expect.poll(first).toBe("#1Dim");
+  await page.mouse.move(5, 300);
+  await page.mouse.down({ button: "back" });
+  await page.mouse.up({ button: "back" });
+  await secondTab?.click();
+  await expect.poll(told).toBe(`${address}#2`);
+  expect(await second()).toBe("#2Bright");
+  await stepBack();
+  await expect.poll(second).toBe("#1Bright");
+  for (const tab of [firstTab, secondTab]) {
+    await tab?.click();
+    await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+    await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
+  }
+});
+
 it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {
   const { page } = app;
   const tab = await page.$('.dock-tab [data-tip="Browser"]');

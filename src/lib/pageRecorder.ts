@@ -128,7 +128,12 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
   }
 
   function followPage(): void {
-    const tell = () => report("page", { url: toSite(location.href), title: document.title });
+    const tell = () =>
+      report("page", {
+        url: toSite(location.href),
+        title: document.title,
+        slot: window.navigation?.currentEntry?.key,
+      });
     // Before any script of the page, which could keep the events below to itself.
     tell();
     window.addEventListener("DOMContentLoaded", () => {

@@ -92,6 +92,8 @@ function watchKeys(
     });
   };
   window.addEventListener("keydown", onKeyDown, true);
+  // The page itself has nowhere to go, so the mouse's back button would lead a frame back, seen or unseen.
+  window.addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault(), true);
 }
 
 /** The page shows one window; what would open another is left to the shell. */
@@ -335,10 +337,19 @@ function watchFrame(
   const isEditing = /^([acvxyz]|control|meta|alt|shift|enter|delete|backspace|home|end|arrow.*)$/i;
   window.addEventListener("keydown", (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-    const isCommand = /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEditing.test(key));
+    const isStep = !isMac && altKey && /^arrow(left|right)$/i.test(key);
+    const isCommand = isStep || /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEditing.test(key));
     if (!event.isTrusted || event.defaultPrevented || !(isCommand || isHidden(event))) return;
     event.preventDefault();
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
+    post(JSON.stringify({ type: "key", key: pressed }));
+  });
+  // The browser would go back in whichever frame has moved last. Whoever shows this one knows its pages.
+  window.addEventListener("mouseup", (event) => {
+    if (!event.isTrusted || event.defaultPrevented || event.button < 3) return;
+    event.preventDefault();
+    const key = event.button === 3 ? "ArrowLeft" : "ArrowRight";
+    const pressed = { key, code: key, control: false, meta: false, alt: true, shift: false };
     post(JSON.stringify({ type: "key", key: pressed }));
   });
   // For mail programs and the like: instead of the page, the browser would show that it can't show them.

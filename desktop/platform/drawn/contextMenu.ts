@@ -54,9 +54,11 @@ export function createContextMenu(
     },
     press({ key, alt }) {
       const frame = document.activeElement;
+      const steps: Record<string, string> = { ArrowLeft: "Back", ArrowRight: "Forward" };
       // Who reloads from within a page means that page, not the whole window with all that it holds.
-      if (alt || !/^(r|F5)$/i.test(key) || !commandsOf(frame).includes("Reload")) return false;
-      run(frame, "Reload");
+      const command = alt ? steps[key] : /^(r|F5)$/i.test(key) && "Reload";
+      if (!command || !commandsOf(frame).includes(command)) return false;
+      run(frame, command);
       return true;
     },
   };

@@ -67,15 +67,20 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
     setBrowserUrl(currentUrl(next));
   };
   const go = (next: typeof history) => {
-    if (next === history) return;
+    if (next === history) return false;
     show(next);
     setLoading(true);
     setRefusal("");
-    page?.load(currentUrl(next));
+    return true;
+  };
+  const step = async (by: -1 | 1) => {
+    const next = stepInHistory(history, by);
+    if (!go(next)) return;
+    if (await page?.step(currentUrl(next), next.slots[next.index] ?? "")) setLoading(false);
   };
   const visit = (text: string) => {
     const target = normalizeBrowserUrl(text);
-    if (target) go(visitPage(history, target));
+    if (target && go(visitPage(history, target))) page?.load(target);
   };
   const reload = () => {
     setLoading(true);
@@ -90,8 +95,8 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
-      shown(url) {
-        setHistory((now) => pageShown(now, url));
+      shown(url, _title, slot) {
+        setHistory((now) => pageShown(now, url, slot));
         // A page that arrives late must not write into what the user is typing.
         if (document.activeElement !== address.current) setTyped(url);
         setBrowserUrl(url);
@@ -118,9 +123,10 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
     if (await mayCloseTool(name)) onClose();
   };
 
-  const goBack = () => go(stepInHistory(history, -1));
+  const canGoOn = history.index < history.urls.length - 1;
   const rightClickCommands = {
-    ...(history.index > 0 && { Back: goBack }),
+    ...(history.index > 0 && { Back: () => void step(-1) }),
+    ...(canGoOn && { Forward: () => void step(1) }),
     Reload: reload,
     Inspect: () => setToolsOpen(true),
   };
@@ -152,13 +158,13 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
   return (
     <section className="browser" aria-label="Browser">
       <div className="browser-bar">
-        <IconButton icon="chevron-left" label="Back" disabled={history.index === 0} onClick={goBack} />
         <IconButton
-          icon="chevron-right"
-          label="Forward"
-          disabled={history.index === history.urls.length - 1}
-          onClick={() => go(stepInHistory(history, 1))}
+          icon="chevron-left"
+          label="Back"
+          disabled={history.index === 0}
+          onClick={() => void step(-1)}
         />
+        <IconButton icon="chevron-right" label="Forward" disabled={!canGoOn} onClick={() => void step(1)} />
         <IconButton icon="refresh" label="Reload" onClick={reload} />
         <AutoRefreshSelect seconds={refreshSeconds} onChange={setRefreshSeconds} />
         <IconButton

@@ -33,6 +33,14 @@ it("follows the user through pages, and a page that sends its visitor on", () =>
   expect(pageStayed(visitPage(visitPage(history, "/d"), "/e"))).toBe(history);
 });
 
+it("knows a page's own steps back and forward from new ones", () => {
+  let history = pageShown(pageShown(startHistory("/a"), "/a", "1"), "/b", "2");
+  history = pageShown(pageShown(history, "/c", "3"), "/b", "2");
+  expect([history.index, history.urls]).toEqual([1, ["/a", "/b", "/c"]]);
+  expect(pageShown(history, "/b?sorted", "2").urls).toEqual(["/a", "/b?sorted", "/c"]);
+  expect(pageShown(history, "/d", "4").urls).toEqual(["/a", "/b", "/d"]);
+});
+
 it("picks elements of a page and words the wish for their change", () => {
   Object.assign(globalThis, { CSS: { escape: (text: string) => text } });
   const before = document.documentElement.innerHTML;

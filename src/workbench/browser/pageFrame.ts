@@ -7,8 +7,8 @@ import { wait } from "../../lib/wait.ts";
 import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
-  /** The page is at this address, or has a new title. */
-  shown(url: string, title: string): void;
+  /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
+  shown(url: string, title: string, slot: string): void;
   leaving(): void;
   /** There will be no page, and why. */
   refused(reason: string): void;
@@ -21,6 +21,11 @@ interface PageListener {
 
 export interface PageFrame {
   load(url: string): void;
+  /**
+   * Leads back or forward to a place in the browser's own history, where the page may still run and keeps what was
+   * typed, or loads it anew. Resolves with whether the frame has kept its document.
+   */
+  step(url: string, slot: string): Promise<boolean>;
   /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
   run(script: string): Promise<unknown>;
   /**
@@ -30,6 +35,28 @@ export interface PageFrame {
   leave(): Promise<void>;
   dispose(): void;
 }
+
+const STEP_MS = 1000;
+
+/**
+ * Runs in the page. Its place may hold another one by now. All frames share one history: the browser refuses a step
+ * that would move others as well, or forgets it without a word.
+ */
+const traverse = (slot: string, address: string, isAlone: boolean) => `(() => {
+  const { currentEntry } = navigation;
+  const entry = navigation.entries().find(({ key }) => key === ${JSON.stringify(slot)});
+  if (entry?.url !== ${JSON.stringify(address)} || entry === currentEntry) return null;
+  if (!entry.sameDocument && !${isAlone}) return null;
+  const load = () => navigation.currentEntry === currentEntry && location.replace(entry.url);
+  const { committed, finished } = navigation.traverseTo(entry.key);
+  committed.catch(({ name }) => name === "SecurityError" && load());
+  finished.catch(() => {});
+  if (entry.sameDocument) setTimeout(load, ${STEP_MS});
+  return entry.sameDocument;
+})()`;
+
+/** Pages in this window. */
+let connectedPages = 0;
 
 const ANSWER_MS = 5000;
 const HEARD_MS = 200;
@@ -67,19 +94,20 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   let lastTold = 0;
   let lastShown = 0;
 
-  const showPage = async (address: string, title: string, frameOrigin: string) => {
+  const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
     const url = URL.parse(address);
     if (!url || !(await isAt(url, frameOrigin)) || turn < lastShown) return;
     lastShown = turn;
-    listener.shown(address, title);
+    listener.shown(address, title, slot);
   };
 
   const receive = ({ source, origin, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
     const payload = (data.payload ?? {}) as Record<string, unknown>;
-    if (data.kind === "page") void showPage(textOf(payload.url), textOf(payload.title), origin);
+    if (data.kind === "page")
+      void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
     else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     // The user's press in the frame counts here as well.
@@ -95,6 +123,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   };
   window.addEventListener("message", receive);
+  connectedPages++;
 
   async function run(script: string): Promise<unknown> {
     const id = ++lastCall;
@@ -110,16 +139,25 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   }
 
+  async function load(url: string): Promise<void> {
+    wanted = url;
+    try {
+      const address = await framedPageUrl(url);
+      // Without an entry in the window's own history.
+      if (wanted === url) frame.contentWindow?.location.replace(address);
+    } catch (error) {
+      if (wanted === url) listener.refused(messageOf(error));
+    }
+  }
+
   return {
-    async load(url) {
+    load,
+    async step(url, slot) {
       wanted = url;
-      try {
-        const address = await framedPageUrl(url);
-        // Without an entry in the window's own history.
-        if (wanted === url) frame.contentWindow?.location.replace(address);
-      } catch (error) {
-        if (wanted === url) listener.refused(messageOf(error));
-      }
+      const address = await framedPageUrl(url).catch(() => "");
+      const kept = await run(traverse(slot, address, connectedPages === 1)).catch(() => null);
+      if (kept === null && wanted === url) await load(url);
+      return kept === true;
     },
     run,
     leave: () =>
@@ -133,6 +171,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         // While it asks the user it is silent, too: it has to hear the question above before.
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
       }),
-    dispose: () => window.removeEventListener("message", receive),
+    dispose() {
+      window.removeEventListener("message", receive);
+      connectedPages--;
+    },
   };
 }

@@ -1,6 +1,8 @@
 /** The pages that were visited in one pane, and the shown one. */
 interface PageHistory {
   urls: readonly string[];
+  /** Where each lies in the browser's own history of the frame; "" until its page has told it. */
+  slots: readonly string[];
   index: number;
   /** The pane has asked for the shown page, which may send its visitor on. */
   arriving: boolean;
@@ -10,6 +12,7 @@ interface PageHistory {
 
 export const startHistory = (url: string): PageHistory => ({
   urls: [url],
+  slots: [""],
   index: 0,
   arriving: true,
   left: null,
@@ -22,7 +25,8 @@ export const currentUrl = ({ urls, index }: PageHistory): string => urls[index] 
 export function visitPage(history: PageHistory, url: string): PageHistory {
   if (url === currentUrl(history)) return history;
   const urls = [...history.urls.slice(0, history.index + 1), url];
-  return { urls, index: urls.length - 1, arriving: true, left: shownIn(history) };
+  const slots = [...history.slots.slice(0, history.index + 1), ""];
+  return { urls, slots, index: urls.length - 1, arriving: true, left: shownIn(history) };
 }
 
 export function stepInHistory(history: PageHistory, step: -1 | 1): PageHistory {
@@ -31,9 +35,20 @@ export function stepInHistory(history: PageHistory, step: -1 | 1): PageHistory {
 }
 
 /** The page tells where it is: the end of the pane's own request, or a step that the user took in the page. */
-export function pageShown(history: PageHistory, url: string): PageHistory {
-  if (!history.arriving) return { ...visitPage(history, url), arriving: false, left: null };
-  return { ...history, arriving: false, left: null, urls: history.urls.with(history.index, url) };
+export function pageShown(history: PageHistory, url: string, slot = ""): PageHistory {
+  const arrived = { arriving: false, left: null };
+  const inPlace = (now: PageHistory) => ({
+    ...now,
+    ...arrived,
+    urls: now.urls.with(now.index, url),
+    slots: now.slots.with(now.index, slot),
+  });
+  if (history.arriving || (slot && slot === history.slots[history.index])) return inPlace(history);
+  // The page went back or forward by itself.
+  const known = slot
+    ? history.slots.findIndex((other, at) => other === slot && history.urls[at] === url)
+    : -1;
+  return known < 0 ? inPlace(visitPage(history, url)) : { ...history, ...arrived, index: known };
 }
 
 /** The page that was asked for doesn't come: it was a download, or the shown one asked its visitor, who stays. */

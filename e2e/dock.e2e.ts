@@ -486,3 +486,31 @@ it("closes a page that guards its text and is stuck", async () => {
   await pressNamed(page, "Close Anyway");
   await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
 });
+
+it("leads from an address in a terminal to its page, however often it is pressed", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  await page.focus(".composer textarea");
+  await runCommand(page, "new terminal");
+  await page.waitForSelector(`${shown} .xterm textarea:focus`);
+  await page.keyboard.type(`clear; echo ${address}\r`);
+  const terminal = await page.$(".dock-tab.is-active button");
+  const told = () => page.$eval(`${shown} .browser-address input`, (field) => field.value).catch(() => "");
+  const press = async () => {
+    const line = await page.waitForSelector(`${shown} .xterm-rows ::-p-xpath(div[starts-with(., "http")])`);
+    const box = await line?.boundingBox();
+    if (!box) throw new Error("The address isn't there.");
+    const [x, y] = [box.x + 40, box.y + box.height / 2];
+    await page.mouse.move(x + 20, y);
+    await page.mouse.move(x, y, { steps: 3 });
+    await page.waitForSelector(`${shown} .xterm-cursor-pointer`);
+    await page.mouse.click(x, y);
+    await expect.poll(told).toBe(address);
+  };
+  await press();
+  await fillIn(page, `${shown} .browser-address input`, `${address}elsewhere`);
+  await page.keyboard.press("Enter");
+  await expect.poll(told).toBe(`${address}elsewhere`);
+  await terminal?.click();
+  await press();
+});

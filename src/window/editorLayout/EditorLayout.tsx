@@ -77,7 +77,7 @@ export function EditorLayout(props: EditorLayoutProps) {
             <div className="epreview">
               <BrowserPane
                 name="editor-preview"
-                url={panes.preview}
+                request={panes.preview}
                 focusKey={panes.previewsAsked}
                 onClose={() => setEditorPanes({ preview: null })}
               />

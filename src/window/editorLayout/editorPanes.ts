@@ -11,7 +11,7 @@ export interface EditorPanes {
   terminalAsked: boolean;
   agent: boolean;
   /** Page of the browser preview. */
-  preview: string | null;
+  preview: { url: string } | null;
   /** Grows with each wish to go on in the preview. */
   previewsAsked: number;
   /** Grows with each wish to search. */
@@ -70,7 +70,7 @@ export function openActivity(activity: EditorActivity): void {
 /** Without an address the user wants to go on there. */
 export const showPreview = (url?: string): void =>
   panes.set((now) => ({
-    preview: url ?? now.preview ?? BROWSER_HOME,
+    preview: url ? { url } : (now.preview ?? { url: BROWSER_HOME }),
     previewsAsked: now.previewsAsked + (url ? 0 : 1),
   }));
 

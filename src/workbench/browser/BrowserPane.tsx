@@ -25,11 +25,15 @@ import { currentUrl, pageShown, pageStayed, startHistory, stepInHistory, visitPa
 import { AUTO_REFRESH_SECONDS, useAutoRefresh } from "./useAutoRefresh.ts";
 import "./browserPane.css";
 
+export interface PageRequest {
+  url: string;
+}
+
 interface BrowserPaneProps {
   /** Tells it from all other tools of the window. */
   name: string;
-  /** The page to show; another one is gone to. */
-  url: string;
+  /** The page to show. Each new request is gone to, also one for the same address. */
+  request: PageRequest;
   /** A change asks for the focus, as does a first value other than 0. */
   focusKey?: number;
   onClose(): void;
@@ -48,7 +52,8 @@ const mayDropPage = () =>
     cancelLabel: "Wait",
   });
 
-export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPaneProps) {
+export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
+  const { url } = request;
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
   const [loading, setLoading] = useState(true);
@@ -141,12 +146,12 @@ export function BrowserPane({ name, url, focusKey = 0, onClose }: BrowserPanePro
   useEffect(() => {
     if (focusKey > 0) address.current?.focus();
   }, [focusKey]);
-  const given = useRef(url);
+  const given = useRef(request);
   useEffect(() => {
-    if (given.current === url) return;
-    given.current = url;
-    latest.current.visit(url);
-  }, [url, latest]);
+    if (given.current === request) return;
+    given.current = request;
+    latest.current.visit(request.url);
+  }, [request, latest]);
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === "Enter") {

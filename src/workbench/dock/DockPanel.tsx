@@ -145,12 +145,14 @@ interface ToolProps extends DockPanelProps {
 
 function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
   const shown = chosen && dockShown;
-  const [firstUrl] = useState(getBrowserUrl);
+  const [firstPage] = useState(() => ({ url: getBrowserUrl() }));
   switch (tab.tool) {
     case "editor":
       return <DockFileEditor request={tab.file} shown={shown} onOpenInEditor={onOpenInEditor} />;
     case "browser":
-      return <BrowserPane name={tabId(tab)} url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
+      return (
+        <BrowserPane name={tabId(tab)} request={tab.page ?? firstPage} onClose={() => closeDockTab(tab.id)} />
+      );
     case "terminal":
     case "ssh":
       // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.

@@ -11,6 +11,7 @@ import { setBrowserUrl } from "../../services/browser/index.ts";
 import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import type { PageRequest } from "../browser/BrowserPane.tsx";
 import { terminalName } from "../terminal/folderTerminals.ts";
 
 export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "canvas" | "memory";
@@ -50,7 +51,7 @@ export interface DockTab {
   /** What an editor was asked to show last. */
   file?: FileRequest;
   /** What a browser was asked to show last. */
-  url?: string;
+  page?: PageRequest;
 }
 
 interface DockState {
@@ -75,7 +76,7 @@ function update(change: Partial<DockState>): void {
   listeners.notify();
 }
 
-type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "url">;
+type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "page">;
 
 export function addDockTab(tool: DockTool, content: TabContent = {}): void {
   lastId += 1;
@@ -171,5 +172,5 @@ export const openFile = (file: FileRequest): void => openIn("editor", { file });
 
 export function openPage(url: string): void {
   setBrowserUrl(url);
-  openIn("browser", { url });
+  openIn("browser", { page: { url } });
 }

@@ -167,6 +167,29 @@ it("ends a line after a word that is whole already", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("closes brackets and indents, however busy the computer is", async () => {
+  // Whatever waits for a quiet moment waits for ever.
+  const idle = await app.page.evaluateHandle(() => window.requestIdleCallback);
+  await app.page.evaluate(() => {
+    window.requestIdleCallback = () => 0;
+  });
+  const page = await openNew("page.php", "<?php\n");
+  await keys("Control", "End");
+  for (const name of ["a", "b", "c"]) {
+    await type(`function ${name}()\n{\nlight();`);
+    await keys("ArrowDown");
+    await keys("Enter");
+  }
+  await keys("Control", "s");
+  const body = "()\n{\n  light();\n}\n";
+  await soon(() => readFile(page, "utf8")).toBe(`<?php\nfunction a${body}function b${body}function c${body}`);
+  await app.page.evaluate((usual) => {
+    window.requestIdleCallback = usual;
+  }, idle);
+  await keys("Control", "w");
+  await rm(page);
+});
+
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
   const settings = path.join(project, "prettier.config.mjs");
   await writeFile(settings, "export default {};\n");

@@ -8,6 +8,7 @@ import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
+import { knowTypedLines } from "./knowTypedLines.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
 
@@ -27,6 +28,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
   keepTypedWords(editor);
+  knowTypedLines(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);

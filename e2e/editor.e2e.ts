@@ -190,6 +190,32 @@ it("closes brackets and indents, however busy the computer is", async () => {
   await rm(page);
 });
 
+it("indents tags as they are typed", async () => {
+  const lines = () =>
+    app.page.$$eval(".view-line", (shown) =>
+      shown
+        .sort((one, other) => one.getBoundingClientRect().top - other.getBoundingClientRect().top)
+        .map(({ textContent }) => textContent?.replaceAll("\u00a0", " ")),
+    );
+  const list = (item: string[]) => ["<ul>", ...item, "    One", "  </li>", "</ul>", "<p></p>", ""];
+  for (const [name, item] of [
+    ["list.html", ['  <li title="One">']],
+    ["list.tsx", ["  <li", '    title="One"', "  >"]],
+  ] as const) {
+    const file = await openNew(name, "");
+    for (const line of list([...item]).slice(0, -1)) {
+      // Attributes on lines of their own are indented by hand.
+      if (line.includes("    title")) await keys("Tab");
+      if (line === "  >") await keys("Backspace");
+      await type(line.trim());
+      await keys("Enter");
+    }
+    await soon(lines).toEqual(list([...item]));
+    await keys("Control", "w");
+    await rm(file);
+  }
+});
+
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
   const settings = path.join(project, "prettier.config.mjs");
   await writeFile(settings, "export default {};\n");

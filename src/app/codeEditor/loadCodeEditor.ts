@@ -7,6 +7,7 @@ import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
+import { indentTags } from "./indentTags.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
 
@@ -29,6 +30,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   allowOwnStyleRules(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);
+  indentTags(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);

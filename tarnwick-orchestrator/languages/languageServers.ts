@@ -3,7 +3,7 @@ import { createListeners } from "../../src/lib/listeners.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
-import { pythonProjectOf } from "./projectPython.ts";
+import { checkedFolderOf, pythonProjectOf } from "./projectPython.ts";
 import { findServerCommand, type ServerCommand } from "./serverCommands.ts";
 
 const IDLE_MS = 20 * 60_000;
@@ -83,9 +83,10 @@ export class LanguageServers {
    */
   get(language: string, root: string, isTrusted = false, file = root): LanguageServer | null {
     const part = language === "python" ? pythonProjectOf(file, root) : root;
+    const folder = part === root ? root : checkedFolderOf(part, root);
     // Another one takes over as soon as the project has its own, or may run it.
     const runsProject = isTrusted && (language !== "typescript" || findProjectCompiler(root) !== null);
-    const key = [language, runsProject, root, part].join("\0");
+    const key = [language, runsProject, root, part, folder].join("\0");
     const known = this.#running.get(key);
     if (known?.isInstalled()) {
       known.idle.refresh();
@@ -109,7 +110,7 @@ export class LanguageServers {
       onNews: () => this.#news.notify(root),
       mayRead: async () => !runsProject || this.#isOwn(root),
     };
-    const server = new LanguageServer(language, found, part, events, root);
+    const server = new LanguageServer(language, found, folder, events, root);
     const idle = setTimeout(() => {
       this.#forget(key);
       void server.stop();

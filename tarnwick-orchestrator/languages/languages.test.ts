@@ -21,7 +21,7 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { LanguageServers } from "./languageServers.ts";
-import { harmlessPython, pythonProjectOf } from "./projectPython.ts";
+import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
 
 let folders: TestFolders;
@@ -776,8 +776,10 @@ test("servers are found in the project and on the PATH of the user's login shell
   vi.stubEnv("PATH", tools);
   program("../tools/pyright-langserver", "");
   mkdirSync(file(".venv/lib/python3.13/site-packages"), { recursive: true });
+  const analysis = { extraPaths: [file(".venv/lib/python3.13/site-packages")], autoSearchPaths: true };
   expect(findServerCommand("python", folders.root, false, made())?.settings?.()).toEqual({
-    "python.analysis": { extraPaths: [".venv/lib/python3.13/site-packages"] },
+    python: { analysis },
+    "python.analysis": analysis,
   });
   vi.unstubAllEnvs();
 
@@ -866,9 +868,18 @@ test.runIf(hasPython)("a part of a repository with packages of its own is checke
   vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const found = findServerCommand("python", project, true, made(), undefined, part);
-  const { pythonPath = "" } = (found?.settings?.().python ?? {}) as { pythonPath?: string };
+  const { pythonPath = "", analysis } = (found?.settings?.().python ?? {}) as Record<string, string>;
   const prefix = execFileSync(pythonPath, ["-c", "import sys; print(sys.prefix)"]).toString();
   expect(prefix.trim()).toBe(path.join(part, ".venv"));
+
+  // Other parts may import it, and it them; the settings may be those of all.
+  expect(analysis).toMatchObject({ extraPaths: [part, project], include: [project] });
+  expect(checkedFolderOf(part, project)).toBe(part);
+  writeFileSync(path.join(project, "pyproject.toml"), "[tool.pyright]\nstrict = []\n");
+  writeFileSync(path.join(part, "pyproject.toml"), "[project]\n");
+  expect(checkedFolderOf(part, project)).toBe(project);
+  writeFileSync(path.join(part, "pyrightconfig.json"), "{}");
+  expect(checkedFolderOf(part, project)).toBe(part);
 });
 
 test("a look at a file of a folder has npm fetch nothing", async () => {

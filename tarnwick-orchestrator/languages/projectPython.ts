@@ -9,6 +9,7 @@ import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
+import { hasCheckerSettings } from "./leftOutFiles.ts";
 
 /** Finds the packages as an ordinary start does, but runs nothing that lies among them. */
 const FIND_PACKAGES = `import os, site, sys
@@ -23,9 +24,9 @@ sys.path[:0] = filter(None, places.split(os.pathsep))
 exec(code)`;
 
 /**
- * The folder whose packages and settings a file goes by: a part of a repository that has an environment of its own, such
- * as the service beside a website, is a project of its own. The interpreter comes last: a server that starts before it
- * would take another one.
+ * The folder whose packages a file goes by: a part of a repository that has an environment of its own, such as the
+ * service beside a website, is a project of its own. The interpreter comes last: a server that starts before it would
+ * take another one.
  */
 export function pythonProjectOf(file: string, root: string): string {
   for (
@@ -35,6 +36,13 @@ export function pythonProjectOf(file: string, root: string): string {
   )
     if ([".venv", "venv"].some((name) => existsSync(path.join(folder, name, "bin/python3")))) return folder;
   return root;
+}
+
+/** Where the checker has to start for such a part: it looks for settings nowhere else, and they may be the repository's. */
+export function checkedFolderOf(part: string, root: string): string {
+  for (let folder = part; isInside(root, folder); folder = path.dirname(folder))
+    if (hasCheckerSettings(folder)) return folder;
+  return part;
 }
 
 const nameFor = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 16);

@@ -142,11 +142,19 @@ function pythonSettings(
   const interpreter = find("python3") ?? find("python");
   const pythonPath = interpreter && harmlessPython(interpreter, root, folder);
   const knowsProject = pythonPath && isReallyInside(part, path.dirname(interpreter));
-  const extraPaths = knowsProject ? [] : globSync("{.venv,venv}/lib/python*/site-packages", { cwd: part });
-  return {
-    ...(pythonPath && { python: { pythonPath } }),
-    ...(extraPaths.length > 0 && { "python.analysis": { extraPaths } }),
+  const packages = knowsProject ? [] : globSync("{.venv,venv}/lib/python*/site-packages", { cwd: part });
+  const isAlone = part === root;
+  const extraPaths = [...(isAlone ? [] : [part, root]), ...packages.map((name) => path.join(part, name))];
+  if (extraPaths.length === 0) return { python: { pythonPath } };
+  const analysis = {
+    extraPaths,
+    // Tests beside a part import it, and have to follow its names.
+    ...(!isAlone && { include: [root] }),
+    // Its default, which ends where anything else is set.
+    autoSearchPaths: true,
   };
+  // Older versions ask for the second by itself.
+  return { python: { ...(pythonPath && { pythonPath }), analysis }, "python.analysis": analysis };
 }
 
 /**

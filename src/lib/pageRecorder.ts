@@ -1,5 +1,6 @@
 /** What runs in the pages of the browser pane, and what stands there when no page comes. */
 import { framedHostLabel } from "./framedPage.ts";
+import { sourcePlaces } from "./sourcePlaces.ts";
 
 interface PageConfig {
   /** Origin of the site that the page belongs to, when its own address is the proxy's. */
@@ -11,13 +12,16 @@ interface PageConfig {
 }
 
 /** Runs in the page before its own scripts; it is sent as text, so it may use nothing from outside. */
-function recordPage({ site: proxied, origins, failure }: PageConfig): void {
+function recordPage(
+  { site: proxied, origins, failure }: PageConfig,
+  toSources: ReturnType<typeof sourcePlaces>,
+): void {
   const own = location.origin;
   const site = proxied ?? own;
-  const report = (kind: string, payload: object) => {
+  const report = (kind: string, payload: object, t = Date.now()) => {
     // A page that holds this one wouldn't know what to do with it.
     if (window.parent === window.top)
-      window.parent.postMessage({ __twdevtools: true, kind, t: Date.now(), payload }, "*");
+      window.parent.postMessage({ __twdevtools: true, kind, t, payload }, "*");
   };
   /** As the site's own addresses are, and the other way round. */
   const toSite = (url: string) => (url.startsWith(own) ? site + url.slice(own.length) : url);
@@ -35,8 +39,18 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
     }
   };
 
-  const write = (level: string, line: string) =>
-    report("console", { level, text: line.replaceAll(`${own}/`, `${site}/`) });
+  /** Errors whose places are looked up. */
+  const unplaced = new Set<() => void>();
+  const write = (level: string, line: string) => {
+    const at = Date.now();
+    const tell = (placed = line) => {
+      if (unplaced.delete(tell))
+        report("console", { level, text: placed.replaceAll(`${own}/`, `${site}/`) }, at);
+    };
+    unplaced.add(tell);
+    if (level === "error") toSources(line).then(tell, () => tell());
+    else tell();
+  };
   /** With where it happened, as browsers write it. */
   const traceOf = ({ message, error, filename, lineno, colno }: ErrorEvent) => {
     const trace = /\n\s+at .*/s.exec((error as Error | null)?.stack ?? "")?.[0];
@@ -154,7 +168,10 @@ function recordPage({ site: proxied, origins, failure }: PageConfig): void {
         tell();
       };
     }
-    window.addEventListener("pagehide", () => report("leaving", {}));
+    window.addEventListener("pagehide", () => {
+      for (const tell of unplaced) tell();
+      report("leaving", {});
+    });
     const onClick = (event: MouseEvent) => {
       const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
       if (!link || event.defaultPrevented || !/^https?:/.test(link.href)) return;
@@ -218,13 +235,13 @@ const toScriptText = (value: unknown) => JSON.stringify(value).replaceAll("<", "
 
 /** An element for the page's head. */
 export const pageRecorder = (config: PageConfig & { site: string }): string =>
-  `<script>(${recordPage})(${toScriptText(config)})</script>`;
+  `<script>(${recordPage})(${toScriptText(config)}, (${sourcePlaces})())</script>`;
 
 /** A script for every frame of the application: it does its work in pages that stand there under their own address. */
 export const frameRecorder = (origins: readonly string[]): string => `{
   const isPage = parent !== self && parent === top && /^https?:$/.test(location.protocol) && origin !== "null";
   if (isPage && !/(^${framedHostLabel("\\w{16}")}|\\.tarnwick)\\.localhost$/.test(location.hostname))
-    (${recordPage})(${toScriptText({ origins })});
+    (${recordPage})(${toScriptText({ origins })}, (${sourcePlaces})());
 }`;
 
 const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);

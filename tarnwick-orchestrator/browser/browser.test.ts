@@ -103,11 +103,12 @@ test("a site is shown under a name of its own, stays signed in and reports its c
   expect(messages).toContainEqual(
     expect.objectContaining({ kind: "console", payload: { level: "warn", text: 'careful {"a":1}' } }),
   );
-  const errors = messages.filter(({ payload }) => payload.level === "error");
+  const errors = () =>
+    messages.flatMap(({ payload }) => (payload.level === "error" ? String(payload.text) : []));
   // With the file and line, which are the site's own.
-  expect(errors.map(({ payload }) => payload.text)).toEqual([
-    expect.stringMatching(new RegExp(`dim\\n +at ${address}/\\S*:\\d+:\\d+`)),
-  ]);
+  await expect
+    .poll(errors)
+    .toEqual([expect.stringMatching(new RegExp(`dim\\n +at ${address}/\\S*:\\d+:\\d+`))]);
   const run = (origin: string, id: number) =>
     frame.window.dispatchEvent(
       new frame.window.MessageEvent("message", {

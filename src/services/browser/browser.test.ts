@@ -16,8 +16,8 @@ it("tells agents of errors alone when there are any among the newest events", ()
     "Recent DevTools events:",
     "[console.log] hello",
   ]);
-  pushDevtoolsEvent({ kind: "network", t: 2, method: "GET", status: 0, url: "/a", error: "refused" });
-  pushDevtoolsEvent({ kind: "network", t: 2, method: "GET", status: 200, url: "/b" });
+  pushDevtoolsEvent({ kind: "network", t: 1, method: "GET", status: 0, url: "/a", error: "refused" });
+  pushDevtoolsEvent({ kind: "network", t: 1, method: "GET", status: 200, url: "/b" });
   expect(browserContextText().split("\n").slice(2)).toEqual(["[net GET 0] /a (refused)"]);
   for (let i = 0; i < 40; i++) log(`${i}`);
   expect(browserContextText()).not.toContain("refused");

@@ -34,7 +34,8 @@ function replaceEvents(next: readonly DevtoolsEvent[]): void {
 /** Oldest first. */
 export const getDevtoolsEvents = (): readonly DevtoolsEvent[] => events;
 export const pushDevtoolsEvent = (event: DevtoolsEvent): void =>
-  replaceEvents([...events, event].slice(-KEPT_EVENTS));
+  // An error comes later than it happened when its place had to be looked up.
+  replaceEvents([...events, event].sort((one, other) => one.t - other.t).slice(-KEPT_EVENTS));
 export const clearDevtoolsEvents = (): void => replaceEvents([]);
 export const onDevtoolsEvents = listeners.add;
 

@@ -1,0 +1,43 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { transformWithOxc } from "vite";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { sourcePlaces } from "./sourcePlaces.ts";
+
+const SOURCE = `enum Light {
+  On = 1,
+  Off,
+}
+
+export function fail(): never {
+  throw new Error(\`\${Light.Off}\`);
+}
+`;
+
+test("a trace names the places in the files that somebody has written", async () => {
+  const { code, map } = await transformWithOxc(SOURCE, "lamp.ts", { sourcemap: true });
+  const inside = `data:application/json;base64,${Buffer.from(JSON.stringify(map)).toString("base64")}`;
+  const made = `${code}//# sourceMappingURL=${inside}\n`;
+  const served: Record<string, string> = {
+    "/src/lamp.ts?t=1": made,
+    "/built.js": made.replace(inside, "maps/built.js.map"),
+    "/maps/built.js.map": JSON.stringify(map),
+    "/plain.js": "throw 1",
+  };
+  const server = createServer(({ url = "" }, response) => void response.end(served[url]));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  vi.stubGlobal("window", globalThis);
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const before = made.slice(0, made.indexOf("new Error")).split("\n");
+  const place = `${before.length}:${(before.at(-1) ?? "").length + 1}`;
+  expect(place).not.toBe("7:9");
+  const trace = (built: string, typed: string) =>
+    `Error: 2\n    at fail (${typed})\n    at ${built}\n    at ${site}/plain.js:1:1\n    at ${site}/gone.js:2:2`;
+  expect(await sourcePlaces()(trace(`${site}/built.js:${place}`, `${site}/src/lamp.ts?t=1:${place}`))).toBe(
+    trace(`${site}/lamp.ts:7:9`, `${site}/src/lamp.ts:7:9`),
+  );
+  expect(await sourcePlaces()("no place")).toBe("no place");
+});

@@ -1,0 +1,86 @@
+interface SourceMap {
+  mappings?: string;
+  sources: string[];
+  sourceRoot?: string;
+}
+
+/**
+ * Development servers and builds change files on their way to the page. The maps that they send along lead back: answers a
+ * trace with the places in the files that somebody has written. It runs in pages and is sent as text, so it stands alone.
+ */
+export function sourcePlaces(): (trace: string) => Promise<string> {
+  const DIGITS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  const PLACE = /(https?:\/\/[^\s()]+?):(\d+):(\d+)/g;
+  const { fetch } = window;
+  const maps = new Map<string, Promise<SourceMap | null>>();
+
+  const read = async (url: string) => (await fetch(url, { cache: "force-cache" })).text();
+
+  async function readMap(script: string): Promise<SourceMap | null> {
+    const [, address = ""] =
+      [...(await read(script)).matchAll(/\/[/*][#@] sourceMappingURL=([^\s*]+)/g)].at(-1) ?? [];
+    if (!address) return null;
+    const [, inside] = /^data:[^,]*;base64,(.*)/.exec(address) ?? [];
+    // The page's policy may keep it from fetching what it has already.
+    const text = inside
+      ? new TextDecoder().decode(Uint8Array.from(atob(inside), (sign) => sign.charCodeAt(0)))
+      : await read(new URL(address, script).href);
+    return JSON.parse(text) as SourceMap;
+  }
+
+  function numbersIn(segment: string): number[] {
+    const numbers: number[] = [];
+    let value = 0;
+    let shift = 0;
+    for (const digit of segment) {
+      const bits = DIGITS.indexOf(digit);
+      value += (bits & 31) << shift;
+      shift += 5;
+      if (bits > 31) continue;
+      numbers.push(value & 1 ? -(value >> 1) : value >> 1);
+      value = 0;
+      shift = 0;
+    }
+    return numbers;
+  }
+
+  /** All counted from 0. */
+  function lookUp(mappings: string, line: number, column: number): number[] | undefined {
+    const at = [0, 0, 0];
+    let found: number[] | undefined;
+    for (const [index, segments] of mappings
+      .split(";")
+      .slice(0, line + 1)
+      .entries()) {
+      let start = 0;
+      for (const segment of segments.split(",")) {
+        const [moved, ...steps] = numbersIn(segment);
+        if (moved === undefined) continue;
+        start += moved;
+        for (const part of [0, 1, 2]) at[part] = (at[part] ?? 0) + (steps[part] ?? 0);
+        if (index === line && start <= column && steps.length > 0) found = [...at];
+      }
+    }
+    return found;
+  }
+
+  async function placeOf(script: string, line: number, column: number): Promise<string | undefined> {
+    const reading = maps.get(script) ?? readMap(script).catch(() => null);
+    maps.set(script, reading);
+    const map = await reading;
+    const [source = -1, row = 0, start = 0] = lookUp(map?.mappings ?? "", line - 1, column - 1) ?? [];
+    const name = map?.sources[source];
+    return name && `${new URL((map?.sourceRoot ?? "") + name, script)}:${row + 1}:${start + 1}`;
+  }
+
+  return async (trace) => {
+    const places = [...trace.matchAll(PLACE)];
+    const found = await Promise.all(
+      places.map(([, script = "", line, column]) =>
+        placeOf(script, Number(line), Number(column)).catch(() => undefined),
+      ),
+    );
+    let next = 0;
+    return trace.replace(PLACE, (place) => found[next++] ?? place);
+  };
+}

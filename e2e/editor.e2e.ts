@@ -153,7 +153,7 @@ it("ends a line after a word that is whole already", async () => {
   await soon(() => readFile(script, "utf8")).toMatch(/light; fi\nfi/);
   await keys("Control", "w");
   await rm(script);
-  // And a name that the text has already, which isn't offered beside longer ones.
+  // And a name that is whole, though the text has a longer one.
   const count = await openNew("count.py", "i = 1\nindex = 2\n");
   await keys("Control", "End");
   await type("n = i");

@@ -87,8 +87,8 @@ const CAME_UNASKED = 2;
 
 /**
  * Enter takes what goes on from the letters that were typed. Something else that only resembles them, as "UserActivation"
- * does a new "user", is taken with Tab, or once somebody has moved to it. So are words gathered from the text where the
- * typed one stands as well: the list lacks that, and "i" would become "id".
+ * does a new "user", is taken with Tab, or once somebody has moved to it. So are words gathered from the text: nobody knows
+ * whether the typed one is whole, and "i" would become "id".
  */
 function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
   const goesOn = (typed: string, { completion, textLabel }: FocusedOffer["item"]) => {
@@ -112,10 +112,7 @@ function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
         .getLineContent(position.lineNumber)
         .slice(editStart.column - 1, position.column - 1);
       const isGathered = completion.kind === languages.CompletionItemKind.Text;
-      const separators = widget.getOption(editor.EditorOption.wordSeparators);
-      const stands = () => model.findMatches(typed, false, false, true, separators, false, 2).length > 1;
-      if (!goesOn(typed, focused.item) || (isGathered && stands()))
-        widget.trigger("keyboard", "hideSuggestWidget", null);
+      if (isGathered || !goesOn(typed, focused.item)) widget.trigger("keyboard", "hideSuggestWidget", null);
     });
   });
 }

@@ -244,7 +244,8 @@ export class LanguageServer {
   }
 
   async rename(place: TextPlace, newName: string): Promise<Renaming | null> {
-    await this.#rereadOthers(place);
+    // Until it can tell what is wrong, a server that has just started may know no other file.
+    await this.#ask(place);
     const ask = async () =>
       this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
     const edit = await ask();

@@ -222,6 +222,7 @@ const WATCHERS = {
   method: "workspace/didChangeWatchedFiles",
   registerOptions: { watchers: [{ globPattern: { baseUri: pathToFileURL(".").href, pattern: "**/*.rs" } }] },
 };
+const filesHere = () => Object.fromEntries(readdirSync(".").map((name) => [pathToFileURL(name).href, []]));
 let building;
 const build = () => {
   mkdirSync("target", { recursive: true });
@@ -260,6 +261,8 @@ process.stdin.on("data", (data) => {
     if (method === "textDocument/didClose")
       appendFileSync(process.env.HEARD, "read:" + params.textDocument.uri.split("/").at(-1) + " ");
     if (method === "textDocument/didSave") build();
+    // As some do, it reads the project only while it looks for what is wrong.
+    if (method === "textDocument/diagnostic") ANSWERS["textDocument/rename"] = { changes: filesHere() };
     if (id !== undefined) say({ id, result: ANSWERS[method] ?? null });
   }
 });
@@ -323,6 +326,26 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml lamp.py read:lamp.py ");
   write("pyrightconfig.json", "{}");
   await expect.poll(heard).toContain("pyrightconfig.json settings ");
+});
+
+test("a rename waits until a server that has just started knows the project", async () => {
+  const [project, tools] = ["woken", "woken-tools"].map((name) => path.join(folders.base, name)) as [
+    string,
+    string,
+  ];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  writeFileSync(path.join(tools, "pyright-langserver"), BUILDING_SERVER, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", path.join(folders.base, "woken-heard"));
+  const servers = new LanguageServers(made());
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  });
+  for (const name of ["lamp.py", "coast.py"]) writeFileSync(path.join(project, name), "");
+  const place = { file: path.join(project, "lamp.py"), text: "", line: 0, character: 0 };
+  const edit = await servers.get("python", project)?.rename(place, "lantern");
+  expect(Object.keys(edit?.changes ?? {}).map((uri) => path.basename(uri))).toEqual(["coast.py", "lamp.py"]);
 });
 
 test("what a server finds by building the project counts beside its answers, whoever has changed the files", async () => {

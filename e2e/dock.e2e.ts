@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { Dialog } from "puppeteer-core";
+import type { Dialog, ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import {
@@ -329,6 +329,25 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
   await expect.poll(() => textOf(".cv-map")).toContain("(root)1 files · TS");
 });
 
+async function openInTab(address: string) {
+  const { page } = app;
+  await page.focus(".composer textarea");
+  await runCommand(page, "open browser tab");
+  await fillIn(page, `${shown} .browser-address input`, address);
+  await page.keyboard.press("Enter");
+  const found = async () => (await page.$(`${shown} .browser-frame`))?.contentFrame();
+  await expect.poll(async () => (await found())?.url()).toBe(address);
+  const frame = await found();
+  await frame?.waitForSelector("h1");
+  return frame;
+}
+
+async function closeTab(tab: ElementHandle | null): Promise<void> {
+  await tab?.click();
+  await app.page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
+}
+
 it("goes back in the page that is meant, which runs on, and in no other", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;
@@ -338,16 +357,9 @@ it("goes back in the page that is meant, which runs on, and in no other", async 
     await page.keyboard.press("ArrowLeft");
     await page.keyboard.up("Alt");
   };
-  /** In a tab of its own: a page that has gone on by itself, with a text that only it knows. */
+  /** A page that has gone on by itself, with a text that only it knows. */
   const open = async (text: string) => {
-    await page.focus(".composer textarea");
-    await runCommand(page, "open browser tab");
-    await fillIn(page, `${shown} .browser-address input`, address);
-    await page.keyboard.press("Enter");
-    const found = async () => (await page.$(`${shown} .browser-frame`))?.contentFrame();
-    await expect.poll(async () => (await found())?.url()).toBe(address);
-    const frame = await found();
-    await frame?.waitForSelector("h1");
+    const frame = await openInTab(address);
     await frame?.evaluate((text) => {
       for (const step of ["#1", "#2"]) history.pushState(null, "", step);
       document.body.textContent = text;
@@ -378,11 +390,35 @@ it("goes back in the page that is meant, which runs on, and in no other", async 
   expect(await second()).toBe("#2Bright");
   await stepBack();
   await expect.poll(second).toBe("#1Bright");
-  for (const tab of [firstTab, secondTab]) {
-    await tab?.click();
-    await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
-    await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
+  for (const tab of [firstTab, secondTab]) await closeTab(tab);
+});
+
+it("goes back and forward in a page after another one has been closed", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const openLink = async () => {
+    const frame = await openInTab(address);
+    await frame?.evaluate(() => {
+      document.body.innerHTML = '<a href="/more">more</a>';
+    });
+    await frame?.locator("a").click();
+    await expect.poll(() => frame?.url()).toBe(`${address}more`);
+    return { frame, tab: await page.$(".dock-tab.is-active button") };
+  };
+  const first = await openLink();
+  const second = await openLink();
+  await first.tab?.click();
+  const step = async (name: string, path: string) => {
+    await pressElement(page, `${shown} .browser [aria-label="${name}"]`);
+    await expect.poll(() => first.frame?.url()).toBe(address + path);
+  };
+  await step("Back", "");
+  await closeTab(second.tab);
+  for (let times = 0; times < 2; times++) {
+    await step("Forward", "more");
+    await step("Back", "");
   }
+  await closeTab(first.tab);
 });
 
 it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {

@@ -40,12 +40,13 @@ const STEP_MS = 1000;
 
 /**
  * Runs in the page. Its place may hold another one by now. All frames share one history: the browser refuses a step
- * that would move others as well, or forgets it without a word.
+ * that would move others as well, or forgets it without a word. It may also list the current place twice, which only
+ * the key tells.
  */
 const traverse = (slot: string, address: string, isAlone: boolean) => `(() => {
   const { currentEntry } = navigation;
   const entry = navigation.entries().find(({ key }) => key === ${JSON.stringify(slot)});
-  if (entry?.url !== ${JSON.stringify(address)} || entry === currentEntry) return null;
+  if (entry?.url !== ${JSON.stringify(address)} || entry.key === currentEntry?.key) return null;
   if (!entry.sameDocument && !${isAlone}) return null;
   const load = () => navigation.currentEntry === currentEntry && location.replace(entry.url);
   const { committed, finished } = navigation.traverseTo(entry.key);

@@ -67,8 +67,15 @@ export function SessionList(props: SessionListProps) {
         hover(id, null);
         latest.current.onSelect(id);
       },
-      setPinned: (id, on) => latest.current.onSetPinned(id, on),
-      setArchived: (id, on) => latest.current.onSetArchived(id, on),
+      // The row goes elsewhere, and a row that is gone never tells that the pointer has left it.
+      setPinned(id, on) {
+        hover(id, null);
+        latest.current.onSetPinned(id, on);
+      },
+      setArchived(id, on) {
+        hover(id, null);
+        latest.current.onSetArchived(id, on);
+      },
       openMenu(id, { x, y }) {
         hover(id, null);
         setMenu({ id, at: { left: x, right: x, top: y, bottom: y } });

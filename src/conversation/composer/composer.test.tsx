@@ -263,6 +263,15 @@ describe("a follow-up", () => {
     expect(screen.queryByLabelText("Remove image plan.png")).toBeNull();
   });
 
+  test("goes on where it ended when the user comes back", async () => {
+    const { unmount } = show(false);
+    type("Look");
+    unmount();
+    show(false);
+    expect(document.activeElement).toBe(field());
+    expect(field().selectionStart).toBe("Look".length);
+  });
+
   test("waits while the agent runs, unless it is to be sent at once", async () => {
     show(true);
     type("later");

@@ -78,6 +78,9 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
   // Where the last focused thing went away, as when the composer makes way for the thread, typing goes on here. It
   // never goes on in a conversation that merely stands beside that one.
   useEffect(() => {
+    // The caret of a field that begins with a text, a draft here, stands before it.
+    const { length } = current.current;
+    field.current?.setSelectionRange(length, length);
     const isBeside = field.current?.closest("[data-beside]") != null;
     if (!isBeside && document.activeElement === document.body) field.current?.focus({ preventScroll: true });
   }, []);

@@ -54,6 +54,18 @@ it("takes unsaved text along when a file is renamed, and back", async () => {
   expect(read("c.txt")).toBe("YXstart\n");
 });
 
+it("belongs to the folder that is open by now, with the text as it was left", async () => {
+  mkdirSync(at("part"));
+  writeFileSync(at("part/lamp.py"), "lit = True\n");
+  const inPart = await documents.openDocument({ root: at("part"), path: "lamp.py" });
+  type(inPart, "# Coast\n");
+  const document = await open("part/lamp.py");
+  expect(document).toBe(inPart);
+  expect(document.place).toEqual({ root, path: "part/lamp.py" });
+  await document.save();
+  expect(read("part/lamp.py")).toBe("# Coast\nlit = True\n");
+});
+
 it("shows a file that was deleted and came back as it is on disk", async () => {
   writeFileSync(at("gone.txt"), "start\n");
   type(await open("gone.txt"), "X");

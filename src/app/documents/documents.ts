@@ -44,7 +44,8 @@ async function readDocument(place: FilePlace): Promise<TextDocument> {
 
 export function openDocument(place: FilePlace): Promise<TextDocument> {
   const key = keyOf(place);
-  const document = documents.get(key) ?? readDocument(place);
+  const known = documents.get(key);
+  const document = known ? known.then((opened) => opened.openFrom(place)) : readDocument(place);
   // The newest stands last.
   documents.delete(key);
   documents.set(key, document);
@@ -81,7 +82,8 @@ function saveWaitingTexts(): void {
   if (hasLookedForWaiting) return;
   hasLookedForWaiting = true;
   if (loadEditorSettings().autoSave === "off") return;
-  for (const { root, path } of getUnsavedTexts()) openDocument({ root, path }).catch(() => {});
+  for (const { root, path } of getUnsavedTexts())
+    if (!documents.has(keyOf({ root, path }))) openDocument({ root, path }).catch(() => {});
 }
 
 export const findDocumentOfModel = async (uri: string): Promise<TextDocument | undefined> =>

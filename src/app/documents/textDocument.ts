@@ -49,7 +49,8 @@ const MAX_QUICKLY_KEPT = 100_000;
 const KEEP_LONG_DELAY_MS = 2000;
 
 export class TextDocument {
-  readonly place: FilePlace;
+  /** In the folder from which it was last opened. */
+  place: FilePlace;
   readonly model: editor.ITextModel;
   state: DocumentState = AS_SAVED;
 
@@ -92,6 +93,14 @@ export class TextDocument {
 
   get text(): string {
     return this.#lineEnds.text;
+  }
+
+  /** The same file in another folder, by whose programs it is checked from now on. */
+  async openFrom(place: FilePlace): Promise<this> {
+    if (place.root === this.place.root) return this;
+    await registerRoot(place.root);
+    this.place = place;
+    return this;
   }
 
   /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given. */

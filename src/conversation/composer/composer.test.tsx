@@ -94,6 +94,22 @@ describe("a new agent", () => {
     expect(field().value).toBe("half a goal");
   });
 
+  test("keeps its mode with its text, and no longer", async () => {
+    const comeBack = () => {
+      cleanup();
+      render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} />);
+    };
+    type("a wish list");
+    fireEvent.keyDown(field(), { key: "Tab", shiftKey: true });
+    expect(screen.getByRole("button", { name: /^Mode: Plan/ })).toBeTruthy();
+    comeBack();
+    enter();
+    await waitFor(() => expect(onSelect).toHaveBeenCalled());
+    expect(launched()).toMatchObject([{ displayGoal: "a wish list", mode: "plan" }]);
+    comeBack();
+    expect(screen.getByRole("button", { name: /^Mode: Build/ })).toBeTruthy();
+  });
+
   test("leaves the user alone who has gone on while it started", async () => {
     const starts: (() => void)[] = [];
     onLaunch.mockImplementation(() => new Promise((resolve) => starts.push(() => resolve("s1"))));

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useState } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useState } from "react";
 import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
 import { useAction } from "../../../app/useAction.ts";
@@ -6,6 +6,7 @@ import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { trackEvent } from "../../../services/controlPlane/index.ts";
+import { getDraft, setDraft } from "../../../services/drafts.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
@@ -40,6 +41,29 @@ function useParts<T extends object>(initial: () => T): T & { set(changes: Partia
   return { ...parts, set: (changes) => setParts((current) => ({ ...current, ...changes })) };
 }
 
+const CHOICES_DRAFT_KEY = `${NEW_AGENT_DRAFT_KEY} choices`;
+
+/**
+ * How the agent is to work stays with what the user has begun to write: a goal that was written for a plan must not
+ * come back as one that changes files.
+ */
+function useLaunchChoices(hasBegun: boolean) {
+  const choices = useParts<Omit<LaunchChoices, "attached">>(() => ({
+    mode: "build",
+    isolated: false,
+    extraRoots: [],
+    compareWith: [],
+    ...(hasBegun && getDraft<Partial<LaunchChoices>>(CHOICES_DRAFT_KEY)),
+    permission: loadComposerPermission(),
+  }));
+  const { mode, isolated, extraRoots, compareWith } = choices;
+  useEffect(
+    () => setDraft(CHOICES_DRAFT_KEY, { mode, isolated, extraRoots, compareWith }),
+    [mode, isolated, extraRoots, compareWith],
+  );
+  return choices;
+}
+
 const track = (
   name: string,
   target: string,
@@ -49,23 +73,6 @@ const track = (
 export type HomeComposerState = ReturnType<typeof useHomeComposer>;
 
 export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLElement | null>) {
-  const chosen = useParts<Omit<LaunchChoices, "attached">>(() => ({
-    mode: "build",
-    permission: loadComposerPermission(),
-    isolated: false,
-    extraRoots: [],
-    compareWith: [],
-  }));
-  // What the message is about stays with its text.
-  const [attached, setAttached] = useDraft<string[]>(filesOf(NEW_AGENT_DRAFT_KEY), []);
-  const launch = {
-    ...chosen,
-    attached,
-    set({ attached: next, ...others }: Partial<LaunchChoices>) {
-      if (next) setAttached(next);
-      chosen.set(others);
-    },
-  };
   const feedback = useParts<Feedback>(() => ({ notice: "", info: null }));
   const report = (notice: string) => feedback.set({ notice });
   const [images, setImages] = useDraftImages(NEW_AGENT_DRAFT_KEY);
@@ -77,6 +84,17 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     images: { list: images, set: setImages },
     commands: newAgentCommands,
   });
+  const chosen = useLaunchChoices(input.text !== "" || images.length > 0);
+  // What the message is about stays with its text.
+  const [attached, setAttached] = useDraft<string[]>(filesOf(NEW_AGENT_DRAFT_KEY), []);
+  const launch = {
+    ...chosen,
+    attached,
+    set({ attached: next, ...others }: Partial<LaunchChoices>) {
+      if (next) setAttached(next);
+      chosen.set(others);
+    },
+  };
   // A run in the cloud costs money: pressed again after a lost answer, it is still one.
   const [, , sendOnce] = useDraft(NEW_AGENT_DRAFT_KEY, "");
   const dictation = useDictation(input, report, () => void submit());

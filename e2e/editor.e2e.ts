@@ -167,6 +167,21 @@ it("ends a line after a word that is whole already", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("closes a quote, and leaves an apostrophe to its word", async () => {
+  for (const [name, typed, whole] of [
+    ["page.yml", "title: It's fine", "title: It's fine"],
+    ["page.html", "<p>It's <i title='a", "<p>It's <i title='a'"],
+    ["page.py", "n = f'a", "n = f'a'"],
+  ] as const) {
+    const page = await openNew(name, "");
+    await type(typed);
+    await keys("Control", "s");
+    await soon(async () => (await readFile(page, "utf8")).trimEnd()).toBe(whole);
+    await keys("Control", "w");
+    await rm(page);
+  }
+});
+
 it("closes brackets and indents, however busy the computer is", async () => {
   // Whatever waits for a quiet moment waits for ever.
   const idle = await app.page.evaluateHandle(() => window.requestIdleCallback);

@@ -8,6 +8,7 @@ import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTags } from "./indentTags.ts";
+import { keepApostrophes } from "./keepApostrophes.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
 
@@ -28,6 +29,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
+  keepApostrophes(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);
   indentTags(editor);

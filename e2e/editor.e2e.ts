@@ -65,6 +65,10 @@ async function goToFile(letters: string): Promise<void> {
 it("opens a file by some letters, and saves what is typed", async () => {
   await app.page.waitForSelector(".epane-empty");
   await goToFile("lamp");
+  // Whoever types before the editor is there goes on in it.
+  await keys("Shift");
+  await app.page.waitForSelector(".epane");
+  await keys("Shift");
   await inEditor();
   await keys("Control", "Home");
   await type("// Lights the coast\n");

@@ -117,7 +117,7 @@ export function CodeView(props: CodeViewProps) {
       widget.revealLineInCenter(line, AT_ONCE);
     };
     go();
-    if (isStillWanted(reveal)) widget.focus();
+    if (isStillWanted(reveal) || container.current?.closest(":focus")) widget.focus();
     // Somebody else may have written the file since it was last in view, and the line is one of theirs.
     const { model } = document;
     const known = model.getVersionId();

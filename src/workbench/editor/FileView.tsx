@@ -1,5 +1,5 @@
 import type { editor, IRange } from "monaco-editor";
-import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { formatForSaving } from "../../app/codeEditor/formatter.ts";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
@@ -15,6 +15,7 @@ import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
+import { isStillWanted } from "./lineReveal.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
 
@@ -71,6 +72,11 @@ function TextView(props: FileViewProps) {
     },
     [onWidget],
   );
+  const view = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The code editor takes a while. Keys pressed until then are meant for it, and must press no button.
+    if (!widget && file.reveal && isStillWanted(file.reveal)) view.current?.focus();
+  }, [widget, file.reveal]);
   const [edit, setEdit] = useState<{ range: IRange; of: TextDocument } | null>(null);
   const [isReviewing, setReviewing] = useState(false);
   useDiskChecks(document, shown);
@@ -113,7 +119,7 @@ function TextView(props: FileViewProps) {
     );
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
-    <div className="fview" onKeyDown={onKey}>
+    <div ref={view} className="fview" tabIndex={-1} onKeyDown={onKey}>
       {head?.({
         dirty: state.dirty && !isReading,
         saving: state.saving || isReading,

@@ -14,8 +14,11 @@ export const revealAt = (line?: number, column?: number): LineReveal => ({
 });
 
 let lastInput = 0;
-for (const event of ["keydown", "pointerdown"])
-  globalThis.window?.addEventListener(event, () => (lastInput = performance.now()), true);
+const noteInput = ({ type, target }: Event) => {
+  // A key that meets nothing yet was meant for the text.
+  if (type !== "keydown" || target !== document.body) lastInput = performance.now();
+};
+for (const event of ["keydown", "pointerdown"]) globalThis.window?.addEventListener(event, noteInput, true);
 
 /** A large file takes its time: by then the user may be typing elsewhere, and must not be taken away from there. */
 export const isStillWanted = ({ askedAt }: LineReveal): boolean => askedAt >= lastInput;

@@ -198,8 +198,15 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
 it("shows a page of a development server with its console, and hands picked elements to the composer", async () => {
   const { page } = app;
   const url = `http://localhost:${(site.address() as AddressInfo).port}/`;
+  // From the menu, too, the next key is the address's.
+  await page.locator('.dock [aria-label="New tab"]').click();
+  await page.locator('aria/Browser[role="menuitem"]').click();
+  await page.waitForSelector(".browser-address input:focus");
+  await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  await page.focus(".composer textarea");
   await runCommand(page, "open browser tab");
-  await fillIn(page, 'aria/Address[role="textbox"]', url);
+  await page.waitForSelector(".browser-address input:focus");
+  await page.keyboard.type(url);
   await page.keyboard.press("Enter");
   await page.locator('aria/DevTools[role="button"]').click();
   await expect.poll(() => textOf(".devtools-list")).toContain("out of bulbs");
@@ -537,7 +544,9 @@ it("leads from an address in a terminal to its page, however often it is pressed
     const box = await line?.boundingBox();
     if (!box) throw new Error("The address isn't there.");
     const [x, y] = [box.x + 40, box.y + box.height / 2];
-    await page.mouse.move(x + 20, y);
+    // The terminal was hidden under the mouse, and takes it to be on the address still.
+    await page.mouse.move(x, y + 5 * box.height);
+    await page.waitForSelector(`${shown} .xterm-cursor-pointer`, { hidden: true });
     await page.mouse.move(x, y, { steps: 3 });
     await page.waitForSelector(`${shown} .xterm-cursor-pointer`);
     await page.mouse.click(x, y);

@@ -151,7 +151,13 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
       return <DockFileEditor request={tab.file} shown={shown} onOpenInEditor={onOpenInEditor} />;
     case "browser":
       return (
-        <BrowserPane name={tabId(tab)} request={tab.page ?? firstPage} onClose={() => closeDockTab(tab.id)} />
+        <BrowserPane
+          name={tabId(tab)}
+          request={tab.page ?? firstPage}
+          // Whoever opens one for no page is about to type an address.
+          focusKey={tab.page ? 0 : 1}
+          onClose={() => closeDockTab(tab.id)}
+        />
       );
     case "terminal":
     case "ssh":

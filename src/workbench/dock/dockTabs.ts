@@ -7,7 +7,7 @@ import type { FileRequest } from "../../app/documents/filePlaces.ts";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { agentWorktreeOf } from "../../lib/agentWorktrees.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { setBrowserUrl } from "../../services/browser/index.ts";
+import { getBrowserUrl, setBrowserUrl } from "../../services/browser/index.ts";
 import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -144,7 +144,7 @@ export const showDockTab = (id: number): void => update({ active: id, open: true
 
 /** An empty dock opens on the browser. */
 export function setDockOpen(open: boolean): void {
-  if (open && state.tabs.length === 0) addDockTab("browser");
+  if (open && state.tabs.length === 0) addDockTab("browser", { page: { url: getBrowserUrl() } });
   else update({ open });
 }
 

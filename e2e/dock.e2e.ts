@@ -482,6 +482,11 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.keyboard.up("Control");
   await (await askedAtEnd).dismiss();
   expect(await written()).toBe("Brighter");
+  const askedToSignOut = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await page.click(".pm-avatar");
+  await page.locator('aria/Sign out[role="menuitem"]').click();
+  await (await askedToSignOut).dismiss();
+  expect(await written()).toBe("Brighter");
 
   // Running work is asked about first, however late the window's own page is.
   await page.focus(".browser-address input");

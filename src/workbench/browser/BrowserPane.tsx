@@ -94,7 +94,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     if (refusal) page?.load(shownUrl);
     else page?.run("setTimeout(() => location.reload())").catch(() => page.load(shownUrl));
   };
-  const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(reload);
+  const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => !loading && reload());
 
   const latest = useLatest({ visit, url });
   useEffect(() => {
@@ -120,10 +120,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     return connected.dispose;
   }, [latest]);
 
-  useEffect(
-    () => (page ? guardTool(name, () => page.leave().then(() => true, mayDropPage)) : undefined),
-    [name, page],
-  );
+  useEffect(() => (page ? guardTool(name, () => page.leave().catch(mayDropPage)) : undefined), [name, page]);
   const close = async () => {
     if (await mayCloseTool(name)) onClose();
   };
@@ -223,8 +220,11 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         sandbox={FRAME_RIGHTS}
         onLoad={({ isTrusted }) => {
           setLoading(false);
+          if (isTrusted) return;
           // The shell's own word, as the browser says nothing when the frame keeps its page.
-          if (!isTrusted && pageStayed(history) !== history) show(pageStayed(history));
+          if (pageStayed(history) !== history) show(pageStayed(history));
+          // Whoever has just said that it stays isn't asked again every few seconds.
+          if (refreshSeconds > 0) setRefreshSeconds(0);
         }}
       />
       {toolsOpen && <DevtoolsPanel events={events} />}

@@ -29,10 +29,10 @@ export interface PageFrame {
   /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
   run(script: string): Promise<unknown>;
   /**
-   * Resolves once the page has gone. It may ask the user first, and nobody is told when it stays. Rejects when it is
-   * too busy to ask.
+   * Resolves with whether the page has gone. It may ask the user first. Where nobody is told that it stays, this is known
+   * at the next try. Rejects when the page is too busy to ask.
    */
-  leave(): Promise<void>;
+  leave(): Promise<boolean>;
   dispose(): void;
 }
 
@@ -94,6 +94,8 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   let wanted = "";
   let lastTold = 0;
   let lastShown = 0;
+  /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
+  let stay = () => {};
 
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
@@ -161,18 +163,26 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       return kept === true;
     },
     run,
-    leave: () =>
-      new Promise((resolve, reject) => {
+    leave() {
+      stay();
+      return new Promise((resolve, reject) => {
+        stay = () => resolve(false);
         wanted = "";
         const answer = run("0");
         answer.catch(reject);
-        // Only a page of the window's own can be looked into. Where the user has stayed, a later one means nothing.
-        frame.addEventListener("load", () => wanted === "" && frame.contentDocument && resolve());
         const go = () => frame.contentWindow?.location.replace("about:blank");
         // While it asks the user it is silent, too: it has to hear the question above before.
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
-      }),
+        frame.addEventListener("load", ({ isTrusted }) => {
+          // Only a page of the window's own can be looked into.
+          if (wanted === "" && frame.contentDocument) resolve(true);
+          // The shell's own word, as the browser says nothing when the frame keeps its page.
+          else if (!isTrusted) resolve(false);
+        });
+      });
+    },
     dispose() {
+      stay();
       window.removeEventListener("message", receive);
       connectedPages--;
     },

@@ -98,6 +98,17 @@ async function offeredFor(letters: string): Promise<void> {
     await keys("Control", "Space");
 }
 
+/** The same for offers that nobody has asked for: those come again with the next letter. */
+async function typeUntilOffered(text: string, offer: string): Promise<void> {
+  await type(text);
+  while (
+    !(await app.page.waitForSelector(`.suggest-widget.visible ${offer}`, { timeout: 5000 }).catch(() => null))
+  ) {
+    await keys("Backspace");
+    await type(text.slice(-1));
+  }
+}
+
 it("ends a line of prose with the word as it was typed, unless another is chosen", async () => {
   const readme = path.join(project, "README.md");
   await inEditor();
@@ -121,8 +132,7 @@ it("ends a line after a word that is whole already", async () => {
   await offeredFor("req");
   await keys("Escape");
   // What comes unasked is no answer to a question: Enter still means the line.
-  await type(" required");
-  await app.page.waitForSelector(".suggest-widget.visible .highlight ::-p-text(required)");
+  await typeUntilOffered(" required", ".highlight ::-p-text(required)");
   await keys("Enter");
   await keys("Control", "s");
   await soon(() => readFile(page, "utf8")).toMatch(/^<input req required\n/);
@@ -130,15 +140,13 @@ it("ends a line after a word that is whole already", async () => {
   await rm(page);
   // So does a name that nobody knows yet.
   const names = await openNew("names.ts", "");
-  await type("let a = user");
-  await app.page.waitForSelector(".suggest-widget.visible ::-p-text(UserActivation)");
+  await typeUntilOffered("let a = user", "::-p-text(UserActivation)");
   await keys("Enter");
   await type("a");
   await keys("Control", "s");
   await soon(() => readFile(names, "utf8")).toMatch(/^let a = user;?\na/);
   await keys("Control", "End");
-  await type("\ndomr");
-  await app.page.waitForSelector(".suggest-widget.visible ::-p-text(DOMRectReadOnly)");
+  await typeUntilOffered("\ndomr", "::-p-text(DOMRectReadOnly)");
   await keys("ArrowDown");
   await keys("ArrowUp");
   await keys("Enter");
@@ -149,8 +157,7 @@ it("ends a line after a word that is whole already", async () => {
   // Words of a language count, too, where only other words of the text are offered.
   const script = await openNew("light.sh", "file=lamp\nif true; then light; ");
   await keys("Control", "End");
-  await type("fi");
-  await app.page.waitForSelector(".suggest-widget.visible .highlight ::-p-text(fi)");
+  await typeUntilOffered("fi", ".highlight ::-p-text(fi)");
   await keys("Enter");
   await type("fi");
   await keys("Control", "s");
@@ -160,8 +167,7 @@ it("ends a line after a word that is whole already", async () => {
   // And a name that is whole, though the text has a longer one.
   const count = await openNew("count.py", "i = 1\nindex = 2\n");
   await keys("Control", "End");
-  await type("n = i");
-  await app.page.waitForSelector(".suggest-widget.visible .focused ::-p-text(index)");
+  await typeUntilOffered("n = i", ".focused ::-p-text(index)");
   await keys("Enter");
   await type("n");
   await keys("Control", "s");

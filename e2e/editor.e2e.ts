@@ -179,9 +179,9 @@ it("ends a line after a word that is whole already", async () => {
 
 it("closes a quote, and leaves an apostrophe to its word", async () => {
   for (const [name, typed, whole] of [
-    ["page.yml", "title: It's fine", "title: It's fine"],
-    ["page.html", "<p>It's <i title='a", "<p>It's <i title='a'"],
-    ["page.py", "n = f'a", "n = f'a'"],
+    ["quotes.yml", "title: It's fine", "title: It's fine"],
+    ["quotes.html", "<p>It's <i title='a", "<p>It's <i title='a'"],
+    ["quotes.py", "n = f'a", "n = f'a'"],
   ] as const) {
     const page = await openNew(name, "");
     await type(typed);

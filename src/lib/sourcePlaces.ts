@@ -13,6 +13,8 @@ export function sourcePlaces(): (trace: string) => Promise<string> {
   const PLACE = /(https?:\/\/[^\s()]+?):(\d+):(\d+)/g;
   const { fetch } = window;
   const maps = new Map<string, Promise<SourceMap | null>>();
+  /** A page may throw the same error with each picture, and the map of a whole application is long. */
+  const known = new Map<string, Promise<string | undefined>>();
 
   const read = async (url: string) => (await fetch(url, { cache: "force-cache" })).text();
 
@@ -76,9 +78,12 @@ export function sourcePlaces(): (trace: string) => Promise<string> {
   return async (trace) => {
     const places = [...trace.matchAll(PLACE)];
     const found = await Promise.all(
-      places.map(([, script = "", line, column]) =>
-        placeOf(script, Number(line), Number(column)).catch(() => undefined),
-      ),
+      places.map(([place, script = "", line, column]) => {
+        const looking =
+          known.get(place) ?? placeOf(script, Number(line), Number(column)).catch(() => undefined);
+        known.set(place, looking);
+        return looking;
+      }),
     );
     let next = 0;
     return trace.replace(PLACE, (place) => found[next++] ?? place);

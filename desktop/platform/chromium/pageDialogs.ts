@@ -81,7 +81,8 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
       const page = pageNow();
       // Whoever has left meanwhile asks nothing any more.
       const answer = last.then(() => put(host, question, pageNow() === page ? page : undefined));
-      last = answer;
+      // A page can send anything, and what can't be shown must not keep others from asking.
+      last = answer.catch(() => {});
       return answer;
     },
   };

@@ -248,7 +248,9 @@ export function createChromiumWindow(
         // While the browser shows it, the window would close unasked.
         const told = type === "alert" ? message : `${message}\n\n${ANSWERED}`;
         const question = { kind: "alert", message: told, value: "" } as const;
-        void answer(false).then(() => requesting.askFor(frameId, new URL(url).host, question));
+        answer(false)
+          .then(() => requesting.askFor(frameId, new URL(url).host, question))
+          .catch(() => {});
         return;
       }
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that

@@ -13,7 +13,7 @@ const CLOSING_TAG = /^(\s*)<\/([\w:.-]*)>$/;
 /** What stands before the line in which the tag begins that is closed at the end of this text. */
 function indentationOfOpening(text: string, name: string): string | undefined {
   const begun: number[] = [];
-  const tag = new RegExp(`<(/?)${name.replaceAll(".", "\\.")}(?:\\s(?:[^<>]|=>)*?)?(/?)>`, "g");
+  const tag = new RegExp(`<(/?)${name.replaceAll(".", "\\.")}(?:\\s(?:[^<>]|=>)*?)?(/?)(?<!=)>`, "g");
   for (const { 1: closes, 2: isWhole, index } of text.matchAll(tag)) {
     if (closes) begun.pop();
     else if (!isWhole) begun.push(index);

@@ -98,8 +98,12 @@ export class TextDocument {
   /** The same file in another folder, by whose programs it is checked from now on. */
   async openFrom(place: FilePlace): Promise<this> {
     if (place.root === this.place.root) return this;
-    await registerRoot(place.root);
-    this.place = place;
+    // Where the service can't be asked just now, the text stays open as it is.
+    const isKnown = await registerRoot(place.root).then(
+      () => true,
+      () => false,
+    );
+    if (isKnown) this.place = place;
     return this;
   }
 

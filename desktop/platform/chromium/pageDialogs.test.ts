@@ -1,0 +1,30 @@
+import { expect, test, vi } from "vitest";
+import { createPageQuestions, type PageQuestion } from "./pageDialogs.ts";
+
+const question: PageQuestion = { kind: "confirm", message: "Sell it?", value: "" };
+
+test("what a page sends instead of a question keeps nobody from asking", async () => {
+  const { ask } = createPageQuestions(async () => ({ button: 0, text: "" }));
+  const page = {};
+  const broken = [ask("a", null as never, () => page), ask("a", {} as never, () => page)];
+  expect((await Promise.allSettled(broken)).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(await ask("a", question, () => page)).toBe(true);
+});
+
+test("a page asks until it is told to stop, and nothing once it has gone", async () => {
+  const show = vi.fn(async ({ buttons }: { buttons: string[] }) => ({
+    button: buttons.length - 1,
+    text: "",
+  }));
+  const { ask } = createPageQuestions(show);
+  const page = {};
+  expect(await ask("a", question, () => page)).toBe(false);
+  expect(await ask("a", question, () => page)).toBe(false);
+  expect(await ask("a", { ...question, kind: "prompt" }, () => page)).toBe(null);
+  expect(show.mock.calls.map(([{ buttons }]) => buttons.length)).toEqual([2, 3]);
+  let shown: object = {};
+  const late = ask("b", question, () => shown);
+  shown = {};
+  expect(await late).toBe(false);
+  expect(show).toHaveBeenCalledTimes(2);
+});

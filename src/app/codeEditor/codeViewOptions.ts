@@ -16,8 +16,6 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   cursorBlinking: "smooth",
   quickSuggestions: { other: true, comments: false, strings: false },
   tabCompletion: "on",
-  // Where the word is whole already, the key means a new line.
-  acceptSuggestionOnEnter: "smart",
   // Its default asks whether to take letters out of the file, before anybody has read it.
   unusualLineTerminators: "off",
   fixedOverflowWidgets: true,

@@ -7,8 +7,7 @@ import type { CodeEditor } from "./loadCodeEditor.ts";
 
 export function keepTypedWords(editor: CodeEditor): void {
   selectNone(editor);
-  leaveWholeWords(editor);
-  leaveNewNames(editor);
+  keepEnter(editor);
 }
 
 const PROSE = ["markdown", "mdx", "restructuredtext", "plaintext"];
@@ -48,29 +47,6 @@ function selectNone({ editor }: CodeEditor): void {
   });
 }
 
-/**
- * An offer that is there already leaves Enter to the text, unless it has places to fill in. Some languages say that of
- * each of theirs, also of a plain word.
- */
-function leaveWholeWords({ languages }: CodeEditor): void {
-  const { InsertAsSnippet } = languages.CompletionItemInsertTextRule;
-  const register = languages.registerCompletionItemProvider;
-  const registerWhole: typeof register = (selector, provider) => {
-    const provideCompletionItems: typeof provider.provideCompletionItems = async (...args) => {
-      const offered = await provider.provideCompletionItems(...args);
-      for (const offer of offered?.suggestions ?? [])
-        if (!/[$\\}]/.test(offer.insertText) && offer.insertTextRules)
-          offer.insertTextRules &= ~InsertAsSnippet;
-      return offered;
-    };
-    return register(
-      selector,
-      Object.create(provider, { provideCompletionItems: { value: provideCompletionItems } }),
-    );
-  };
-  Object.assign(languages, { registerCompletionItemProvider: registerWhole });
-}
-
 /** What is looked at of the list of offers; the widget's types leave it out. */
 interface Offers {
   model: { state: number };
@@ -79,18 +55,18 @@ interface Offers {
 interface FocusedOffer {
   item: {
     textLabel: string;
-    completion: Pick<languages.CompletionItem, "filterText" | "kind">;
+    completion: Pick<languages.CompletionItem, "additionalTextEdits" | "filterText" | "insertText" | "kind">;
     editStart: IPosition;
   };
 }
 const CAME_UNASKED = 2;
 
 /**
- * Enter takes what goes on from the letters that were typed. Something else that only resembles them, as "UserActivation"
- * does a new "user", is taken with Tab, or once somebody has moved to it. So are words gathered from the text: nobody knows
- * whether the typed one is whole, and "i" would become "id".
+ * Enter takes what goes on from the letters that were typed, and ends the line when all of it is there. Something else that
+ * only resembles them, as "UserActivation" does a new "user", is taken with Tab, or once somebody has moved to it. So are
+ * words gathered from the text: nobody knows whether the typed one is whole, and "i" would become "id".
  */
-function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
+function keepEnter({ editor, languages, KeyCode }: CodeEditor): void {
   const goesOn = (typed: string, { completion, textLabel }: FocusedOffer["item"]) => {
     const offered = completion.filterText ?? textLabel;
     return offered.startsWith(typed.slice(0, 1)) && offered.toLowerCase().startsWith(typed.toLowerCase());
@@ -112,7 +88,9 @@ function leaveNewNames({ editor, languages, KeyCode }: CodeEditor): void {
         .getLineContent(position.lineNumber)
         .slice(editStart.column - 1, position.column - 1);
       const isGathered = completion.kind === languages.CompletionItemKind.Text;
-      if (isGathered || !goesOn(typed, focused.item)) widget.trigger("keyboard", "hideSuggestWidget", null);
+      const isThere = completion.insertText === typed && !completion.additionalTextEdits;
+      if (isGathered || isThere || !goesOn(typed, focused.item))
+        widget.trigger("keyboard", "hideSuggestWidget", null);
     });
   });
 }

@@ -1,15 +1,11 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
 import path from "node:path";
-import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../../system/childEnv.ts";
-import { isAlive } from "../../system/processes.ts";
+import { startOnPty } from "../../system/ptyProgram.ts";
 import { readJobs } from "./jobs.ts";
 import { createOutputPacer } from "./outputPacer.ts";
 import { assertCanStart, defaultShell } from "./program.ts";
-
-/** Shorter than the 200 ms after which the terminal library closes an ended program's output unread. */
-const EXIT_CHECK_MS = 50;
 
 export interface Terminal {
   /** The commands that it runs. */
@@ -35,7 +31,7 @@ export function startTerminal(
   const cwd = options.cwd || home;
   const env = { ...redactEnv(process.env), COLORTERM: "truecolor" };
   assertCanStart(program, cwd, env);
-  const pty = spawn(program, options.args ?? [], {
+  const pty = startOnPty(program, options.args ?? [], {
     name: env.TERM,
     cols: options.cols || 80,
     rows: options.rows || 24,
@@ -43,22 +39,9 @@ export function startTerminal(
     env,
   });
 
-  let exitCheck: NodeJS.Timeout | undefined;
-  const resume = () => {
-    clearInterval(exitCheck);
-    pty.resume();
-  };
-  const pacer = createOutputPacer(reader.output, {
-    pause() {
-      pty.pause();
-      // What an ended program left behind has to be read at once, or it is lost.
-      exitCheck = setInterval(() => isAlive(pty.pid) || resume(), EXIT_CHECK_MS);
-    },
-    resume,
-  });
+  const pacer = createOutputPacer(reader.output, pty);
   pty.onData(pacer.push);
   pty.onExit(async () => {
-    clearInterval(exitCheck);
     await pacer.drained();
     reader.ended();
   });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { PassThrough, Readable } from "node:stream";
-import * as pty from "@lydell/node-pty";
+import { startOnPty } from "../../system/ptyProgram.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 import { commandEnvironment, type ShellCommand } from "./shell.ts";
 
@@ -17,7 +17,7 @@ export function runInTerminal(text: string, cwd: string): ShellCommand {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-"));
   const script = path.join(folder, "command");
   writeFileSync(script, text, { mode: 0o600 });
-  const terminal = pty.spawn("sh", ["-c", 'c=$(cat "$0"); rm -f "$0"; eval "$c"', script], {
+  const terminal = startOnPty("sh", ["-c", 'c=$(cat "$0"); rm -f "$0"; eval "$c"', script], {
     cwd,
     cols: 120,
     rows: 40,

@@ -7,7 +7,7 @@ import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
-import { indentTags } from "./indentTags.ts";
+import { indentTyped } from "./indentTyped.ts";
 import { keepApostrophes } from "./keepApostrophes.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
@@ -32,7 +32,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   keepApostrophes(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);
-  indentTags(editor);
+  indentTyped(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);

@@ -1,0 +1,146 @@
+// @vitest-environment jsdom
+import type { editor as Editor } from "monaco-editor";
+import { expect, test } from "vitest";
+import { loadTestCodeEditor } from "./testing/codeEditor.ts";
+
+/** What the widget's own types leave out: it indents only lines that it has read, and reads them in idle time. */
+interface Tokenized extends Editor.ITextModel {
+  tokenization: { forceTokenization(line: number): void };
+}
+
+/** The text that comes of its lines when they are typed without a blank before them. */
+async function typed(language: string, text: string, name = "a"): Promise<string> {
+  const { editor, Uri } = await loadTestCodeEditor();
+  const model = editor.createModel("", language, Uri.file(`/work/${name}`)) as Tokenized;
+  const widget = editor.create(document.createElement("div"), { model });
+  model.updateOptions({ tabSize: 2, insertSpaces: name !== "Makefile" });
+  for (const letter of text.replace(/^\s+/gm, "")) {
+    model.tokenization.forceTokenization(model.getLineCount());
+    widget.trigger("keyboard", "type", { text: letter });
+  }
+  // Brackets close by themselves.
+  const written = model.getValue().slice(0, text.length);
+  widget.dispose();
+  model.dispose();
+  return written;
+}
+
+const SWITCH = `switch (x) {
+  case 1:
+    light();
+    break;
+  case 2:
+  default: // dark
+    return {
+      default:`;
+
+test.each([
+  ["typescript", SWITCH],
+  ["java", SWITCH],
+  ["go", "switch x {\ncase 1:\n  light()\ndefault:\n  dark()"],
+  [
+    "shell",
+    `if a; then
+  file=b
+  for x in a b; do
+    done=1
+    light
+  done
+elif b
+then
+  c
+else
+  d
+fi
+case $x in
+  a)
+    light
+    ;;
+  *)
+    if b; then
+      light
+    fi
+    ;;
+esac
+light`,
+  ],
+  [
+    "python",
+    `def light(x):
+  if x > 1:
+    return on(x)
+  elif x: # dim
+    dim()
+  else:
+    raise Dark
+  try:
+    on(x)
+  except Dark:
+    pass
+  finally:
+    return [
+      x`,
+  ],
+  [
+    "ruby",
+    `def light(x)
+  if x
+    end_date = 1
+    x.each do |y|
+      on y
+    end
+  else
+    off
+  end
+  return if x
+  case x
+  when 1
+    on
+  when 2
+    off
+  end
+end`,
+  ],
+  [
+    "lua",
+    `function light(x)
+  if x then
+    on()
+  elseif y then
+    repeat
+      dim()
+    until x
+  else
+    off()
+  end
+end`,
+  ],
+  [
+    "yaml",
+    `jobs:
+  - with:
+      power: 3
+  - off
+  - name: Light
+    run: |
+      on
+      - off`,
+  ],
+])("indents %s as it is typed", async (language, text) => {
+  // The language's own rules come a moment later.
+  await expect.poll(() => typed(language, text)).toBe(text);
+});
+
+test("puts a tab before the commands of a Makefile", async () => {
+  const text = ".PHONY: all\nPOWER := 3\nall: lamp\n\tlight\n\toff";
+  await expect.poll(() => typed("shell", text, "Makefile")).toBe(text);
+});
+
+test("leaves a line where somebody has put it", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel("if a; then\n  if b; then\n    c\n  ", "shell");
+  const widget = editor.create(document.createElement("div"), { model });
+  widget.setPosition({ lineNumber: 4, column: 3 });
+  for (const letter of "fi") widget.trigger("keyboard", "type", { text: letter });
+  expect(model.getLineContent(4)).toBe("  fi");
+});

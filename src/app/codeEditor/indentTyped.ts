@@ -1,0 +1,113 @@
+import type { editor as Editor, languages as Languages } from "monaco-editor";
+import { INDENT_RULES, type IndentRules, isMakefile, MAKE_TARGET } from "./indentRules.ts";
+import type { CodeEditor } from "./loadCodeEditor.ts";
+
+/** The widget's types leave it out. */
+interface Typing {
+  onDidType(listener: (text: string) => void): void;
+}
+
+/** At the end of a line that begins with it, or after its attributes on lines of their own. An arrow ends no tag. */
+const OPENING_TAG = /^\s*(?:return\s+)?(?:<[\w:.-]*(?:\s(?:[^<>]|=>)*)?(?<![/=]))?>$/;
+const CLOSING_TAG = /^\s*<\/([\w:.-]*)>$/;
+
+/** What stands before the line in which the tag begins that is closed at the end of this text. */
+function indentationOfOpening(text: string, name: string): string | undefined {
+  const begun: number[] = [];
+  const tag = new RegExp(`<(/?)${name.replaceAll(".", "\\.")}(?:\\s(?:[^<>]|=>)*?)?(/?)(?<!=)>`, "g");
+  for (const { 1: closes, 2: isWhole, index } of text.matchAll(tag)) {
+    if (closes) begun.pop();
+    else if (!isWhole) begun.push(index);
+  }
+  const opening = begun.at(-1);
+  return opening === undefined
+    ? undefined
+    : /^\s*/.exec(text.slice(text.lastIndexOf("\n", opening - 1) + 1, opening))?.[0];
+}
+
+/** Of the tag that ends the text. */
+function indentationOfTag(model: Editor.ITextModel, lineNumber: number, name: string): string | undefined {
+  const before = { startLineNumber: 1, startColumn: 1, endLineNumber: lineNumber, endColumn: 1 };
+  return indentationOfOpening(model.getValueInRange(before), name);
+}
+
+/** Of what the line goes on with or ends, unless somebody has moved the line by hand. */
+function indentationOfBeginning(
+  model: Editor.ITextModel,
+  lineNumber: number,
+  { begins, isInside, isBelow }: NonNullable<IndentRules["returns"]>[number],
+): string | undefined {
+  let column = model.getLineFirstNonWhitespaceColumn(lineNumber);
+  let isNext = true;
+  for (let above = lineNumber - 1; above > 0; above--) {
+    const found = model.getLineFirstNonWhitespaceColumn(above);
+    if (found === 0 || (found >= column && !isNext)) continue;
+    if (found > column) return undefined;
+    const text = model.getLineContent(above);
+    if (isNext && isBelow?.test(text)) return undefined;
+    if (begins.test(text)) return text.slice(0, found - 1);
+    if (isInside?.test(text)) return undefined;
+    column = found;
+    isNext = false;
+  }
+  return undefined;
+}
+
+/** A word that ended a block when it stood there alone, as "fi" did before it became "file". */
+const GOES_ON = /\w[\w=-]$/;
+
+function followTyping(widget: Editor.ICodeEditor): void {
+  let moved: { lineNumber: number; from: string } | undefined;
+  const indent = (lineNumber: number, now: string, text: string | undefined) => {
+    if (text === undefined || text === now) return;
+    const range = {
+      startLineNumber: lineNumber,
+      startColumn: 1,
+      endLineNumber: lineNumber,
+      endColumn: now.length + 1,
+    };
+    widget.executeEdits("indentTyped", [{ range, text }]);
+    moved = { lineNumber, from: now };
+  };
+  (widget as typeof widget & Typing).onDidType((text) => {
+    const [model, position] = [widget.getModel(), widget.getPosition()];
+    if (!model || !position) return;
+    const { lineNumber, column } = position;
+    const typed = model.getLineContent(lineNumber).slice(0, column - 1);
+    const [now = ""] = /^\s*/.exec(typed) ?? [];
+    if (text === "\n" && typed === "" && isMakefile(model.uri.path)) {
+      if (MAKE_TARGET.test(model.getLineContent(lineNumber - 1)))
+        widget.trigger("indentTyped", "type", { text: "\t" });
+      return;
+    }
+    const before = moved;
+    moved = undefined;
+    const [, name] = (text === ">" && CLOSING_TAG.exec(typed)) || [];
+    const returning = INDENT_RULES[model.getLanguageId()]?.returns?.find((one) => one.typed.test(typed));
+    if (name !== undefined) indent(lineNumber, now, indentationOfTag(model, lineNumber, name));
+    else if (returning) indent(lineNumber, now, indentationOfBeginning(model, lineNumber, returning));
+    else if (before?.lineNumber === lineNumber && GOES_ON.test(typed)) indent(lineNumber, now, before.from);
+  });
+}
+
+/** The widget knows brackets. Tags and words open and close as well, and a tag closes where it was opened. */
+export function indentTyped({ editor, languages }: CodeEditor): void {
+  const configure = languages.setLanguageConfiguration;
+  const { Indent, IndentOutdent } = languages.IndentAction;
+  const tags: Languages.OnEnterRule[] = [
+    { beforeText: OPENING_TAG, afterText: /^<\//, action: { indentAction: IndentOutdent } },
+    { beforeText: OPENING_TAG, action: { indentAction: Indent } },
+  ];
+  const configureAll: typeof configure = (language, configuration) => {
+    const { opens, onEnter = [] } = INDENT_RULES[language] ?? {};
+    const onEnterRules = [
+      ...onEnter,
+      ...(opens ? [{ beforeText: opens, action: { indentAction: Indent } }] : []),
+      ...(configuration.onEnterRules ?? []),
+      ...(/^(type|java)script$/.test(language) ? tags : []),
+    ];
+    return configure(language, onEnterRules.length > 0 ? { ...configuration, onEnterRules } : configuration);
+  };
+  Object.assign(languages, { setLanguageConfiguration: configureAll });
+  editor.onDidCreateEditor(followTyping);
+}

@@ -206,7 +206,7 @@ it("closes brackets and indents, however busy the computer is", async () => {
     await keys("Enter");
   }
   await keys("Control", "s");
-  const body = "()\n{\n  light();\n}\n";
+  const body = "()\n{\n    light();\n}\n";
   await soon(() => readFile(page, "utf8")).toBe(`<?php\nfunction a${body}function b${body}function c${body}`);
   await app.page.evaluate((usual) => {
     window.requestIdleCallback = usual;

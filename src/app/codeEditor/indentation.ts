@@ -1,9 +1,9 @@
 /** How a file is indented: as its project says, else as its own text is, else as its language usually is. */
 import type { editor } from "monaco-editor";
-import { baseName } from "../../lib/paths.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import type { FilePlace } from "../documents/textDocument.ts";
 import { canFormat } from "./formatter.ts";
+import { isMakefile } from "./indentRules.ts";
 import { projectStyle, readEditorConfig } from "./projectStyle.ts";
 
 interface Indentation {
@@ -11,10 +11,13 @@ interface Indentation {
   size: number;
 }
 
+/** By the rules that their communities have agreed on, whatever else a project is written in. */
+const FOUR_WIDE = "apex csharp fsharp java julia kotlin perl php powershell python rust sol swift".split(" ");
+
 function usualIndentation(language: string, path: string): Indentation {
-  const size = loadEditorSettings().tabSize || 2;
-  if (language === "go" || /^(gnu)?makefile$|\.mk$/i.test(baseName(path))) return { useTabs: true, size: 4 };
-  return { useTabs: false, size: language === "python" || language === "rust" ? 4 : size };
+  if (language === "go" || isMakefile(path)) return { useTabs: true, size: 4 };
+  const size = FOUR_WIDE.includes(language) ? 4 : loadEditorSettings().tabSize || 2;
+  return { useTabs: false, size };
 }
 
 export async function applyIndentation(model: editor.ITextModel, place: FilePlace): Promise<void> {

@@ -4,6 +4,8 @@ import path from "node:path";
 import { z } from "zod";
 import { PUBLIC_GITHUB_HOST } from "../src/lib/githubAddresses.ts";
 import { heldSockets } from "../system/heldPort.ts";
+import type { SandboxOptions } from "./sandbox/sandbox.ts";
+import { PASSWORD_COST } from "./shared/passwordHash.ts";
 
 export const price = z.object({
   input_per_m: z.number().min(0),
@@ -118,6 +120,10 @@ export interface Settings extends z.output<typeof settingsFile> {
   build: string | null;
   /** The application's instance that started the server; likewise. */
   instance: string | null;
+  /** scrypt's N for new passwords. */
+  passwordCost: number;
+  /** What the programs in sandboxes get of this computer. */
+  sandboxes: Pick<SandboxOptions, "cpuShare" | "library">;
 }
 
 export function makeSettings(
@@ -132,6 +138,8 @@ export function makeSettings(
     publicUrl: null,
     build: null,
     instance: null,
+    passwordCost: PASSWORD_COST,
+    sandboxes: {},
     ...settingsFile.parse(file),
     ...process,
   };

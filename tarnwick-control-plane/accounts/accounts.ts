@@ -1,3 +1,4 @@
+import type { Services } from "../group.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -102,12 +103,12 @@ export function requireFreeEmail(db: Database, email: string): void {
 
 /** Without an invitation, the account founds a workspace and owns it. */
 export async function createAccount(
-  db: Database,
+  { db, settings }: Pick<Services, "db" | "settings">,
   { email, name, password }: NewAccount,
   invited?: Invited,
   stillAllowed: () => boolean = () => true,
 ): Promise<Account> {
-  const stored = await hashPassword(password);
+  const stored = await hashPassword(password, settings.passwordCost);
   return db.transaction(() => {
     // Hashing took a while: another sign-up may have come first.
     if (!stillAllowed()) throw failure(403, "Signing up isn't possible any more. Sign in instead.");

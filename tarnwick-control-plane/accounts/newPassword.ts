@@ -14,7 +14,8 @@ import { setPassword } from "./passwords.ts";
 import { tokenMigrations } from "./tokens.ts";
 
 async function giveNewPassword(email: string): Promise<string> {
-  const folder = readSettings(process.env).dataFolder ?? "";
+  const settings = readSettings(process.env);
+  const folder = settings.dataFolder ?? "";
   const file = path.join(folder, "control-plane.sqlite");
   if (!existsSync(file))
     throw new Error(`There is no server's data in ${folder}. Run this as the user who runs the server.`);
@@ -26,7 +27,7 @@ async function giveNewPassword(email: string): Promise<string> {
     );
     if (!account) throw new Error(`Nobody has an account with the address “${email}” here.`);
     const password = newHumanCode(4);
-    await setPassword(db, account.id, password, {});
+    await setPassword({ db, settings }, account.id, password, {});
     return `${account.name}'s new password: ${password}\nIt can be changed on the account page. All browsers and computers were signed out.`;
   } finally {
     db.close();

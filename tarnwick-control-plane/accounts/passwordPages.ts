@@ -40,7 +40,8 @@ const linkPage = (email: string, link: string, error?: string): Html =>
       </form>`,
   );
 
-export function mountPasswordPages(app: App, { db, live }: Services, checkPassword: PasswordSignIn): void {
+export function mountPasswordPages(app: App, services: Services, checkPassword: PasswordSignIn): void {
+  const { db, live } = services;
   app.use("/auth/password", requireSession(db));
   app.get("/auth/password", (c) => c.html(changePage(c.var.account.email)));
   app.post("/auth/password", async (c) => {
@@ -49,7 +50,7 @@ export function mountPasswordPages(app: App, { db, live }: Services, checkPasswo
     try {
       const next = parseForm(newPassword, form.new_password);
       await checkPassword(c, { ...form, email: account.email });
-      await setPassword(db, account.id, next, {
+      await setPassword(services, account.id, next, {
         keptSignIn: sessionId,
         requireAllowed: () => requireSignedIn(c, db),
       });
@@ -76,7 +77,7 @@ export function mountPasswordPages(app: App, { db, live }: Services, checkPasswo
       const requireAllowed = () => {
         if (!findPasswordLink(db, link)) throw failure(410, LINK_IS_OVER);
       };
-      await setPassword(db, account.id, parseForm(newPassword, form.new_password), { requireAllowed });
+      await setPassword(services, account.id, parseForm(newPassword, form.new_password), { requireAllowed });
       live.recheckAll();
     } catch (error) {
       return showAgain(c, error, form, (state) => linkPage(account.email, link, state.error));

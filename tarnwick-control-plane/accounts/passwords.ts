@@ -1,3 +1,4 @@
+import type { Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { hashSecret, newSecret } from "../shared/ids.ts";
 import { hashPassword, verifyPassword } from "../shared/passwordHash.ts";
@@ -15,13 +16,13 @@ export async function checkPassword(db: Database, email: string, password: strin
 
 /** Whoever knew the old one may be signed in somewhere: only the sign-in that is named here stays. */
 export async function setPassword(
-  db: Database,
+  { db, settings }: Pick<Services, "db" | "settings">,
   accountId: string,
   password: string,
   /** `requireAllowed` fails when the right to do this has ended meanwhile. */
   { keptSignIn = "", requireAllowed }: { keptSignIn?: string; requireAllowed?: () => void },
 ): Promise<void> {
-  const stored = await hashPassword(password);
+  const stored = await hashPassword(password, settings.passwordCost);
   db.transaction(() => {
     requireAllowed?.();
     db.run("UPDATE accounts SET password = ? WHERE id = ?", stored, accountId);

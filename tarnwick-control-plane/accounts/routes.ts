@@ -140,7 +140,7 @@ function mountApprovalPage(
       try {
         if (isFirst) checkFirst(c, form);
         account = isFirst
-          ? await createAccount(db, parseForm(newAccount, form), undefined, mayFoundFirst)
+          ? await createAccount(services, parseForm(newAccount, form), undefined, mayFoundFirst)
           : await signIn(c, form);
       } catch (error) {
         return showAgain(c, error, form, (state) => approval(code, null, state));
@@ -211,7 +211,7 @@ function mountAccountPages(
       checkFirst(c, form);
       const allowed = () => (invited ? redeemInvitation(db, invitation) : mayFoundWorkspace());
       const fields = parseForm(newAccount, { ...form, email: invited?.email ?? form.email });
-      startSession(c, db, await createAccount(db, fields, invited, allowed));
+      startSession(c, db, await createAccount(services, fields, invited, allowed));
     } catch (error) {
       return showAgain(c, error, form, (state) => signUp({ invitation, invited, next }, state));
     }

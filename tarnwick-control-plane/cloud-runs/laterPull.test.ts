@@ -1,14 +1,10 @@
 /** Work gets into a pull request, though GitHub was too busy for one at first. */
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { gitLine } from "../hosted-git/git.ts";
-import { MOMENT_MS } from "../shared/outlast.ts";
 import { RUN } from "../testing/cloudRuns.ts";
 import { startGithubRuns } from "../testing/githubRuns.ts";
 
 const { github, ada, addProject, launch, read, settled, fileAt } = await startGithubRuns();
-
-const pauses = MOMENT_MS.splice(0, MOMENT_MS.length, 10, 40, 100);
-afterAll(() => void MOMENT_MS.splice(0, MOMENT_MS.length, ...pauses));
 
 test("work that GitHub's answer kept from being proposed is in a pull request after the next message", async () => {
   await addProject("ada-gh/bells");

@@ -17,7 +17,7 @@ describe("in one process", () => {
   let owner: { accountId: string; tenantId: string };
   beforeAll(async () => {
     cloud = await startControlPlane(makeSettings());
-    const { id, tenantId } = await createAccount(cloud.services.db, ada);
+    const { id, tenantId } = await createAccount(cloud.services, ada);
     owner = { accountId: id, tenantId };
   });
   afterAll(() => cloud.close());
@@ -91,7 +91,7 @@ describe("in one process", () => {
     const told: string[] = [];
     const work = async () => void told.push("worked");
     jobs.define("own", work, { endsWithAccess: true, onFailure: (_input, reason) => told.push(reason) });
-    const { id, tenantId } = await createAccount(db, { ...ada, email: "bob@example.com" });
+    const { id, tenantId } = await createAccount(cloud.services, { ...ada, email: "bob@example.com" });
     db.run("UPDATE accounts SET ended_at = '2026-01-01' WHERE id = ?", id);
     const job = jobs.start("own", { accountId: id, tenantId, input: null });
     expect(await ended(job)).toMatchObject({ status: "failed" });
@@ -153,7 +153,7 @@ describe("with several processes", () => {
       return cloud;
     };
     const first = await start("first");
-    const { id: accountId, tenantId } = await createAccount(first.services.db, ada);
+    const { id: accountId, tenantId } = await createAccount(first.services, ada);
     const id = first.services.jobs.start("send", { accountId, tenantId, input: null });
     await vi.waitFor(() => expect(runs).toHaveLength(2), WAIT);
     await first.close();
@@ -179,7 +179,7 @@ describe("with several processes", () => {
         if (name === "first") await new Promise((resolve) => signal.addEventListener("abort", resolve));
       });
     }
-    const { id: accountId, tenantId } = await createAccount(second.services.db, ada);
+    const { id: accountId, tenantId } = await createAccount(second.services, ada);
     const id = second.services.jobs.start("wait", { accountId, tenantId, input: null });
     // The first looks for work when its own kinds or jobs change.
     first.services.jobs.define("another", async () => {});

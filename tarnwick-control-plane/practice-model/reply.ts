@@ -14,8 +14,8 @@ export type ReplyPart =
 
 export const PRACTICE_MODEL_ID = "practice-model";
 
-/** Words come one by one, as from a real model. Only tests may hurry it. */
-export const speech = { pieceMs: 12 };
+/** Words come one by one, as from a real model. */
+const PIECE_MS = 12;
 /** A long text doesn't keep anybody waiting. */
 const LONGEST_MS = 3000;
 
@@ -53,7 +53,7 @@ async function* deltas(parts: ReplyPart[], signal: AbortSignal): AsyncGenerator<
     else {
       const isThinking = "thinking" in part;
       const pieces = (isThinking ? part.thinking : part.text).match(/\s*\S+\s*/g) ?? [];
-      const pause = Math.min(speech.pieceMs, LONGEST_MS / pieces.length);
+      const pause = Math.min(PIECE_MS, LONGEST_MS / pieces.length);
       for (const piece of pieces) {
         yield isThinking ? { reasoning_content: piece } : { content: piece };
         await sleep(pause, undefined, { signal });

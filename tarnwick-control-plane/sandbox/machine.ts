@@ -27,19 +27,20 @@ interface LimitedCommand {
   /** To be called once it has ended. Waits for the last of what it started. */
   remove(): Promise<void>;
 }
-type Holder = (limits: MachineLimits, command: readonly string[]) => LimitedCommand;
+/** `cpuShare`: of the processors, in percent of what any other program gets. */
+type Holder = (limits: MachineLimits, command: readonly string[], cpuShare: number) => LimitedCommand;
 
 const GB = 1024 ** 3;
-/** Of the processors, in percent of what any other program gets: whoever sits at the computer comes first. */
-export const cpuShare = { percent: 25 };
+/** Whoever sits at the computer comes first. */
+const CPU_SHARE = 25;
 
 /** The user's own part of a computer that systemd manages. */
-const askSystemd: Holder = ({ processors, memoryGb }, command) => {
+const askSystemd: Holder = ({ processors, memoryGb }, command, cpuShare) => {
   const limits = [
     `MemoryMax=${memoryGb}G`,
     "MemorySwapMax=0",
     `CPUQuota=${processors * 100}%`,
-    `CPUWeight=${cpuShare.percent}`,
+    `CPUWeight=${cpuShare}`,
     `TasksMax=${MOST_PROCESSES}`,
   ];
   const options = limits.flatMap((limit) => ["--property", limit]);
@@ -69,7 +70,7 @@ async function removeGroup(group: string): Promise<void> {
 }
 
 /** Groups of our own below the one that this process is in, as in a container of the older kind. */
-const makeGroups: Holder = ({ processors, memoryGb }, command) => {
+const makeGroups: Holder = ({ processors, memoryGb }, command, cpuShare) => {
   const own = readFileSync("/proc/self/cgroup", "utf8").split("\n");
   const name = `tarnwick-${randomUUID()}`;
   const make = (controller: string, limits: Record<string, number>) => {
@@ -87,7 +88,7 @@ const makeGroups: Holder = ({ processors, memoryGb }, command) => {
     make("cpu", {
       "cpu.cfs_period_us": PERIOD_US,
       "cpu.cfs_quota_us": processors * PERIOD_US,
-      "cpu.shares": Math.round((1024 * cpuShare.percent) / 100),
+      "cpu.shares": Math.round((1024 * cpuShare) / 100),
     }),
     make("pids", { "pids.max": MOST_PROCESSES }),
   ];
@@ -105,7 +106,7 @@ function findHolder(): Holder | null {
   if (process.platform !== "linux") return null;
   for (const hold of [askSystemd, makeGroups]) {
     try {
-      const { command, remove } = hold(MACHINES.small, ["true"]);
+      const { command, remove } = hold(MACHINES.small, ["true"], CPU_SHARE);
       const [program = "", ...args] = command;
       execFileSync(program, args, { stdio: "ignore", timeout: 5000 });
       void remove();
@@ -124,7 +125,11 @@ export function canLimit(): boolean {
 }
 
 /** The command as it is where nothing can be held. */
-export const limitCommand = (size: MachineSize | undefined, command: readonly string[]): LimitedCommand =>
+export const limitCommand = (
+  size: MachineSize | undefined,
+  command: readonly string[],
+  cpuShare = CPU_SHARE,
+): LimitedCommand =>
   size && canLimit() && known
-    ? known(MACHINES[size], command)
+    ? known(MACHINES[size], command, cpuShare)
     : { command: [...command], remove: async () => {} };

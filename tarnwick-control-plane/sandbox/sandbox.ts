@@ -18,15 +18,7 @@ import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
 import { ownPrograms } from "./ownPrograms.ts";
 import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
-import {
-  canClose,
-  compiledVariables,
-  INSIDE,
-  OWN_FOLDERS,
-  ownNodeFolder,
-  startLibrary,
-  wallArguments,
-} from "./walls.ts";
+import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
 
 export { canClose, canLimit };
 
@@ -42,6 +34,10 @@ export interface SandboxOptions {
   hidden?: readonly string[];
   /** Held only where `canLimit` says so. */
   machine?: MachineSize;
+  /** Of the processors, in percent of what any other program gets. */
+  cpuShare?: number;
+  /** Loaded by our own programs inside before they begin, where the sandbox is closed. */
+  library?: string;
   /** Room on the disk, in bytes, that the programs leave to everything else. */
   keepFree?: number;
   /** Variables of every program. */
@@ -88,7 +84,7 @@ const companyCertificates = (): Record<string, string> =>
   existsSync(SYSTEM_CERTIFICATES) ? { NODE_EXTRA_CA_CERTS: SYSTEM_CERTIFICATES } : {};
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
-  const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
+  const { folder, egress, doors = {}, readable = [], hidden = [], environment = {}, library } = options;
   const isClosed = canClose();
   const { keeper: entry } = await ownPrograms();
   for (const name of OWN_FOLDERS) mkdirSync(path.join(folder, name), { recursive: true, mode: 0o700 });
@@ -126,9 +122,9 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const command = [process.execPath, entry];
   const seen = [...readable, path.dirname(entry)];
   const walls = isClosed
-    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable: seen, hidden })]
+    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable: seen, hidden, library })]
     : [];
-  const limited = limitCommand(options.machine, [...walls, ...command]);
+  const limited = limitCommand(options.machine, [...walls, ...command], options.cpuShare);
   const [program = "", ...args] = limited.command;
   const keeper = spawn(program, args, {
     cwd: isClosed ? "/" : path.join(folder, "work"),
@@ -190,7 +186,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
       programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
     const ownVariables = {
       ...compiled,
-      ...(isClosed && startLibrary.file && { LD_PRELOAD: startLibrary.file }),
+      ...(isClosed && library && { LD_PRELOAD: library }),
     };
     return { isClosed, home, work, tmp, doors: inner, compiled: ownVariables, run, close };
   } catch (error) {

@@ -42,9 +42,6 @@ export function ownNodeFolder(): string | null {
   return top && !isSystem && existsSync(path.join(top, "lib/node_modules/npm")) ? top : null;
 }
 
-/** Lets our own programs inside start others sooner. Only tests have one, which start thousands. */
-export const startLibrary = { file: "" };
-
 /**
  * For our own programs inside: compiling is half of each start of Node.js, so they read what was compiled before. Nothing
  * can be added there, which others' sandboxes would run.
@@ -67,9 +64,11 @@ export interface Walls {
   readable: readonly string[];
   /** Never seen, wherever they are. */
   hidden: readonly string[];
+  /** Loaded by the keeper. */
+  library: string | undefined;
 }
 
-export function wallArguments({ folder, doors, readable, hidden }: Walls): string[] {
+export function wallArguments({ folder, doors, readable, hidden, library }: Walls): string[] {
   const etc = path.join(folder, "etc");
   writeSystemFiles(etc);
   const seen = (place: string) => ["--ro-bind", place, place];
@@ -100,8 +99,8 @@ export function wallArguments({ folder, doors, readable, hidden }: Walls): strin
       OWN_FOLDERS.flatMap((name) => ["--bind", path.join(folder, name), INSIDE[name]]),
       ["--ro-bind", doors, INSIDE.doors],
       compiledCode(),
-      // Only for the keeper: bubblewrap itself doesn't bear it.
-      startLibrary.file ? [...seen(startLibrary.file), "--setenv", "LD_PRELOAD", startLibrary.file] : [],
+      // Not in bubblewrap's own environment, which doesn't bear every one.
+      library ? [...seen(library), "--setenv", "LD_PRELOAD", library] : [],
       // Last: they may lie below one of the others.
       [...ownPrograms, ...readable].flatMap(seen),
       ["--chdir", INSIDE.work],

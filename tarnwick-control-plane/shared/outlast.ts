@@ -1,8 +1,7 @@
 import { wait } from "../../src/lib/wait.ts";
 import { PassingFailure } from "./errors.ts";
 
-/** Only tests of what comes after them may shorten these. */
-export const MOMENT_MS = [1000, 4000, 10_000];
+const MOMENT_MS = [1000, 4000, 10_000];
 /** For what hours of work depend on. */
 export const OUTAGE_MS = [...MOMENT_MS, 30_000, 60_000, 120_000, 300_000];
 

@@ -2,8 +2,8 @@ import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:c
 import { promisify } from "node:util";
 import { failure } from "./errors.ts";
 
-/** Of new passwords. Only tests with many accounts may lower it. */
-export const passwordCost = { N: 2 ** 15, r: 8, p: 3 };
+/** A third of a second of a processor. */
+export const PASSWORD_COST = 2 ** 15;
 const MAX_MEMORY = 128 * 1024 * 1024;
 const KEY_LENGTH = 32;
 
@@ -29,8 +29,8 @@ async function derive(password: string, salt: Buffer, options: ScryptOptions): P
 }
 
 /** "scrypt:N:r:p:salt:key", so that stored passwords survive a change of the cost. */
-export async function hashPassword(password: string): Promise<string> {
-  const { N, r, p } = passwordCost;
+export async function hashPassword(password: string, cost: number): Promise<string> {
+  const [N, r, p] = [cost, 8, 3];
   const salt = randomBytes(16);
   const key = await derive(password, salt, { N, r, p });
   return ["scrypt", N, r, p, salt.toString("hex"), key.toString("hex")].join(":");
@@ -46,7 +46,7 @@ export async function verifyPassword(password: string, expected: string | undefi
 
 let decoy: Promise<string> | undefined;
 const decoyHash = () => {
-  decoy ??= hashPassword(randomBytes(16).toString("hex")).catch((error) => {
+  decoy ??= hashPassword(randomBytes(16).toString("hex"), PASSWORD_COST).catch((error) => {
     decoy = undefined;
     throw error;
   });

@@ -5,7 +5,6 @@ import path from "node:path";
 import { afterAll, expect } from "vitest";
 import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { gitLine } from "../hosted-git/git.ts";
-import { speech } from "../practice-model/reply.ts";
 import { commitFiles } from "./commitFiles.ts";
 import { createGitClient, httpAddress } from "./gitClient.ts";
 import { readEvents, startTestControlPlane } from "./testControlPlane.ts";
@@ -16,18 +15,8 @@ export const RUN = { timeout: 240_000 };
 
 export const kinds = (steps: CloudRunStep[] = []) => steps.map(({ step }) => step);
 
-/** For a whole test file: nobody reads what its agents say word by word. */
-export function speakAtOnce(): void {
-  const { pieceMs } = speech;
-  speech.pieceMs = 0;
-  afterAll(() => {
-    speech.pieceMs = pieceMs;
-  });
-}
-
 /** For a whole test file: Ada, whose agents work in the cloud, and her own computer. Ends with the file. */
 export async function startRuns() {
-  speakAtOnce();
   const dataFolder = mkdtempSync(path.join(tmpdir(), "runs-"));
   const cloud = await startTestControlPlane({}, { dataFolder });
   const ada = await cloud.signUp("Ada");

@@ -4,8 +4,7 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { onTestFinished } from "vitest";
 
-const PROGRAM = path.join(import.meta.dirname, "../main.ts");
-const QUICK_SANDBOXES = path.join(import.meta.dirname, "quickSandboxes.ts");
+const PROGRAM = path.join(import.meta.dirname, "quickControlPlane.ts");
 
 export async function spawnControlPlane(
   dataFolder: string,
@@ -17,7 +16,7 @@ export async function spawnControlPlane(
     TARNWICK_CLOUD_DATA: dataFolder,
     TARNWICK_MODELS_URL: modelsUrl,
   };
-  const child = spawn(process.execPath, ["--import", QUICK_SANDBOXES, PROGRAM], {
+  const child = spawn(process.execPath, [PROGRAM], {
     env,
     stdio: ["ignore", "pipe", "inherit"],
   });

@@ -1,14 +1,13 @@
 import { afterAll, expect } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { gitLine } from "../hosted-git/git.ts";
-import { RUN, speakAtOnce } from "./cloudRuns.ts";
+import { RUN } from "./cloudRuns.ts";
 import { commitFiles } from "./commitFiles.ts";
 import { startGithubServer } from "./githubServer.ts";
 import { startTestControlPlane } from "./testControlPlane.ts";
 
 /** For a whole test file: Ada, whose agents work in the cloud on what lies at GitHub. Ends with the file. */
 export async function startGithubRuns() {
-  speakAtOnce();
   const github = await startGithubServer();
   const cloud = await startTestControlPlane({ github: github.settings });
   afterAll(async () => {

@@ -31,7 +31,7 @@ jobs.define<number, number, number>("count", async ({ input: steps, state, save 
 });
 
 if (!hasAccounts(db)) {
-  const account = await createAccount(db, {
+  const account = await createAccount(services, {
     email: "ada@example.com",
     name: "Ada",
     password: "correct horse",

@@ -2,12 +2,8 @@ import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
-import { passwordCost } from "../shared/passwordHash.ts";
-import "./quickSandboxes.ts";
+import { QUICK } from "./quick.ts";
 import { allowOpenSandboxes, connectComputer, cookieOf, submit } from "./visitor.ts";
-
-// Their passwords are no secrets, and there are hundreds.
-passwordCost.N = 2;
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 
@@ -36,7 +32,9 @@ export async function startTestControlPlane(
   process: Partial<Settings> = {},
 ): Promise<TestControlPlane> {
   const models = { url: "practice", ...file?.models };
-  const controlPlane = await startControlPlane(makeSettings({ sign_up: "open", ...file, models }, process));
+  const controlPlane = await startControlPlane(
+    makeSettings({ sign_up: "open", ...file, models }, { ...QUICK, ...process }),
+  );
   const { url } = controlPlane;
   return {
     ...controlPlane,

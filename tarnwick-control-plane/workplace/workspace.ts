@@ -113,6 +113,7 @@ export function openWorkplace(
     readable: [copiesIn(folder)],
     hidden: settings.dataFolder ? [settings.dataFolder] : [],
     machine: spec?.machine ?? "medium",
+    ...settings.sandboxes,
     ...(options.doors && { doors: options.doors }),
     egress: {
       hosts: [...PACKAGE_HOSTS, ...repositoryHosts, ...(spec?.egress_allowlist ?? [])],

@@ -110,17 +110,17 @@ export const moveIssue = (
 
 function putInColumn(
   db: Database,
-  { id, project_id, status: former }: Issue,
+  { id, project_id, status: former, closed_at }: Issue,
   status: IssueStatus,
   rank: number,
 ): void {
   const isClosed = status === "done" || status === "cancelled";
+  const closedAt = status === former ? closed_at : new Date().toISOString();
   db.run(
-    "UPDATE it_issues SET status = ?, rank = ?, closed_at = iif(?, coalesce(closed_at, ?), NULL) WHERE id = ?",
+    "UPDATE it_issues SET status = ?, rank = ?, closed_at = ? WHERE id = ?",
     status,
     rank,
-    isClosed ? 1 : 0,
-    new Date().toISOString(),
+    isClosed ? closedAt : null,
     id,
   );
   keepApart(db, columnOf(project_id, status));

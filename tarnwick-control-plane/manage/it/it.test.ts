@@ -109,6 +109,11 @@ test("of what is done the board brings what was finished last, wherever it was p
     ...(newest?.issues.map((card) => card.id) ?? []),
   ]);
   expect(open?.earlier).toEqual(newest?.earlier);
+
+  const [first] = whole?.issues ?? [];
+  for (const status of ["cancelled", "done"])
+    await ada.json(`/v1/manage/it/issues/${first?.id}`, { status }, "PATCH");
+  expect((await done())?.issues.at(-1)?.title).toBe("Job 0");
 });
 
 test("a sprint is run by managers, and hands on what is unfinished", async () => {

@@ -94,6 +94,11 @@ test.each([
   const isFirst = expect.stringContaining(card);
   expect([await firstIn(column), await focused()]).toEqual([isFirst, isFirst]);
 
+  const isSpared = page.waitForResponse(
+    (reply) => /\/board|\/pipeline/.test(reply.url()) && reply.status() === 304,
+  );
+  await lookAgain();
+  await isSpared;
   await finishAnother();
   await lookAgain();
   await expect.poll(async () => (await cardsIn(column)).at(-1)).toContain(another);

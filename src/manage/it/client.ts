@@ -9,7 +9,7 @@ import type {
 import type { ColumnPart } from "../../lib/newest.ts";
 import type { Spot } from "../../lib/ranks.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
-import { manageRequest } from "../../services/controlPlane/manage.ts";
+import { boardRequest, manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
 const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, { method: "POST", body });
@@ -18,7 +18,7 @@ export const createItProject = (key: string, name: string) => post<ItProject>("/
 
 export const getItBoard = async (projectId: string, onlyRunningSprint: boolean, done?: ColumnPart) =>
   (
-    await manageRequest<{ columns: BoardColumn[] }>(
+    await boardRequest<{ columns: BoardColumn[] }>(
       `/it/projects/${part(projectId)}/board${queryString({
         sprint: onlyRunningSprint ? "active" : undefined,
         done: done?.newest,

@@ -11,7 +11,7 @@ import type {
 import type { ColumnPart } from "../../lib/newest.ts";
 import type { Spot } from "../../lib/ranks.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
-import { manageRequest } from "../../services/controlPlane/manage.ts";
+import { boardRequest, manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
 const post = (path: string, body: unknown) => manageRequest(`/sales${path}`, { method: "POST", body });
@@ -19,7 +19,7 @@ const dealPath = (id: string) => `/sales/deals/${part(id)}`;
 
 export const getSalesPipeline = async (mine: boolean, won?: ColumnPart, lost?: ColumnPart) =>
   (
-    await manageRequest<{ columns: PipelineColumn[] }>(
+    await boardRequest<{ columns: PipelineColumn[] }>(
       `/sales/pipeline${queryString({
         mine: mine ? "true" : undefined,
         closed: won && lost && Math.max(won.newest, lost.newest),

@@ -1,9 +1,11 @@
 /** Calls of the business suites that other modules make as well. */
 import type { ItProject, NewItIssue } from "../../lib/manage/it.ts";
 import type { CapturedEmail, CaptureResult } from "../../lib/manage/sales.ts";
-import { moduleRequest } from "./client.ts";
+import { type ModuleRequest, moduleRequest } from "./client.ts";
 
 export const manageRequest = moduleRequest("/v1/manage");
+/** A board of thousands of cards comes only when it has changed: the page's own transport keeps the last answer. */
+export const boardRequest: ModuleRequest = (path) => manageRequest(path, { transport: fetch });
 
 export const listItProjects = async (): Promise<ItProject[]> =>
   (await manageRequest<{ projects: ItProject[] }>("/it/projects")).projects;

@@ -1,3 +1,4 @@
+import { etag } from "hono/etag";
 import { z } from "zod";
 import type { BoardColumn, Sprint } from "../../../src/lib/manage/it.ts";
 import { NEWEST, withEarlier } from "../../../src/lib/newest.ts";
@@ -79,7 +80,7 @@ export const itGroup: Group = {
       return c.json(project, 201);
     });
 
-    app.get("/v1/manage/it/projects/:id/board", valid("query", boardView), (c) => {
+    app.get("/v1/manage/it/projects/:id/board", etag(), valid("query", boardView), (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
       const { sprint, done: newest, done_since: since } = c.req.valid("query");
       const sprintId = sprint === "active" ? (runningSprint(db, id) ?? "") : undefined;

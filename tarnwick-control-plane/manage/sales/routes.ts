@@ -1,3 +1,4 @@
+import { etag } from "hono/etag";
 import { z } from "zod";
 import {
   ACTIVITY_KINDS,
@@ -98,7 +99,7 @@ export const salesGroup: Group = {
 
 function mountDeals(app: App, services: Services): void {
   const { db } = services;
-  app.get("/v1/manage/sales/pipeline", valid("query", pipelineView), (c) => {
+  app.get("/v1/manage/sales/pipeline", etag(), valid("query", pipelineView), (c) => {
     const { mine, closed: newest, won_since, lost_since } = c.req.valid("query");
     const parts = { won: { newest, since: won_since }, lost: { newest, since: lost_since } };
     const columns = listPipeline(db, c.var.account, { onlyMine: mine === "true", parts });

@@ -143,3 +143,32 @@ test("a card that is dropped beside the others lands at the height of the pointe
     await expect.poll(async () => (await cardsIn("In progress"))[4 + Math.round(edge)]).toContain(card);
   }
 });
+
+test("what others do above leaves the cards that are read where they are on the screen", async () => {
+  await openSuite("IT");
+  const list = '[aria-label="In progress"] .board-cards';
+  /** As it is painted: then the browser has made up for what has come or gone above. */
+  const heightOf = (title: string) =>
+    page.$eval(`${list} ::-p-text(${title})`, async (text) => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      return text.closest("button")?.getBoundingClientRect().top ?? 0;
+    });
+  const move = (title: string, status: string) => bob.json(`${issues.get(title)}/move`, { status, rank: 1 });
+  for (const [topmost, title, status] of [
+    ["Task 24", "Check A", "in_progress"],
+    ["Task 25", "Task 8", "todo"],
+    ["Task 26", "Task 8", "in_progress"],
+    ["Task 27", "Task 8", "in_review"],
+    ["Task 25", "Check A", "in_review"],
+  ] as const) {
+    await page.$eval(`${list} ::-p-text(${topmost})`, (text) => text.closest("button")?.scrollIntoView());
+    const before = await heightOf(topmost);
+    await move(title, status);
+    await lookAgain();
+    await expect
+      .poll(async () => (await cardsIn("In progress")).join().includes(title))
+      .toBe(status === "in_progress");
+    // Each has a height of its own, of which the browser makes whole pixels.
+    expect(Math.abs((await heightOf(topmost)) - before), `${topmost} while ${title} moves`).toBeLessThan(2);
+  }
+});

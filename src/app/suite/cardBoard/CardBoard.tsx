@@ -14,12 +14,11 @@ import { flushSync } from "react-dom";
 import { earlierText } from "../../../lib/newest.ts";
 import { useLatest } from "../../popup/dismiss.ts";
 import { type CardHandlers, CardItem } from "./CardItem.tsx";
+import { GROUP, type Groups, groupCards } from "./groupCards.ts";
 import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from "./places.ts";
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
 
-/** Cards that are laid out together, once one of them comes near the screen. */
-const GROUP = 25;
 /** Of each column, first and at each further step: more would keep the window busy for too long at once. */
 const FIRST_CARDS = GROUP;
 const MORE_CARDS = 4 * GROUP;
@@ -214,7 +213,11 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const end = cards.filter((card) => card.id !== moving?.card.id).length;
   const endsWithLine = dragged !== null && lineAt(dragged, column, cards.length);
   const shown = cards.slice(0, drawn);
-  const groups = Array.from({ length: Math.ceil(shown.length / GROUP) }, (_, place) => place * GROUP);
+  const formerGroups = useRef<Groups>(new Map());
+  const groups = groupCards(shown, formerGroups.current);
+  useLayoutEffect(() => {
+    formerGroups.current = groups;
+  });
   return (
     <section className="board-column" aria-label={name} onDragEnter={onDragOver} onDragOver={onDragOver}>
       <h3>
@@ -237,29 +240,35 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
       )}
       {/* biome-ignore lint/a11y/useSemanticElements: a ul may hold no groups */}
       <div ref={list} role="list" className={`board-cards ${endsWithLine ? "has-line-at-end" : ""}`}>
-        {groups.map((start) => {
-          const group = shown.slice(start, start + GROUP);
-          const style = { containIntrinsicHeight: `auto ${group.length * CARD_HEIGHT}px` };
-          return (
-            <div key={start} className="board-group" role="presentation" style={style}>
-              {group.map((card, place) => (
-                <CardItem
-                  key={card.id}
-                  card={card}
-                  state={moves.stateOf(card.id)}
-                  isSelected={card.id === selected}
-                  isTabStop={card.id === tabStop}
-                  hasLine={dragged !== null && lineAt(dragged, column, start + place)}
-                  handlers={handlers}
-                >
-                  {children}
-                </CardItem>
-              ))}
-            </div>
-          );
-        })}
+        {[...Map.groupBy(shown.entries(), ([, { id }]) => groups.get(id))].map(([number, group]) => (
+          <CardGroup key={number} size={group.length}>
+            {group.map(([index, card]) => (
+              <CardItem
+                key={card.id}
+                card={card}
+                state={moves.stateOf(card.id)}
+                isSelected={card.id === selected}
+                isTabStop={card.id === tabStop}
+                hasLine={dragged !== null && lineAt(dragged, column, index)}
+                handlers={handlers}
+              >
+                {children}
+              </CardItem>
+            ))}
+          </CardGroup>
+        ))}
       </div>
     </section>
+  );
+}
+
+/** It keeps its first style: a new one would make the browser let go of the card that it holds in its place. */
+function CardGroup({ size, children }: { size: number; children: ReactNode }) {
+  const [containIntrinsicHeight] = useState(`auto ${size * CARD_HEIGHT}px`);
+  return (
+    <div className="board-group" role="presentation" style={{ containIntrinsicHeight }}>
+      {children}
+    </div>
   );
 }
 

@@ -62,7 +62,8 @@ it("renames in files that another program has changed behind the open ones", asy
   expect([read("a.txt"), read("b.txt"), other.text]).toEqual([...renamed, renamed[1]]);
 
   // Files that nobody could look into may keep the old name only if the user agrees.
-  const { questions } = await import("../../app/notices/notices.ts");
+  const { questions, toasts } = await import("../../app/notices/notices.ts");
+  expect(toasts.get()).toMatchObject([{ text: "Renamed “lamp” to “glow” in 2 files." }]);
   isPartial = true;
   const asked = to("torch");
   await expect.poll(() => questions.get()).toMatchObject([{ title: expect.stringContaining("“glow”") }]);

@@ -97,4 +97,6 @@ export async function rename(
     mayGoAlone,
   );
   if (unsaved.length > 0) throw new Error(`Nothing is renamed: ${namesOf(unsaved)} can’t be written.`);
+  const number = documents.length === 1 ? "1 file" : `${documents.length} files`;
+  showToast({ kind: "ok", text: `Renamed “${oldName}” to “${newName}” in ${number}.` });
 }

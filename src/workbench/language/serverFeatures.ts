@@ -75,15 +75,9 @@ export function registerServerFeatures(monaco: CodeEditor): void {
       };
     },
     async provideRenameEdits(model, position, newName) {
-      try {
-        await rename(monaco, model, position, newName);
-        return { edits: [] };
-      } catch (error) {
-        const reason = messageOf(error);
-        // The widget keeps it to itself.
-        showToast(reason);
-        return { edits: [], rejectReason: reason };
-      }
+      await rename(monaco, model, position, newName).catch((error: unknown) => showToast(messageOf(error)));
+      // The widget keeps a reason to itself. Of edits it would tell screen readers how many it has made itself: none.
+      return { edits: [], rejectReason: "The edits are made." };
     },
   });
 }

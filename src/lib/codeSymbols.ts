@@ -19,6 +19,7 @@ export interface SymbolEntry {
 }
 
 const NO_SYMBOL_LANGUAGES = ["markdown", "json", "plaintext", "yaml", "toml"];
+export const hasSymbols = (language: string): boolean => !NO_SYMBOL_LANGUAGES.includes(language);
 
 const NAME = String.raw`([A-Za-z_][\w$]*)`;
 const rule = (kind: SymbolKind, source: string) => ({ kind, pattern: new RegExp(`^${source}`) });
@@ -34,7 +35,7 @@ const METHOD = new RegExp(String.raw`^${NAME}\s*\([^)]*\)\s*\{`);
 const CLASS_LINE = /class\s+[A-Za-z_]/;
 
 export function extractSymbols({ path, content }: SourceFile): SymbolEntry[] {
-  if (NO_SYMBOL_LANGUAGES.includes(languageForPath(path))) return [];
+  if (!hasSymbols(languageForPath(path))) return [];
   const lines = content.split("\n");
   return lines.flatMap((line, index) => {
     const signature = line.trim();

@@ -35,6 +35,9 @@ test("no errors are counted only where something checks", async () => {
   expect(isCounted()).toBe(false);
   rerender(bar("a.json"));
   expect(isCounted()).toBe(true);
+  rerender(bar("a.c"));
+  expect(isCounted()).toBe(false);
+  screen.getByText("Not checked");
   rerender(bar("a.ts"));
   act(() => noteChecked(model));
   expect(isCounted()).toBe(true);

@@ -1,7 +1,9 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { hasSymbols } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { useIsChecked } from "../language/checkedTexts.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
 import { LanguageGapChip, useLanguageGap } from "./LanguageGapChip.tsx";
@@ -31,6 +33,7 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
   const gap = useLanguageGap(language, root);
   const isServed = useIsChecked(widget) && !gap?.missing;
   const isChecked = isServed || WIDGETS_LANGUAGES.includes(language);
+  const isNeverChecked = !isChecked && !SERVED_LANGUAGES.includes(language) && hasSymbols(language);
   return (
     <footer className="estatus">
       <RemoteStatusChip />
@@ -54,6 +57,11 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
                 <span className="spoken"> warnings</span>
               </span>
             </button>
+          )}
+          {isNeverChecked && (
+            <span className="estatus-item" data-tip="Errors are found only by your own build">
+              Not checked
+            </span>
           )}
           <LanguageGapChip gap={gap} language={language} root={root} />
           <span className="estatus-gap" />

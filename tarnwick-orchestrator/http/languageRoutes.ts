@@ -77,12 +77,13 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   }
 
   routes.get("/health", (context) => {
-    const { lang = "", root = "", trusted } = context.req.query();
+    const { lang = "", root = "", path: target = "", trusted } = context.req.query();
     const folder = roots.resolve(root);
-    const available = servers.isAvailable(lang, folder, trusted === "1");
+    const file = path.resolve(folder, target);
+    const available = servers.isAvailable(lang, folder, trusted === "1", file);
     return context.json({
       available,
-      needs_trust: (!available && servers.isAvailable(lang, folder, true)) || undefined,
+      needs_trust: (!available && servers.isAvailable(lang, folder, true, file)) || undefined,
       missing_tool: findMissingTool(lang, folder, trusted === "1"),
       project_version: servers.projectVersion(lang, folder),
     });

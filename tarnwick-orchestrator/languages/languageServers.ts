@@ -34,6 +34,9 @@ function followInstallation({ command, parts = command }: ServerCommand): () => 
   return () => look() === first;
 }
 
+const partOf = (language: string, file: string, root: string) =>
+  language === "python" ? pythonProjectOf(file, root) : root;
+
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
   readonly #folder: string;
@@ -57,8 +60,9 @@ export class LanguageServers {
     return this.#news.add((changed) => changed === root && listener());
   }
 
-  isAvailable(language: string, root: string, isTrusted: boolean): boolean {
-    return this.#find(language, root, isTrusted) !== null;
+  /** `file`: the one that it would be asked about. */
+  isAvailable(language: string, root: string, isTrusted: boolean, file = root): boolean {
+    return this.#find(language, root, isTrusted, partOf(language, file, root)) !== null;
   }
 
   #find(language: string, root: string, isTrusted: boolean, part = root): ServerCommand | null {
@@ -82,7 +86,7 @@ export class LanguageServers {
    * that it will be asked about.
    */
   get(language: string, root: string, isTrusted = false, file = root): LanguageServer | null {
-    const part = language === "python" ? pythonProjectOf(file, root) : root;
+    const part = partOf(language, file, root);
     const folder = part === root ? root : checkedFolderOf(part, root);
     // Another one takes over as soon as the project has its own, or may run it.
     const runsProject = isTrusted && (language !== "typescript" || findProjectCompiler(root) !== null);

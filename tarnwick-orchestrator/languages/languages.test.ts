@@ -895,6 +895,15 @@ test.runIf(hasPython)("a part of a repository with packages of its own is checke
   const prefix = execFileSync(pythonPath, ["-c", "import sys; print(sys.prefix)"]).toString();
   expect(prefix.trim()).toBe(path.join(part, ".venv"));
 
+  // It may have the server, too, which is then the part's alone.
+  const own = path.join(part, ".venv/bin/pyright-langserver");
+  writeFileSync(own, "", { mode: 0o755 });
+  expect(findServerCommand("python", project, true, made(), undefined, part)?.command).toBe(own);
+  vi.stubEnv("PATH", "/usr/bin");
+  const servers = new LanguageServers(made());
+  expect(servers.isAvailable("python", project, true, file)).toBe(true);
+  expect(servers.isAvailable("python", project, true, path.join(project, "web/build.py"))).toBe(false);
+
   // Other parts may import it, and it them; the settings may be those of all.
   expect(analysis).toMatchObject({ extraPaths: [part, project], include: [project] });
   expect(checkedFolderOf(part, project)).toBe(part);

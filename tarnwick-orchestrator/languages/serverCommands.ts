@@ -107,7 +107,8 @@ const usersPlaces = () => placesIn(process.env.PATH).filter((place) => path.isAb
  * the PATH as well, where somebody has activated them.
  */
 function findProgram(command: string, root: string, mayBeOwn: boolean, part = root): string | undefined {
-  const own = mayBeOwn ? OWN_PROGRAMS.map((folder) => path.join(part, folder)) : [];
+  const places = mayBeOwn ? new Set([part, root]) : [];
+  const own = [...places].flatMap((place) => OWN_PROGRAMS.map((folder) => path.join(place, folder)));
   const cameAlong = (program: string) => cameWithRepository(program, isInside(part, program) ? part : root);
   return inFolders(command, [...own, ...usersPlaces()]).find(
     (program) => !isReallyInside(root, path.dirname(program)) || (mayBeOwn && !cameAlong(program)),
@@ -191,7 +192,7 @@ export function findServerCommand(
   if (!isPython && !isTrusted) return null;
   for (const server of INSTALLED[language] ?? []) {
     if (lacksTool(server)) continue;
-    const program = findProgram(server.command, root, isTrusted);
+    const program = findProgram(server.command, root, isTrusted, part);
     const more = isPython
       ? {
           env: withoutProjectModules(root, folder),

@@ -33,7 +33,7 @@ test.each([
   trustRoot("/work/museum");
   await lspHover({ path: "a", root, text: "", line: 0, character: 0, language: "typescript" });
   expect(service.requests.at(-1)?.body).toMatchObject({ root, trusted: mayRun });
-  expect(await findLanguageGap("typescript", root)).toEqual(
+  expect(await findLanguageGap("typescript", { path: "a", root })).toEqual(
     mayRun ? null : { isUntrusted: true, version: "5.9.2" },
   );
 });

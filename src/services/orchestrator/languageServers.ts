@@ -1,5 +1,7 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+import { parentPath } from "../../lib/paths.ts";
+import type { FilePlace } from "../workspace/changes.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { holdSocket } from "./heldSocket.ts";
@@ -48,11 +50,17 @@ const health = new Map<string, Promise<ServerHealth>>();
 /** Somebody may be installing one right now. */
 const ASK_AGAIN_MS = 20_000;
 
-function serverHealth(lang: string, base: string, root: string, trusted: boolean): Promise<ServerHealth> {
-  const key = `${base} ${lang} ${trusted} ${root}`;
+function serverHealth(
+  lang: string,
+  { base, root }: { base: string; root: string },
+  path: string,
+  trusted: boolean,
+): Promise<ServerHealth> {
+  // A part of a project may have a server of its own.
+  const key = `${base} ${lang} ${trusted} ${root} ${parentPath(path)}`;
   const known = health.get(key);
   if (known) return known;
-  const query = new URLSearchParams({ lang, root, ...(trusted && { trusted: "1" }) });
+  const query = new URLSearchParams({ lang, root, path, ...(trusted && { trusted: "1" }) });
   const answer = fetch(`${base}/v1/lsp/health?${query}`)
     .then(async (reply) => (reply.ok ? ((await reply.json()) as ServerHealth) : NO_SERVER))
     .catch(() => {
@@ -85,7 +93,10 @@ interface LanguageGap {
 }
 
 /** Why nothing, or not what the project itself goes by, checks a text of this language. */
-export async function findLanguageGap(language: string, root: string): Promise<LanguageGap | null> {
+export async function findLanguageGap(
+  language: string,
+  { path, root }: FilePlace,
+): Promise<LanguageGap | null> {
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
   const missing = INSTALL[lang];
@@ -93,7 +104,7 @@ export async function findLanguageGap(language: string, root: string): Promise<L
     if (!(await mayServe(lang, root))) return { isUntrusted: true, missing };
     const service = serviceFor(root);
     const mayRunOwn = await mayStartOwnPrograms(root);
-    const found = await serverHealth(lang, service.base, service.root, mayRunOwn);
+    const found = await serverHealth(lang, service, path, mayRunOwn);
     const { available, needs_trust: isUntrusted = false, missing_tool, project_version: version } = found;
     if (!available) return { isUntrusted, missing: missing_tool ?? missing };
     return version && !mayRunOwn ? { isUntrusted: true, version } : null;
@@ -109,10 +120,11 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
   try {
-    const { base, root } = serviceFor(place.root);
+    const service = serviceFor(place.root);
+    const { base, root } = service;
     if (!(await mayServe(lang, place.root))) return null;
     const trusted = await mayStartOwnPrograms(place.root);
-    if (!(await serverHealth(lang, base, root, trusted)).available) return null;
+    if (!(await serverHealth(lang, service, place.path, trusted)).available) return null;
     const body = { lang, ...rest, root, trusted, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     if (reply.ok) return (await reply.json()) as T | null;

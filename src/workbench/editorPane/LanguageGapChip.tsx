@@ -10,11 +10,12 @@ const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own 
 
 type Gap = Awaited<ReturnType<typeof findLanguageGap>>;
 
-export function useLanguageGap(language: string, root: string): Gap {
+export function useLanguageGap(language: string, path: string, root: string): Gap {
   const [gap, setGap] = useState<Gap>(null);
   useEffect(() => {
     let isOver = false;
-    const look = () => void findLanguageGap(language, root).then((found) => !isOver && setGap(found));
+    const look = () =>
+      void findLanguageGap(language, { path, root }).then((found) => !isOver && setGap(found));
     look();
     const timer = setInterval(look, LOOK_AGAIN_MS);
     const stop = onTrustedRootsChanged(look);
@@ -23,7 +24,7 @@ export function useLanguageGap(language: string, root: string): Gap {
       clearInterval(timer);
       stop();
     };
-  }, [language, root]);
+  }, [language, path, root]);
   return gap;
 }
 

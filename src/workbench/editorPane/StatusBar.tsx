@@ -30,7 +30,7 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
   const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
   const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
   const language = languageForPath(path);
-  const gap = useLanguageGap(language, root);
+  const gap = useLanguageGap(language, path, root);
   const isServed = useIsChecked(widget) && !gap?.missing;
   const isChecked = isServed || WIDGETS_LANGUAGES.includes(language);
   const isNeverChecked = !isChecked && !SERVED_LANGUAGES.includes(language) && hasSymbols(language);

@@ -446,7 +446,7 @@ it("starts again with the files that were open, and with what was not saved", as
   await press("Stop and Reload");
   await reloaded;
   await inView("lamp.ts");
-  await app.page.locator(".epane .view-lines").click();
+  await inEditor();
   await keys("Control", "End");
   await type("// not saved");
   await app.page.waitForSelector(".etab .fview-dirty");

@@ -14,7 +14,7 @@ import {
   saveViewState,
   workspaceScopeKey,
 } from "../../services/workspace/index.ts";
-import { revealAt } from "../editor/lineReveal.ts";
+import { type LineReveal, revealAt } from "../editor/lineReveal.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 
@@ -64,6 +64,9 @@ export const enterEditorTab = (file: FilePlace): void => view.set((now) => openT
 /** Shows it, while the keys stay where they are. */
 export const lookAtFile = (file: FilePlace): void => view.set((now) => openTab(now, file));
 
+/** As long as nobody has pressed anything in the window, which was just opened or reloaded. */
+const AT_START: LineReveal = { askedAt: 0 };
+
 /** The tabs of the open workspace are shown, and kept for when it is opened again. */
 export function followWorkspaceTabs(): () => void {
   let scope: string | null = null;
@@ -81,7 +84,7 @@ export function followWorkspaceTabs(): () => void {
     const next = stored
       ? tabsOfState(stored)
       : keepOnlyTabs(view.get(), view.get().tabs.filter(isInOpenFolder));
-    view.set({ reveal: undefined, ...next, activity: asActivity(stored?.activity) ?? activity });
+    view.set({ reveal: AT_START, ...next, activity: asActivity(stored?.activity) ?? activity });
     void dropMissingFiles();
   };
   // Opening a workspace closes the last one first: only what is open in the end counts.

@@ -18,6 +18,8 @@ const placeBody = z.object({
   text: z.string(),
   line: z.int().min(0),
   character: z.int().min(0),
+  /** Texts of other files that the user has changed and not saved. */
+  unsaved: z.array(z.object({ path: z.string().min(1), content: z.string() })).default([]),
   new_name: z.string().optional(),
   root: z.string().default(""),
   /** Programs that were installed into the project may run. */
@@ -64,13 +66,16 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     context: Context,
     question: (server: LanguageServer, place: TextPlace, root: string, newName: string) => Promise<T>,
   ): Promise<Response> {
-    const { lang, root, path: target, new_name = "", trusted, ...place } = await readBody(context, placeBody);
+    const body = await readBody(context, placeBody);
+    const { lang, root, path: target, new_name = "", trusted, unsaved, ...place } = body;
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
     const server = servers.get(lang, folder, trusted, file);
     if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
+    const others = unsaved.map(({ path, content }) => [roots.resolvePath(root, path), content] as const);
     try {
-      return context.json((await question(server, { ...place, file }, folder, new_name)) as object);
+      const asked = { ...place, file, unsaved: new Map(others) };
+      return context.json((await question(server, asked, folder, new_name)) as object);
     } catch (error) {
       throw new RequestError(502, `The language server failed: ${messageOf(error)}`);
     }

@@ -57,6 +57,8 @@ export interface TextPlace {
   text: string;
   line: number;
   character: number;
+  /** The texts of other files where an editor has another one than the disk. */
+  unsaved?: ReadonlyMap<string, string>;
 }
 
 interface OpenText {
@@ -429,12 +431,15 @@ export class LanguageServer {
   }
 
   /**
-   * Answers that lead into other files have to go by what is on disk, not by a text from a while ago. The files stay
-   * open: without a project file the server knows no others.
+   * Answers that lead into other files have to go by what the user sees there, or else by what is on disk, not by a text
+   * from a while ago. The files stay open: without a project file the server knows no others.
    */
-  async #rereadOthers({ file }: TextPlace): Promise<void> {
-    const asked = pathToFileURL(file).href;
-    const others = [...this.#texts.keys()].filter((uri) => uri !== asked);
+  async #rereadOthers({ file, unsaved = new Map() }: TextPlace): Promise<void> {
+    for (const [other, text] of unsaved) await this.#open({ file: other, text, line: 0, character: 0 });
+    const others = [...this.#texts.keys()].filter((uri) => {
+      const other = fileURLToPath(uri);
+      return other !== file && !unsaved.has(other);
+    });
     await Promise.all(
       others.map(async (uri) => {
         const text = await readFile(fileURLToPath(uri), "utf8").catch(() => null);

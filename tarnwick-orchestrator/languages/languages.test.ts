@@ -90,6 +90,20 @@ test("the server for TypeScript tells what is wrong in a text", async () => {
   expect(await problems("const price = 5;\nexport const right = price;\n")).toEqual([]);
 });
 
+test("a text is checked against what stands in the editors of other files", async () => {
+  writeFileSync(path.join(folders.root, "bulb.ts"), "export const bulb = 5;\n");
+  const text = 'import { bulb } from "./bulb";\nexport const light: string = bulb;\n';
+  const place = { lang: "typescript", path: "light.ts", text, line: 0, character: 0 };
+  const problems = (...unsaved: string[]) =>
+    client.json("/v1/lsp/diagnostics", {
+      ...place,
+      unsaved: unsaved.map((content) => ({ path: "bulb.ts", content })),
+    });
+  expect(await problems('export const bulb = "warm";\n')).toEqual([]);
+  // It was given up, or never saved.
+  expect(await problems()).toMatchObject([{ message: expect.stringContaining("not assignable") }]);
+});
+
 test("a component is missing only where the project's own checker misses it", async () => {
   const app = path.join(folders.root, "vue");
   mkdirSync(path.join(app, "node_modules/vue-tsc"), { recursive: true });

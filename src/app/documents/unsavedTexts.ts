@@ -2,8 +2,10 @@
  * Texts that the user has changed and not saved. They outlive the file being closed, the window and a crash; the
  * next time the file is opened they are back.
  */
+
+import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { createState } from "../../lib/createState.ts";
-import { joinPath } from "../../lib/paths.ts";
+import { holdsFile, joinPath, pathWithin } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
 import { onFileMove, placesAfterMove } from "./fileMoves.ts";
 
@@ -52,6 +54,13 @@ onFileMove((move) => {
 });
 
 export const getUnsavedTexts = (): readonly UnsavedText[] => store.get().texts;
+/** Their paths relative to the folder. */
+export const unsavedTextsIn = (root: string): SourceFile[] =>
+  getUnsavedTexts().flatMap((entry) => {
+    const address = addressOf(entry);
+    const path = holdsFile(root, address) ? pathWithin(root, address) : null;
+    return path ? [{ path, content: entry.text }] : [];
+  });
 export const onUnsavedTextsChange = store.subscribe;
 export const findUnsavedText = (place: Place): UnsavedText | undefined => getUnsavedTexts().find(isAt(place));
 

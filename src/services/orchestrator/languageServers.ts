@@ -1,5 +1,7 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { languageForPath } from "../../lib/languageIds.ts";
 import { parentPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../workspace/changes.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
@@ -28,6 +30,8 @@ export interface LspPlace {
   text: string;
   line: number;
   character: number;
+  /** What stands in the editor of other files, and not yet on disk; their paths are relative to the root. */
+  unsaved?: readonly SourceFile[];
 }
 export interface LspLocation {
   /** "" for the file that was asked about; absolute outside the root. */
@@ -116,16 +120,19 @@ export async function findLanguageGap(
 
 /** null when there is no server, or it has no answer. */
 async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
-  const { language, ...rest } = place;
+  const { language, unsaved = [], ...rest } = place;
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
+  const others = unsaved.filter(
+    ({ path }) => path !== place.path && SERVER_LANGUAGES[languageForPath(path)] === lang,
+  );
   try {
     const service = serviceFor(place.root);
     const { base, root } = service;
     if (!(await mayServe(lang, place.root))) return null;
     const trusted = await mayStartOwnPrograms(place.root);
     if (!(await serverHealth(lang, service, place.path, trusted)).available) return null;
-    const body = { lang, ...rest, root, trusted, ...more };
+    const body = { lang, ...rest, root, trusted, unsaved: others, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     if (reply.ok) return (await reply.json()) as T | null;
     // The service knows by now when a server is there that can't serve.

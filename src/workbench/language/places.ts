@@ -2,6 +2,7 @@
 import type { editor, IPosition, IRange } from "monaco-editor";
 import type { Range } from "vscode-languageserver-protocol";
 import { findDocumentOfModel } from "../../app/documents/documents.ts";
+import { unsavedTextsIn } from "../../app/documents/unsavedTexts.ts";
 import type { LspPlace } from "../../services/orchestrator/languageServers.ts";
 
 /** null for a text that is no file. */
@@ -14,6 +15,7 @@ export async function lspPlace(model: editor.ITextModel, position: IPosition): P
       text: model.getValue(),
       line: position.lineNumber - 1,
       character: position.column - 1,
+      unsaved: unsavedTextsIn(document.place.root),
     }) ??
     null
   );

@@ -2,6 +2,7 @@
 import type { editor } from "monaco-editor";
 import type { Diagnostic } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { lspDiagnostics, onLspNews, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
@@ -68,13 +69,13 @@ export function followServerProblems(
   };
   lookSoon();
   const subscriptions = [widget.onDidChangeModel(lookSoon), widget.onDidChangeModelContent(lookSoon)];
-  const stop = onWorkspaceChanged(lookSoon);
+  const stops = [onWorkspaceChanged(lookSoon), onUnsavedTextsChange(lookAfterNews)];
   return () => {
     isOver = true;
     clearTimeout(timer);
     clearTimeout(unanswered);
     follow("");
-    stop();
+    for (const stop of stops) stop();
     for (const subscription of subscriptions) subscription.dispose();
   };
 }

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import {
@@ -165,21 +165,31 @@ test("a command's changes are known after git was killed at a look", async () =>
 describe("what a command has changed when its process is killed", () => {
   const owner = { name: "session" };
   let notesFile = "";
+  let end: () => void;
+  let cut: Promise<void>;
 
   beforeEach(async () => {
+    const ended = new Promise<void>((resolve) => {
+      end = resolve;
+    });
     writeFileSync(file("mine.txt"), "mine\n");
     await new Promise<void>((cutOff) => {
       const endless = async () => {
         await sh("echo 1 > a.txt; echo 2 >> mine.txt; rm b.txt; echo new > new.txt");
         await save("a.txt", "1\nby the user\n");
         cutOff();
-        await new Promise(() => {});
+        await ended;
       };
-      void recorder.during(root, owner, takeNotes(), endless);
+      cut = recorder.during(root, owner, takeNotes(), endless);
     });
     startRecorder();
     const names = readdirSync(path.join(base, "indexes"));
     notesFile = path.join(base, "indexes", names.find((name) => name.endsWith(owner.name)) ?? "none");
+  });
+  // Here the process lives on: it would note what later tests write.
+  afterEach(() => {
+    end();
+    return cut;
   });
 
   test("is told once by the next one, however late, without what others did", async () => {

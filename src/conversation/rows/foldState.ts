@@ -33,6 +33,8 @@ export interface ThreadFold {
   requests: Map<string, RowNode>;
   /** What the agent created, in order. */
   created: { path: string; node: RowNode }[];
+  /** Files of which it was said that nobody can tell who changed them. */
+  unclear: Set<string>;
   summary: string;
   failed: string;
   liveLabel: string;
@@ -52,6 +54,7 @@ export const startFold = (): ThreadFold => ({
   terminals: new Map(),
   requests: new Map(),
   created: [],
+  unclear: new Set(),
   summary: "",
   failed: "",
   liveLabel: "",

@@ -57,6 +57,19 @@ describe("rows of a turn", () => {
     expect(all.rows.map(({ verb }) => verb)).toContain("Taken up again after an interruption");
   });
 
+  it("says once which files changed without anybody knowing by whom", () => {
+    const unclear = (...paths: string[]) => event("unclear_changes", { paths });
+    const rows = rowsOf(
+      call("shell"),
+      unclear("a.ts"),
+      result("shell"),
+      unclear("a.ts"),
+      unclear("a.ts", "b.ts"),
+    );
+    const notes = rows.filter(({ isReport }) => isReport);
+    expect(notes.map(({ target }) => target)).toEqual(["a.ts", "b.ts"]);
+  });
+
   it("ends what an attempt had open when the next one begins", () => {
     const started = () => event("session_started", { goal: "go" }, { agent_id: null });
     const attempt = (id: string) => [

@@ -90,6 +90,14 @@ const HANDLERS: Handlers = {
   tool_call: foldCall,
   tool_result: foldResult,
   diff: foldDiff,
+  unclear_changes(fold, { paths }, speaker) {
+    const news = paths.filter((path) => !fold.unclear.has(path));
+    if (news.length === 0) return;
+    for (const path of news) fold.unclear.add(path);
+    const target = news.length > 3 ? `${news.length} files` : news.join(", ");
+    const verb = "Also changed while its commands ran, it can't be told by whom:";
+    addRow(speaker, { type: "sys", icon: "question", verb, target, isReport: true });
+  },
   operation(fold, event, speaker) {
     const { tool: kind = "other", path, target = path ?? "", icon, verb = "" } = event;
     const { symbol, ok, inflight, add, del } = event;

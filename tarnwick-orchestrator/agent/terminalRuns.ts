@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
+import { endLeftBehind } from "../workspace/processGroups.ts";
 import type { EmitEvent } from "./tool.ts";
 
 const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat", GIT_EDITOR: "true" };
@@ -46,8 +47,12 @@ export class TerminalRuns {
     return this.#busy().length > 0;
   }
 
+  /** Also servers and the like that a command has started in the background before it ended. */
   stopAll(): void {
-    for (const run of this.#runs.values()) run.stop();
+    for (const run of this.#runs.values()) {
+      if (run.exitCode === null) run.stop();
+      else endLeftBehind(run.group);
+    }
   }
 
   #busy(): CommandRun[] {

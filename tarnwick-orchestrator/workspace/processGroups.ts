@@ -42,6 +42,14 @@ function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
+function isAlive(id: number): boolean {
+  try {
+    return process.kill(id, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
 export function trackGroup(group: number): void {
   for (const known of groups) if (!signalGroup(known, 0)) forget(known);
   groups.add(group);
@@ -57,6 +65,14 @@ export function guardGroup(group: number): void {
 /** For commands whose background children are the user's own, such as an application that was opened. */
 export function releaseGroup(group: number): void {
   forget(group);
+}
+
+/**
+ * What a program has left running when it ended itself. No other program gets its number while one of these lives: when
+ * there is one with it, they are gone.
+ */
+export function endLeftBehind(group: number): void {
+  if (groups.has(group) && !isAlive(group)) endGroup(group);
 }
 
 /** Asks politely and insists after a second. */

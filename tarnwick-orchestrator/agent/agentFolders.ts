@@ -1,9 +1,9 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
-import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
+import type { AskForPermission, CommandPlace, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, isReallyInside, realPlace, repositoryOf } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
@@ -43,6 +43,11 @@ function repositoriesIn(folder: string): string[] {
     .flatMap((entry) => (entry.isDirectory() ? [path.join(folder, entry.name)] : []))
     .filter(isRepository)
     .slice(0, MOST_REPOSITORIES);
+}
+
+function foldersAbove(place: string): string[] {
+  const above = path.dirname(place);
+  return above === place ? [] : [above, ...foldersAbove(above)];
 }
 
 type Use = "read" | "write";
@@ -85,22 +90,42 @@ export class AgentFolders {
     return { absolute, shown: path.relative(this.root, absolute).split(path.sep).join("/") || "." };
   }
 
+  /** Whether the agent may use it without a word of the user. */
+  #isOwn(file: string, use: Use): boolean {
+    const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root, file) : [])];
+    return own.some((folder) => isInside(realPlace(folder), realPlace(file)));
+  }
+
+  /** Where a command is to run, which whoever agrees to it must know. */
+  placeOfCommand(target = "."): CommandPlace {
+    const { absolute, shown } = this.locate(target);
+    return {
+      absolute,
+      real: realPlace(absolute),
+      shown: shown === "." ? null : shown,
+      isOutside: !this.#isOwn(absolute, "read"),
+    };
+  }
+
   async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
     const place = this.locate(target);
     const real = realPlace(place.absolute);
-    const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root, place.absolute) : [])];
-    const inside = own.some((folder) => isInside(realPlace(folder), real));
+    const inside = this.#isOwn(place.absolute, use);
     const sensitive = use === "write" && (await decidesWhatRuns(real, this.root, this.extra));
     if (inside && !sensitive) return place;
     const verb = use === "read" ? "Read" : "Change";
+    const isFolder = statSync(real, { throwIfNoEntry: false })?.isDirectory();
     await this.#permissions.check(
-      sensitive ? `write ${real}` : `${use} below ${path.dirname(real)}`,
+      `${use} ${real}`,
       {
-        title: inside ? `${verb} ${place.shown}?` : `${verb} a file outside the workspace?`,
+        title: inside
+          ? `${verb} ${place.shown}?`
+          : `${verb} ${isFolder ? "all that lies in a folder" : "a file"} outside the workspace?`,
         detail: inside ? "This file decides what may run on this computer." : real,
         risk: use === "read" ? "read_only" : "modifies_local",
       },
       ask,
+      foldersAbove(real).map((folder) => `${use} ${folder}`),
     );
     return place;
   }

@@ -32,6 +32,16 @@ interface CommandLists extends RuleLists {
   projectAllow?: readonly string[] | undefined;
 }
 
+export interface CommandPlace {
+  absolute: string;
+  /** The same without links. */
+  real: string;
+  /** null for the folder of the session, where commands run unless it is said otherwise. */
+  shown: string | null;
+  /** What the user allows in the workspace says nothing about other folders. */
+  isOutside: boolean;
+}
+
 /** Decides what an agent may do by itself, and remembers what the user has allowed. */
 export class PermissionGate {
   readonly #root: string;
@@ -55,24 +65,29 @@ export class PermissionGate {
     this.#findForeign = findForeign;
   }
 
-  async checkCommand(command: string, ask: AskForPermission): Promise<void> {
+  async checkCommand(command: string, place: CommandPlace, ask: AskForPermission): Promise<void> {
     const { allow, projectAllow = [], deny } = this.#rules;
     const judge = (allow: readonly string[]) => judgeCommand({ allow, deny }, command);
     const verdict = judge([...allow, ...this.#added]);
     if (verdict === "deny")
       throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
     const isAllowedAnywhere = judge(allow.filter((rule) => !projectAllow.includes(rule))) === "allow";
-    if (isAllowedAnywhere || this.level !== "default-approvals") return;
+    const { shown, isOutside } = place;
+    if ((isAllowedAnywhere && !isOutside) || this.level !== "default-approvals") return;
 
-    const ownKey = `command ${command}`;
-    const isAllowed = verdict === "allow" || this.#isGranted(ownKey);
+    const ownKey = `command ${command} in ${place.real}`;
+    const isAllowed = (verdict === "allow" && !isOutside) || this.#isGranted(ownKey);
     const foreign = await this.#findForeign();
-    const key = foreign ? `${ownKey} in ${foreign.branch}` : ownKey;
+    const key = foreign ? `${ownKey} on ${foreign.branch}` : ownKey;
     if (foreign ? this.#isGranted(key) : isAllowed) return;
-    const rules = rulesForCommand(command);
+    const rules = isOutside ? [] : rulesForCommand(command);
+    const detail = [
+      shown && `It runs in ${shown}${isOutside ? ", outside the workspace" : ""}.`,
+      foreign && isAllowed && foreignWarning(foreign, "the command"),
+    ].filter(Boolean);
     const choice = await ask({
       title: "Run this command?",
-      ...(foreign && isAllowed && { detail: foreignWarning(foreign, "the command") }),
+      ...(detail.length > 0 && { detail: detail.join(" ") }),
       risk: "modifies_remote",
       command,
       tool: "shell",
@@ -89,9 +104,14 @@ export class PermissionGate {
     );
   }
 
-  /** Anything else that needs the user's word. One grant covers every action with the same key. */
-  async check(key: string, request: ConfirmRequest, ask: AskForPermission): Promise<void> {
-    if (this.#isGranted(key)) return;
+  /** Anything else that needs the user's word. One grant covers every action with its key; `within`: keys that say more. */
+  async check(
+    key: string,
+    request: ConfirmRequest,
+    ask: AskForPermission,
+    within: readonly string[] = [],
+  ): Promise<void> {
+    if ([key, ...within].some((granted) => this.#isGranted(granted))) return;
     this.#accept(await ask({ ...request, options: [ONCE, SESSION, SKIP] }), key);
   }
 

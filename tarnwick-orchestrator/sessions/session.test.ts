@@ -144,6 +144,52 @@ test("files outside the folder need the user's word, also through a link", async
   expect(existsSync(path.join(folders.base, "new.txt"))).toBe(false);
 });
 
+test("a word for the session covers just the command, folder or file that it was given for", async () => {
+  const inNext = (...names: string[]) => path.join(folders.base, "next", ...names);
+  const clean: [string, object] = ["shell", { command: "rm -f out.txt" }];
+  await start((_, index) => {
+    const read = (file: string): [string, object] => ["read_file", { path: file }];
+    const write = (file: string): [string, object] => ["write_file", { path: file, content: "mine" }];
+    const calls = [
+      clean,
+      clean,
+      ["shell", { command: "rm -f out.txt", cwd: inNext() }],
+      ["shell", { command: "echo hello", cwd: inNext() }],
+      write(inNext("new.txt")),
+      write(inNext("other.txt")),
+      read(inNext("out.txt")),
+      read(inNext("secret.txt")),
+      ["list_dir", { path: inNext("docs") }],
+      read(inNext("docs", "a.txt")),
+    ] as [string, object][];
+    const call = calls[index];
+    return call ? { calls: [call] } : { text: "Done." };
+  });
+  mkdirSync(inNext("docs"), { recursive: true });
+  for (const name of ["out.txt", "secret.txt", "docs/a.txt"]) writeFileSync(inNext(name), "theirs");
+  const id = await client.createSession("Go", folders.root, { allow: ["echo"] });
+  const stream = client.stream(id);
+  const asked: string[] = [];
+  const choices = ["session", "skip", "skip", "session", "skip", "session", "skip", "session"];
+  for (const choice of choices) {
+    const card = await stream.next("confirm_request", ({ id }) => !asked.includes(id));
+    asked.push(card.id);
+    await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice });
+  }
+  await stream.closed;
+  expect(ofType(stream.events, "confirm_request").map(({ detail }) => detail)).toEqual([
+    undefined,
+    `It runs in ${inNext()}, outside the workspace.`,
+    `It runs in ${inNext()}, outside the workspace.`,
+    inNext("new.txt"),
+    inNext("other.txt"),
+    inNext("out.txt"),
+    inNext("secret.txt"),
+    inNext("docs"),
+  ]);
+  expect([existsSync(inNext("out.txt")), existsSync(inNext("other.txt"))]).toEqual([true, false]);
+});
+
 test("files that decide what may run need the user's word, though they lie in the folder", async () => {
   const paths = [
     ".git/hooks/pre-commit",
@@ -232,19 +278,23 @@ test("a file that was read piece by piece may be replaced", async () => {
 });
 
 test("a cancelled run takes its commands along, and the session can go on", async () => {
+  const calls: [string, object][] = [
+    ["shell", { command: "sleep 600 > log 2>&1 & echo $! > server" }],
+    ["shell", { command: "(sleep 600 & echo $! > pid; wait)" }],
+  ];
   await start((body) =>
-    String(body.messages.at(-1)?.content) === "wait"
-      ? { calls: [["shell", { command: "(sleep 600 & echo $! > pid; wait)" }]] }
-      : { text: "Hello again." },
+    JSON.stringify(body.messages).includes("Are you there?") ? { text: "Hello again." } : { calls },
   );
   const id = await client.createSession("wait", folders.root, { permission: "full-auto" });
   const pid = await vi.waitFor(() => Number(readFileSync(file("pid"), "utf8")) || expect.fail());
+  const server = Number(readFileSync(file("server"), "utf8"));
+  expect(isAlive(server)).toBe(true);
   expect((await client.send(at(id, "cancel"))).status).toBe(204);
   const reply = client.json(at(id, "continue"), { message: "Are you there?", ...goOn });
   expect(await reply).toEqual({ session_id: id });
   const events = await client.finish(id);
   expect(ofType(events, "agent_completed")[0]?.summary).toBe("Hello again.");
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+  await vi.waitFor(() => expect([pid, server].map(isAlive)).toEqual([false, false]));
 });
 
 test("what a helper's command has changed is told when all are stopped", async () => {

@@ -28,11 +28,11 @@ export const shellTool = defineTool({
   }),
   async run({ command, cwd, wait_seconds }, context) {
     const { folders, permissions, terminals, ask, emit, signal } = context;
-    const folder = cwd ? (await folders.open(cwd, "read", ask)).absolute : folders.root;
-    await permissions.checkCommand(command, ask);
+    const place = folders.placeOfCommand(cwd);
+    await permissions.checkCommand(command, place, ask);
     const run = await recordChanges(context, async () => {
       signal.throwIfAborted();
-      const started = terminals.start(command, folder, emit);
+      const started = terminals.start(command, place.absolute, emit);
       await waitForRun(started, wait_seconds, signal);
       return started;
     });

@@ -74,7 +74,7 @@ const site = createServer(({ url }, response) => {
   }
   response.setHeader("content-type", "text/html");
   if (url === "/comment")
-    return void response.end(`<textarea></textarea><script>
+    return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
@@ -426,6 +426,37 @@ it("goes back and forward in a page after another one has been closed", async ()
     await step("Back", "");
   }
   await closeTab(first.tab);
+});
+
+it("asks before a text in a window that a page has opened goes with its own window", async () => {
+  const { page, browser } = app;
+  const address = `http://localhost:${portOf(site)}/comment`;
+  const frame = await openInTab(address);
+  const tab = await page.$(".dock-tab.is-active button");
+  await frame?.locator("textarea").click();
+  await page.keyboard.type("Brighter");
+  await frame?.locator("a").click();
+  const opened = await (await browser.waitForTarget((target) => target.url().endsWith("#new"))).page();
+  await opened?.focus("textarea");
+  await opened?.keyboard.type("Dimmer");
+  const written = () =>
+    Promise.all([opened, frame].map((one) => one?.$eval("textarea", (field) => field.value)));
+
+  await page.close({ runBeforeUnload: true });
+  await pressNamed(page, "Cancel");
+  expect(await written()).toEqual(["Dimmer", "Brighter"]);
+  // One that may go waits for the others.
+  const askedNext = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await page.focus(".composer textarea");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("q");
+  await page.keyboard.up("Control");
+  await pressNamed(page, "Leave");
+  await (await askedNext).dismiss();
+  expect(await written()).toEqual(["Dimmer", "Brighter"]);
+  await opened?.close();
+  page.once("dialog", (dialog) => void dialog.accept());
+  await closeTab(tab);
 });
 
 it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {

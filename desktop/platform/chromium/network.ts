@@ -5,6 +5,7 @@ import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
 import {
   BLOCKING_PATH,
+  NOWHERE,
   type ProductScheme,
   schemeOf,
   toBrowserOrigin,
@@ -105,6 +106,7 @@ export function createNetwork(): Network {
     isOthers: boolean,
   ) {
     const { url, method } = paused.request;
+    if (url === NOWHERE) return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
     const { pathname, origin, host } = new URL(url);
     // A foreign page can post to this address too, but not under the name of the origin.
     if (pathname === BLOCKING_PATH && method === "POST" && paused.request.headers.Origin === origin) {

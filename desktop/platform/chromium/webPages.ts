@@ -28,6 +28,8 @@ export interface WebPages {
   mayOpen(target: Protocol.Target.TargetInfo): boolean;
   /** Whether a page in a frame has opened this window. */
   hasOpened(targetId: string): boolean;
+  /** The windows that pages in this one have opened, and those in turn. */
+  openedFrom(topFrame: string): string[];
   /** The window's own frame, in whose page this one stands. */
   topFrameOf(frameId: string): string | undefined;
   /** The page that the window holds and this frame belongs to: the same object for as long as it is shown. */
@@ -96,7 +98,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   /** Frames by their id, with the frame around each and what they show. */
   const frames = new Map<string, { parent: string; url: string; isLeaving?: boolean }>();
   const topFrames = new Set<string>();
-  const popups = new Set<string>();
+  /** Windows that pages have opened, with the frame of the window that holds these pages. */
+  const popups = new Map<string, string>();
   const extras = new Map<string, ExtraInfo>();
   const waiting = new Map<string, () => void>();
   /** Documents whose reply has begun. */
@@ -229,12 +232,13 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       return isDocument ? replyInPane(paused, readBody) : null;
     },
     mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
-      const frame = frames.get(openerFrameId);
-      const isPage = frame !== undefined && isWebPage(frame.url);
-      if (isPage || popups.has(openerId)) popups.add(targetId);
+      const isPage = isWebPage(frames.get(openerFrameId)?.url ?? "");
+      const topFrame = isPage ? pageOf(openerFrameId)?.parent : popups.get(openerId);
+      if (topFrame) popups.set(targetId, topFrame);
       return popups.has(targetId);
     },
     hasOpened: (targetId) => popups.has(targetId),
+    openedFrom: (topFrame) => [...popups].flatMap(([id, from]) => (from === topFrame ? id : [])),
     topFrameOf: (frameId) => pageOf(frameId)?.parent,
     pageOf,
     isLeaving,

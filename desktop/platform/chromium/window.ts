@@ -25,6 +25,7 @@ import { BLOCKING_PATH, toBrowserUrl, toProductUrl } from "./origins.ts";
 import { createPageQuestions } from "./pageDialogs.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
+import type { Popups } from "./popup.ts";
 import type { StorageKeeper } from "./storageKeeper.ts";
 import type { WebPages } from "./webPages.ts";
 import { createWindowFrame } from "./windowFrame.ts";
@@ -38,6 +39,7 @@ export interface OpenedWindow {
   /** Comes up beside the first window. */
   companion: Promise<Companion>;
   pages: WebPages;
+  popups: Popups;
   targetId: string;
   /** The empty page that it began with. */
   blankUrl: string;
@@ -165,6 +167,7 @@ export function createChromiumWindow(
   /** Whether the dialog that the browser shows is about that. */
   let isAskedToLeave = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
+  let closingPopups: Promise<boolean> | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -228,7 +231,11 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, { targetId, blankUrl, pages }: OpenedWindow, link: PageLink): void {
+  function listen(
+    session: CDPSession,
+    { targetId, blankUrl, pages, popups }: OpenedWindow,
+    link: PageLink,
+  ): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
@@ -259,7 +266,9 @@ export function createChromiumWindow(
       if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
       if (departure) void answer(true);
       else
-        void answer(false)
+        void popups
+          .stay()
+          .then(() => answer(false))
           .then(() => mayClose(false))
           .then((yes) => yes && leave());
     });
@@ -361,6 +370,7 @@ export function createChromiumWindow(
     destroyed = true;
     frame.dispose();
     connected?.link.disconnect();
+    connected?.popups.closeWith(connected.targetId);
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
     endLeaving(true);
@@ -374,7 +384,29 @@ export function createChromiumWindow(
     markClosed();
   }
 
+  /** Web pages in windows of their own go with this one. */
+  async function mayClosePopups({ popups, targetId }: Connection): Promise<boolean> {
+    const titles = await popups.guardedIn(targetId);
+    if (titles.length === 0) return true;
+    host.show();
+    const pages = new Intl.ListFormat("en").format(titles.map((title) => `“${title}”`));
+    const button = await surface.message({
+      title: "Close",
+      message: `Close ${pages} as well?`,
+      detail: "Changes you made there may not be saved.",
+      buttons: ["Cancel", "Leave"],
+    });
+    return button === 1;
+  }
+
+  /** All web pages ask before any of them has gone: first those in windows of their own, then those in frames. */
   async function leave(): Promise<boolean> {
+    if (connected && !leaving) {
+      closingPopups ??= mayClosePopups(connected).finally(() => {
+        closingPopups = null;
+      });
+      if (!(await closingPopups)) return false;
+    }
     // Whoever wants to leave twice is asked once, and has all the time for the answer.
     if (leaving) return leaving.answer.promise;
     if (!connected || destroyed) {

@@ -8,7 +8,7 @@ import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
 import type { PageKey } from "./pageScript.ts";
-import { coverPopup } from "./popup.ts";
+import { createPopups } from "./popup.ts";
 import { createStorageKeeper } from "./storageKeeper.ts";
 import { createWebPages } from "./webPages.ts";
 import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
@@ -102,17 +102,13 @@ export function createWindows(options: WindowsOptions): Windows {
       notification: options.notificationEnded,
     });
     const pages = createWebPages(session, companion);
+    const popups = createPopups(browser, pages);
     // Menus of the browser and links in frames can still open a window of it. A debugger may, too.
     const refused = new Set<string>();
-    const covered = new Set<string>();
     const refuse = ({ targetInfo }: { targetInfo: TargetInfo }) => {
       const { type, url, targetId, openerId } = targetInfo;
       if (type !== "page") return;
-      if (pages.mayOpen(targetInfo)) {
-        if (!covered.has(targetId)) coverPopup(browser, targetId).catch(() => {});
-        covered.add(targetId);
-        return;
-      }
+      if (pages.mayOpen(targetInfo)) return popups.opened(targetId);
       // Its own pages, such as its settings and a page's source, are closed without a word.
       const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url);
       if (!isOwnPage && (!/^https?:/.test(url) || (options.debugPort && !openerId))) return;
@@ -136,6 +132,7 @@ export function createWindows(options: WindowsOptions): Windows {
     session.on("Target.targetCrashed", (event) => tellAll((window) => window.targetCrashed(event)));
     session.on("Target.targetDestroyed", ({ targetId }) => {
       pages.closed(targetId);
+      popups.closed(targetId);
       tellAll((window) => window.targetDestroyed(targetId));
     });
     await options.network.connect(session, pages, (frameId) => {
@@ -145,7 +142,7 @@ export function createWindows(options: WindowsOptions): Windows {
       }
       return null;
     });
-    return { browser, companion, pages, displays: readDisplays(companion) };
+    return { browser, companion, pages, popups, displays: readDisplays(companion) };
   }
 
   async function readDisplays(companion: Promise<Companion>): Promise<void> {
@@ -180,7 +177,7 @@ export function createWindows(options: WindowsOptions): Windows {
     const name = isFirst ? "Tarnwick" : `tarnwick-${randomUUID()}`;
     const url = blankPage(name, windowOptions.backgroundColor);
     running ??= start(url, windowOptions);
-    const { browser, companion, pages, displays } = await running;
+    const { browser, companion, pages, popups, displays } = await running;
     if (!isFirst) {
       const { call } = await companion;
       await displays;
@@ -195,7 +192,7 @@ export function createWindows(options: WindowsOptions): Windows {
     if (needsWindowManager(windowOptions)) await (await onDesktop)?.applyOptions(windowOptions);
     // Under its own title it could not be found any more.
     else if (!isFirst) await onDesktop;
-    return { browser, companion, pages, targetId, blankUrl: url, onDesktop };
+    return { browser, companion, pages, popups, targetId, blankUrl: url, onDesktop };
   }
 
   return {

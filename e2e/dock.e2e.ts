@@ -428,6 +428,31 @@ it("goes back and forward in a page after another one has been closed", async ()
   await closeTab(first.tab);
 });
 
+it("lets the application's keys work from within a page, but for those that the page uses", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+  await frame?.evaluate(() =>
+    window.addEventListener("keydown", (event) => event.key === "j" && event.preventDefault()),
+  );
+  const tabs = () => page.$$eval(".dock-tab", (found) => found.length);
+  const before = await tabs();
+  const pressInPage = async (key: "l" | "j" | "k") => {
+    await (await page.$(`${shown} .browser-frame`))?.click({ offset: { x: 50, y: 150 } });
+    await page.keyboard.down("Control");
+    await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+  };
+  await pressInPage("l");
+  await page.waitForSelector(`${shown} .browser-address input:focus`);
+  // Elsewhere it opens a terminal.
+  await pressInPage("j");
+  await pressInPage("k");
+  await page.waitForSelector(".palette input:focus");
+  await page.keyboard.press("Escape");
+  expect(await tabs()).toBe(before);
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("asks before a text in a window that a page has opened goes with its own window", async () => {
   const { page, browser } = app;
   const address = `http://localhost:${portOf(site)}/comment`;

@@ -334,16 +334,26 @@ function watchFrame(
   const post = globals[binding] as ((message: string) => void) | undefined;
   if (window === window.top || !post) return;
   const isMac = navigator.platform.startsWith("Mac");
-  const isEditing = /^([acvxyz]|control|meta|alt|shift|enter|delete|backspace|home|end|arrow.*)$/i;
-  window.addEventListener("keydown", (event) => {
+  const isEditing =
+    /^(a|(shift\+)?([cvxyz]|control|meta|alt|shift|enter|delete|backspace|home|end|arrow.*))$/;
+  const onKeyDown = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+    const [target] = event.composedPath();
+    const isFormat = /^[biu]$/i.test(key) && target instanceof HTMLElement && target.isContentEditable;
+    const isEdit = isFormat || isEditing.test(`${shiftKey ? "shift+" : ""}${key}`.toLowerCase());
     const isStep = !isMac && altKey && /^arrow(left|right)$/i.test(key);
-    const isCommand = isStep || /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEditing.test(key));
+    const isCommand = isStep || /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEdit);
     if (!event.isTrusted || event.defaultPrevented || !(isCommand || isHidden(event))) return;
     event.preventDefault();
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     post(JSON.stringify({ type: "key", key: pressed }));
-  });
+  };
+  // Behind all listeners of the page, which came later and may want the key.
+  const listenLast = () => {
+    window.removeEventListener("keydown", onKeyDown);
+    window.addEventListener("keydown", onKeyDown);
+  };
+  window.addEventListener("keydown", listenLast, true);
   // The browser would go back in whichever frame has moved last. Whoever shows this one knows its pages.
   window.addEventListener("mouseup", (event) => {
     if (!event.isTrusted || event.defaultPrevented || event.button < 3) return;

@@ -6,6 +6,7 @@
  */
 import { FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
 import { isBrowserCommand, isHiddenCommand } from "../chromium/browserKeys.ts";
+import type { PageKey } from "../chromium/pageScript.ts";
 import { createContextMenu, takeRightClick } from "./contextMenu.ts";
 import { createFilesDialog, createMessageDialog, type FilesDialog } from "./dialogs.ts";
 import { type CreateElement, element, type Layer, type Post } from "./layer.ts";
@@ -88,6 +89,13 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     dialog.showModal();
   };
 
+  /** As if the frame's place in the page had the focus. Answers whether the page took the key. */
+  const pressInPage = ({ key, code, control, meta, alt, shift }: PageKey) => {
+    const held = { ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift };
+    const pressed = new KeyboardEvent("keydown", { key, code, ...held, bubbles: true, cancelable: true });
+    return !(document.activeElement ?? document.body).dispatchEvent(pressed);
+  };
+
   globals[config.receiver] = (text: string) => {
     const message = JSON.parse(text) as ToSurface;
     attach();
@@ -97,7 +105,8 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       menus.setBar(message.items);
     } else if (message.type === "context") contextMenu.show(message.point, true);
     else if (message.type === "frameKey") {
-      if (!contextMenu.press(message.key)) post({ type: "key", key: message.key });
+      if (!contextMenu.press(message.key) && !pressInPage(message.key))
+        post({ type: "key", key: message.key });
     } else if (message.type === "dialog") showDialog(message.id, message.spec);
     else if (message.type === "folder") dialogs.get(message.id)?.show(message.listing);
     else if (message.type === "exists") dialogs.get(message.id)?.exists(message.name);

@@ -157,8 +157,15 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     }
     if (event.key === "Escape") setTyped(shownUrl);
   };
+  const onPaneKey = (event: KeyboardEvent) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
+    if (event.key.toLowerCase() !== "l") return;
+    event.preventDefault();
+    address.current?.focus();
+    address.current?.select();
+  };
   return (
-    <section className="browser" aria-label="Browser">
+    <section className="browser" aria-label="Browser" onKeyDown={onPaneKey}>
       <div className="browser-bar">
         <IconButton
           icon="chevron-left"
